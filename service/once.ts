@@ -1,0 +1,50 @@
+import { createHash } from "node:crypto";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+
+export const onceTable = `
+  create table if not exists calls_done (
+    account text not null,
+    call text not null,
+    key text not null,
+    hash text not null,
+    reply text not null,
+    primary key (account, call, key)
+  ) without rowid;`;
+
+/** JSON with its keys in order, so that equal content has an equal hash. */
+function canonical(value: unknown): string {
+  return JSON.stringify(value, (_, part: unknown) =>
+    part && typeof part === "object" && !Array.isArray(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );
+}
+
+/**
+ * Applies a write once for its key. The same key with the same content gets the first reply again, with other content
+ * a 409. Look here before any other check: what was done once stays done. A refusal is not kept.
+ */
+export function once<Reply>(
+  service: Service,
+  { account, call, key, body }: { account: string; call: string; key: string; body: unknown },
+  apply: () => Reply,
+): Reply {
+  const hash = createHash("sha256")
+    .update(body instanceof Uint8Array ? body : canonical(body))
+    .digest("hex");
+  return service.db
+    .transaction(() => {
+      const done = service.db
+        .prepare("select hash, reply from calls_done where account = ? and call = ? and key = ?")
+        .get(account, call, key) as { hash: string; reply: string } | undefined;
+      if (done?.hash === hash) return JSON.parse(done.reply) as Reply;
+      if (done) throw new Refusal(409, "Этот запрос уже выполнен с другим содержимым.");
+      const reply = apply();
+      service.db
+        .prepare("insert into calls_done (account, call, key, hash, reply) values (?, ?, ?, ?, ?)")
+        .run(account, call, key, hash, JSON.stringify(reply));
+      return reply;
+    })
+    .immediate();
+}

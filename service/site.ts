@@ -1,0 +1,81 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { extname, join, normalize } from "node:path";
+import { promisify } from "node:util";
+import { brotliCompress, constants } from "node:zlib";
+import type { Context, Hono } from "hono";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+/** The release copies: the same bytes as at the plain path. Installed workers know this prefix. */
+const releasePrefix = "/release-assets/301";
+
+const types: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".webmanifest": "application/manifest+json; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+};
+
+interface SiteFile {
+  bytes: Buffer;
+  etag: string;
+  type: string;
+  packed?: Buffer;
+}
+
+const pack = promisify(brotliCompress);
+
+async function readSiteFile(folder: string, path: string): Promise<SiteFile | null> {
+  const type = types[extname(path)];
+  const relative = normalize(path);
+  if (!type || relative !== path || relative.includes("..") || relative.includes("\0")) return null;
+  try {
+    const bytes = await readFile(join(folder, relative));
+    const etag = `"${createHash("sha256").update(bytes).digest("base64url").slice(0, 22)}"`;
+    return { bytes, etag, type };
+  } catch {
+    return null;
+  }
+}
+
+export function siteRoutes(app: Hono<Env>, { settings }: Service): void {
+  const packedFiles = new Map<string, Buffer>();
+
+  async function answer(context: Context, path: string): Promise<Response> {
+    const file = await readSiteFile(settings.files, path);
+    if (!file) return context.text("Not found", 404);
+    const headers: Record<string, string> = {
+      "content-type": file.type,
+      "cache-control": "no-cache",
+      etag: file.etag,
+      vary: "accept-encoding",
+      "x-content-type-options": "nosniff",
+    };
+    if (context.req.header("if-none-match") === file.etag) return context.body(null, 304, headers);
+    const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;
+    if (packable && /\bbr\b/.test(context.req.header("accept-encoding") ?? "")) {
+      let packed = packedFiles.get(file.etag);
+      if (!packed) {
+        packed = await pack(file.bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } });
+        packedFiles.set(file.etag, packed);
+      }
+      return context.body(new Uint8Array(packed), 200, { ...headers, "content-encoding": "br" });
+    }
+    return context.body(new Uint8Array(file.bytes), 200, headers);
+  }
+
+  app.get("*", (context) => {
+    let path = decodeURIComponent(new URL(context.req.url).pathname);
+    if (path.startsWith(`${releasePrefix}/`)) path = path.slice(releasePrefix.length);
+    // the app page answers at three addresses, without a redirect between them
+    if (path === "/" || path === "/app") path = "/index.html";
+    return answer(context, path);
+  });
+}

@@ -1,0 +1,84 @@
+import type { ChatScope } from "../store/chat-address";
+
+/** A row of the chat list as the server sends it. Flags come as 0 and 1 or as booleans. */
+export type Flag = 0 | 1 | boolean;
+
+export interface InboxRow {
+  id: string;
+  scope: ChatScope;
+  /** The other member of a personal chat. */
+  peer?: string;
+  name: string;
+  title?: string;
+  nickname?: string;
+  phone?: string;
+  format?: string;
+  owner?: string;
+  context?: string;
+  city?: string;
+  preview?: string;
+  preview_expires?: number | null;
+  draft?: string;
+  theme?: string;
+  ttl?: number;
+  /** -1 for good, 0 off, else the end in ms. */
+  mute_until?: number;
+  pinned?: Flag | number;
+  favorite?: Flag;
+  archived?: Flag;
+  unread: number;
+  updated: number;
+  read_at?: number;
+  notification_section?: string;
+  avatar_revision?: string;
+}
+
+export interface MessageReply {
+  id: string;
+  available: boolean;
+  name: string;
+  body: string;
+  media: string | null;
+}
+
+export interface ChatMessage {
+  id: string;
+  sender: string;
+  name: string;
+  body: string;
+  created: number;
+  edited?: Flag;
+  deleted?: Flag;
+  favorite: Flag;
+  pinned?: Flag;
+  forwarded?: Flag;
+  expires?: number | null;
+  media: string | null;
+  media_mime?: string;
+  media_name?: string;
+  filename?: string;
+  reply_to: string | null;
+  reply?: MessageReply | null;
+  reactions?: { emoji: string; count: number; mine: Flag }[];
+  receipt?: "sent" | "delivered" | "read";
+  groupReceipts?: { delivered: number; read: number };
+}
+
+export interface ThreadWindow {
+  beforeCursor: string | null;
+  afterCursor: string | null;
+  atOldest: boolean;
+  atNewest: boolean;
+}
+
+export interface ThreadPage {
+  messages: ChatMessage[];
+  window?: ThreadWindow;
+  nextCursor?: string | null;
+  ttl?: number;
+  capabilities?: { windowedHistory?: 1; replies?: 1; demoReceipts?: 1; demoGroupReceipts?: 1 };
+  /** A copy from the device, not the server's word. */
+  offlineCache?: true;
+  /** Where the device keeps this page; never copied with the record. */
+  localHistoryPath?: string;
+}

@@ -1,0 +1,42 @@
+/** Whoever opens something says at once how it closes. */
+export interface Lifetime {
+  readonly ended: boolean;
+  /** Runs `cleanUp` at the end; at once when the end has already come. */
+  own(cleanUp: () => void): void;
+  /** A listener that ends with this lifetime. */
+  listen(target: EventTarget, type: string, handler: (event: never) => void, options?: AddEventListenerOptions): void;
+  end(): void;
+}
+
+export function createLifetime(): Lifetime {
+  let cleanUps: (() => void)[] | null = [];
+  const life: Lifetime = {
+    get ended() {
+      return cleanUps === null;
+    },
+    own(cleanUp) {
+      if (cleanUps) cleanUps.push(cleanUp);
+      else cleanUp();
+    },
+    listen(target, type, handler, options) {
+      const listener = handler as EventListener;
+      target.addEventListener(type, listener, options);
+      life.own(() => target.removeEventListener(type, listener, options));
+    },
+    end() {
+      const pending = cleanUps ?? [];
+      cleanUps = null;
+      const failures: unknown[] = [];
+      // the last opened closes first, and each one closes even when another one fails
+      for (const cleanUp of pending.reverse()) {
+        try {
+          cleanUp();
+        } catch (error) {
+          failures.push(error);
+        }
+      }
+      if (failures.length > 0) throw failures[0];
+    },
+  };
+  return life;
+}

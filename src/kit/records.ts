@@ -1,0 +1,6 @@
+/** For the readers at the door: data from the server, the device store and other windows enters as `unknown`. */
+export const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+export const messageOf = (error: unknown, fallback = ""): string =>
+  error instanceof Error && error.message ? error.message : fallback;

@@ -1,0 +1,60 @@
+import type { ChatMessage, InboxRow } from "../chats/chat-records";
+import type { Markup } from "../kit/html";
+
+/** The own profile as GET /api/me gives it: lists are JSON text. */
+export interface OwnProfile {
+  name: string;
+  role: string;
+  roles: string;
+  territories: string;
+  country: string;
+  city: string;
+  district: string;
+  lat: number | null;
+  lng: number | null;
+  radius: number;
+  invite_policy: string;
+  invite_allow: string;
+  allow_messages: 0 | 1 | boolean;
+  allow_calls: 0 | 1 | boolean;
+  courier: string;
+  bio: string;
+}
+
+export interface CurrentAccount {
+  id: string;
+  profile: OwnProfile | null;
+}
+
+/** What the whole page knows of itself. A variable that belongs to one section is a field of that section. */
+export interface State {
+  me: CurrentAccount | null;
+  route: string;
+  /** Id of the open conversation, a row of `chats`. */
+  chat: string | null;
+  group: string | null;
+  chats: InboxRow[];
+  messages: ChatMessage[];
+  /** One inbox poll at a time. */
+  busy: boolean;
+  resumeRoute?: string;
+}
+
+/** Reads /api/ plus path without a body, else posts the body as JSON. */
+export type Api = (path: string, body?: unknown, expectedAccount?: string | null) => Promise<unknown>;
+
+export interface RouteOptions {
+  /** Shows the plain list of chats, whatever conversation was open. */
+  openList?: boolean;
+}
+
+/** What every screen gets. `live` fills it in the order of its controllers. */
+export interface App {
+  state: State;
+  api: Api;
+  route(name: string, options?: RouteOptions): Promise<void>;
+  notice(text: string): void;
+  /** The one dialog of the page: its content is replaced when it is open already. */
+  modal(title: string, body: Markup): void;
+  getOwner(): string | null;
+}
