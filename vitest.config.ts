@@ -7,6 +7,8 @@ export default defineConfig({
   test: {
     projects: [
       {
+        // found late, they would reload the page in the middle of a test
+        optimizeDeps: { include: ["idb", "libphonenumber-js/min"] },
         test: {
           name: "browser",
           include: ["src/**/*.test.ts"],

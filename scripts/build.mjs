@@ -4,6 +4,7 @@ import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } f
 import { basename, dirname, extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
+import { countryCodes } from "./country-codes.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
@@ -58,6 +59,9 @@ function closureOf(name, chunks, found = new Set()) {
   return found;
 }
 
+/** The library for phone numbers is big: it stays out of the chunk that every page loads. */
+const notPhoneNumbers = /^(?!.*(libphonenumber-js|phone-format|contact-countries))/;
+
 async function bundle(entries, out) {
   const build = await rolldown({
     input: entries,
@@ -71,7 +75,7 @@ async function bundle(entries, out) {
     minify: true,
     entryFileNames: "[name].js",
     chunkFileNames: "[name].js",
-    codeSplitting: { groups: [{ name: "shared", minShareCount: 2 }] },
+    codeSplitting: { groups: [{ name: "shared", minShareCount: 2, test: notPhoneNumbers }] },
   });
   await build.close();
   return new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
@@ -88,8 +92,19 @@ function hintModules(page, chunks) {
   writeFileSync(page, text.replace("</head>", `${hints.join("\n")}\n</head>`));
 }
 
-async function buildWorker(file, out) {
-  const precache = Object.fromEntries(
+/** Takes the place of the release's own name and code, so that tests can serve one release after another. */
+const releaseNamed = (release) => ({
+  name: "release",
+  load: (id) =>
+    release && id === join(root, "src/worker/release.ts")
+      ? Object.entries(release)
+          .map(([name, value]) => `export const ${name} = ${JSON.stringify(value)};`)
+          .join("\n")
+      : null,
+});
+
+async function buildWorker(file, out, release) {
+  const hashes = Object.fromEntries(
     filesBelow(out).map((path) => [
       `/${relative(out, path)}`,
       createHash("sha256").update(readFileSync(path)).digest("hex"),
@@ -99,17 +114,18 @@ async function buildWorker(file, out) {
     input: { sw: file },
     platform: "browser",
     tsconfig: join(root, "tsconfig.json"),
-    transform: { define: { __SHELL_HASHES__: JSON.stringify(precache) } },
+    transform: { define: { __SHELL_HASHES__: JSON.stringify(hashes) } },
+    plugins: [releaseNamed(release)],
   });
   await build.write({ dir: out, format: "esm", minify: true, entryFileNames: "[name].js", codeSplitting: false });
   await build.close();
 }
 
-export async function buildSite(out = join(root, "dist/site")) {
+export async function buildSite(out = join(root, "dist/site"), { release } = {}) {
   rmSync(out, { recursive: true, force: true });
   mkdirSync(out, { recursive: true });
   const pages = join(root, "src/pages");
-  const files = filesBelow(pages);
+  const files = filesBelow(pages).filter((file) => extname(file) !== ".ts");
   const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
   for (const file of files) {
     const target = join(out, relative(pages, file));
@@ -117,10 +133,11 @@ export async function buildSite(out = join(root, "dist/site")) {
     if (extname(file) !== ".css") cpSync(file, target);
     else if (!parts.has(file)) writeFileSync(target, joinStyles(file));
   }
+  writeFileSync(join(out, "demo-country-codes.json"), JSON.stringify(countryCodes()));
   const modules = findModules();
   const chunks = await bundle(findEntries(modules), out);
   hintModules(join(out, "index.html"), chunks);
-  if (modules.has("sw")) await buildWorker(modules.get("sw"), out);
+  if (modules.has("sw")) await buildWorker(modules.get("sw"), out, release);
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

@@ -1,4 +1,5 @@
 import type { Context } from "hono";
+import { isRecord } from "../src/kit/records";
 import { Refusal } from "./refusal";
 
 const wrong = () => new Refusal(400, "Неверный запрос.");
@@ -6,8 +7,8 @@ const wrong = () => new Refusal(400, "Неверный запрос.");
 /** The request's JSON record. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
   const body: unknown = await context.req.json().catch(() => undefined);
-  if (typeof body !== "object" || body === null || Array.isArray(body)) throw wrong();
-  return body as Record<string, unknown>;
+  if (!isRecord(body)) throw wrong();
+  return body;
 }
 
 /** A text field of at most `most` characters; "" when it is absent. */
@@ -17,8 +18,38 @@ export function textOf(value: unknown, most: number, refusal: () => Error = wron
   return value;
 }
 
+/** A text that says something, without the white space around it. */
+export function neededText(value: unknown, most: number, name: string): string {
+  const text = textOf(value, most, () => new Refusal(400, `${name}: не больше ${most} знаков.`)).trim();
+  if (!text) throw new Refusal(400, `Заполните поле «${name}».`);
+  return text;
+}
+
 /** An id that is needed. */
-export function idOf(value: unknown): string {
-  if (typeof value !== "string" || !/^[A-Za-z0-9_-]{1,100}$/.test(value)) throw wrong();
+export function idOf(value: unknown, refusal: () => Error = wrong): string {
+  if (typeof value !== "string" || !/^[A-Za-z0-9_-]{1,100}$/.test(value)) throw refusal();
   return value;
+}
+
+/** One of the known words. */
+export function choiceOf<Choice extends string>(value: unknown, choices: readonly Choice[]): Choice {
+  const choice = choices.find((one) => one === value);
+  if (choice === undefined) throw wrong();
+  return choice;
+}
+
+export function numberOf(value: unknown, least: number, most: number): number {
+  if (typeof value !== "number" || !(value >= least && value <= most)) throw wrong();
+  return value;
+}
+
+export function listOf<Item>(value: unknown, most: number, read: (item: unknown) => Item): Item[] {
+  if (!Array.isArray(value) || value.length > most) throw wrong();
+  return value.map(read);
+}
+
+/** A place on the map, or none. */
+export function pointOf({ lat, lng }: Record<string, unknown>): { lat: number | null; lng: number | null } {
+  if ((lat ?? null) === null && (lng ?? null) === null) return { lat: null, lng: null };
+  return { lat: numberOf(lat, -90, 90), lng: numberOf(lng, -180, 180) };
 }

@@ -27,24 +27,35 @@ function canonical(value: unknown): string {
  */
 export function once<Reply>(
   service: Service,
-  { account, call, key, body }: { account: string; call: string; key: string; body: unknown },
+  {
+    account,
+    call,
+    key,
+    body,
+    // the sending queues stop altogether at a 409: their calls refuse with 403
+    conflict = 409,
+  }: { account: string; call: string; key: string; body: unknown; conflict?: 403 | 409 },
   apply: () => Reply,
 ): Reply {
-  const hash = createHash("sha256")
-    .update(body instanceof Uint8Array ? body : canonical(body))
-    .digest("hex");
-  return service.db
-    .transaction(() => {
-      const done = service.db
-        .prepare("select hash, reply from calls_done where account = ? and call = ? and key = ?")
-        .get(account, call, key) as { hash: string; reply: string } | undefined;
-      if (done?.hash === hash) return JSON.parse(done.reply) as Reply;
-      if (done) throw new Refusal(409, "Этот запрос уже выполнен с другим содержимым.");
-      const reply = apply();
-      service.db
-        .prepare("insert into calls_done (account, call, key, hash, reply) values (?, ?, ?, ?, ?)")
-        .run(account, call, key, hash, JSON.stringify(reply));
-      return reply;
-    })
-    .immediate();
+  const hash = createHash("sha256").update(canonical(body)).digest("hex");
+  return service.atomic(() => {
+    const done = service.one<{ hash: string; reply: string }>(
+      "select hash, reply from calls_done where account = ? and call = ? and key = ?",
+      account,
+      call,
+      key,
+    );
+    if (done?.hash === hash) return JSON.parse(done.reply) as Reply;
+    if (done) throw new Refusal(conflict, "Этот запрос уже выполнен с другим содержимым.");
+    const reply = apply();
+    service.run(
+      "insert into calls_done (account, call, key, hash, reply) values (?, ?, ?, ?, ?)",
+      account,
+      call,
+      key,
+      hash,
+      JSON.stringify(reply),
+    );
+    return reply;
+  });
 }

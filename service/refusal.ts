@@ -12,3 +12,7 @@ export class Refusal extends Error {
 }
 
 export const accountChanged = () => new Refusal(409, "Аккаунт изменился. Обновите экран.");
+
+/** Too many tries: the pages count the time down. */
+export const pause = (before: string, retryAfterMs: number) =>
+  new Refusal(429, `${before} через ${Math.ceil(retryAfterMs / 1000)} секунд`, { retryAfterMs });

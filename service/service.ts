@@ -8,6 +8,13 @@ export interface Service {
   settings: Settings;
   db: Database.Database;
   now: () => number;
+  /** The first row of a query. Each statement is prepared once and kept. */
+  one<Row>(sql: string, ...values: unknown[]): Row | undefined;
+  all<Row>(sql: string, ...values: unknown[]): Row[];
+  /** Writes; the number of rows that changed. */
+  run(sql: string, ...values: unknown[]): number;
+  /** All of it or nothing. */
+  atomic<Result>(work: () => Result): Result;
   /** Hands a one-time code to its channel: here the terminal and a file. No route gives it out. */
   deliver(channel: string, to: string, code: string): void;
 }
@@ -16,14 +23,31 @@ export function openService(settings: Settings, now: () => number = Date.now): S
   const db = new Database(join(settings.data, "quilba.sqlite"));
   db.pragma("journal_mode = WAL");
   db.pragma("foreign_keys = ON");
+
+  const statements = new Map<string, Database.Statement>();
+  function prepared(sql: string): Database.Statement {
+    let statement = statements.get(sql);
+    if (!statement) {
+      statement = db.prepare(sql);
+      statements.set(sql, statement);
+    }
+    return statement;
+  }
+
   return {
     settings,
     db,
     now,
+    one: <Row>(sql: string, ...values: unknown[]) => prepared(sql).get(...values) as Row | undefined,
+    all: <Row>(sql: string, ...values: unknown[]) => prepared(sql).all(...values) as Row[],
+    run: (sql, ...values) => prepared(sql).run(...values).changes,
+    atomic: (work) => db.transaction(work).immediate(),
     deliver(channel, to, code) {
       const line = JSON.stringify({ at: now(), channel, to, code });
       appendFileSync(join(settings.data, "outbox.jsonl"), `${line}\n`, { mode: 0o600 });
-      console.log(`Code for ${to} (${channel}): ${code}`);
+      console.log(
+        channel === "callcheck" ? `A call from ${to} is placed by: touch ${code}` : `Code for ${to}: ${code}`,
+      );
     },
   };
 }

@@ -17,13 +17,18 @@ export interface Session {
 
 export type Env = { Variables: { session: Session; account: string } };
 
-const cookieName = "quilba_browser";
+export const cookieName = "quilba_browser";
 const yearMs = 365 * 86_400_000;
 
 export const sessionTables = `
   create table if not exists accounts (
     id text primary key,
     created integer not null,
+    nickname text unique,
+    phone_visibility text not null default 'none',
+    account_type text not null default 'personal',
+    caption text not null default '',
+    birth text not null default '',
     profile text,
     name text generated always as (coalesce(json_extract(profile, '$.name'), '')) virtual
   );
@@ -35,64 +40,100 @@ export const sessionTables = `
     created integer not null,
     expires integer not null,
     unique (browser, account)
-  );`;
+  );
+  create index if not exists sessions_account on sessions (account);
+  -- Browsers that an account has used. They stay known after a sign-out, so that a phone number opens the account there.
+  create table if not exists known_browsers (
+    account text not null references accounts (id) on delete cascade,
+    browser text not null references browsers (hash) on delete cascade,
+    primary key (account, browser)
+  ) without rowid;`;
 
-const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
+export const hashOf = (token: string) => createHash("sha256").update(token).digest("hex");
+
+function giveCookie(service: Service, context: Context, token: string): void {
+  setCookie(context, cookieName, token, {
+    httpOnly: true,
+    sameSite: "Lax",
+    path: "/",
+    secure: service.settings.site.startsWith("https:"),
+    maxAge: yearMs / 1000,
+  });
+}
 
 /** The browser's own row key, made with its cookie at the first need. */
 export function browserOf(service: Service, context: Context): string {
   let token = getCookie(context, cookieName);
   if (!token) {
     token = randomBytes(32).toString("base64url");
-    setCookie(context, cookieName, token, {
-      httpOnly: true,
-      sameSite: "Lax",
-      path: "/",
-      secure: service.settings.site.startsWith("https:"),
-      maxAge: yearMs / 1000,
-    });
+    giveCookie(service, context, token);
   }
   const hash = hashOf(token);
-  service.db.prepare("insert or ignore into browsers (hash) values (?)").run(hash);
+  service.run("insert or ignore into browsers (hash) values (?)", hash);
   return hash;
 }
 
-/** Signs an account in on this browser and makes it the current one. */
-export function openSession(service: Service, browser: string, account: string): Session {
+/** The browser's row key, or null for a browser that was never here. */
+export function readBrowser(context: Context): string | null {
+  const token = getCookie(context, cookieName);
+  return token ? hashOf(token) : null;
+}
+
+/** Signs an account in on this browser and makes it the current one. Signed in already, it keeps its session. */
+export function openSession(service: Service, browser: string, account: string): void {
   const now = service.now();
-  const session = { id: randomUUID(), browser, account, expires: now + yearMs };
-  service.db.transaction(() => {
-    service.db.prepare("delete from sessions where browser = ? and account = ?").run(browser, account);
-    service.db
-      .prepare("insert into sessions (id, browser, account, created, expires) values (?, ?, ?, ?, ?)")
-      .run(session.id, browser, account, now, session.expires);
-    service.db.prepare("update browsers set session = ? where hash = ?").run(session.id, browser);
-  })();
-  return session;
+  service.atomic(() => {
+    service.run(
+      `insert into sessions (id, browser, account, created, expires) values (?, ?, ?, ?, ?)
+       on conflict (browser, account) do update set expires = excluded.expires`,
+      randomUUID(),
+      browser,
+      account,
+      now,
+      now + yearMs,
+    );
+    service.run(
+      "update browsers set session = (select id from sessions where browser = hash and account = ?) where hash = ?",
+      account,
+      browser,
+    );
+    service.run("insert or ignore into known_browsers (account, browser) values (?, ?)", account, browser);
+  });
 }
 
 /** The current session of the request's browser. */
 export function readSession(service: Service, context: Context): Session | null {
-  const token = getCookie(context, cookieName);
-  if (!token) return null;
-  const row = service.db
-    .prepare(
-      `select sessions.id, browser, account, expires from browsers join sessions on sessions.id = browsers.session
-       where hash = ? and expires > ?`,
-    )
-    .get(hashOf(token), service.now());
-  return (row as Session | undefined) ?? null;
+  const browser = readBrowser(context);
+  if (!browser) return null;
+  const session = service.one<Session>(
+    `select sessions.id, browser, account, expires from browsers join sessions on sessions.id = browsers.session
+     where hash = ? and expires > ?`,
+    browser,
+    service.now(),
+  );
+  return session ?? null;
+}
+
+export function needSession(service: Service, context: Context): Session {
+  const session = readSession(service, context);
+  if (!session) throw new Refusal(401, "Войдите в аккаунт.");
+  return session;
 }
 
 /** Lets only a signed-in browser through, and only for the account that the page believes in. */
 export function requireAccount(service: Service): MiddlewareHandler<Env> {
   return async (context, next) => {
-    const session = readSession(service, context);
-    if (!session) throw new Refusal(401, "Войдите в аккаунт.");
+    const session = needSession(service, context);
     const expected = context.req.header("x-quilba-account");
     if (expected !== undefined && expected !== session.account) throw accountChanged();
     context.set("session", session);
     context.set("account", session.account);
     await next();
+    // who keeps coming stays signed in
+    const token = getCookie(context, cookieName);
+    if (token && session.expires - service.now() < yearMs / 2) {
+      service.run("update sessions set expires = ? where id = ?", service.now() + yearMs, session.id);
+      giveCookie(service, context, token);
+    }
   };
 }

@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import { brotliCompress, constants } from "node:zlib";
 import type { Context, Hono } from "hono";
 import type { Service } from "./service";
-import type { Env } from "./session";
+import { type Env, readSession } from "./session";
 
 /** The release copies: the same bytes as at the plain path. Installed workers know this prefix. */
 const releasePrefix = "/release-assets/301";
@@ -45,7 +45,19 @@ async function readSiteFile(folder: string, path: string): Promise<SiteFile | nu
   }
 }
 
-export function siteRoutes(app: Hono<Env>, { settings }: Service): void {
+/** Pages with an address of their own. The app answers at three addresses, without a redirect between them. */
+const pages: Record<string, string> = {
+  "/": "/index.html",
+  "/app": "/index.html",
+  "/login": "/login.html",
+  "/account": "/login.html",
+};
+
+const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><title>QUILBA</title>
+<p>Для входа нужен JavaScript. Включите его в настройках браузера и <a href="/login">откройте страницу снова</a>.</p>`;
+
+export function siteRoutes(app: Hono<Env>, service: Service): void {
+  const { settings } = service;
   const packedFiles = new Map<string, Buffer>();
 
   async function answer(context: Context, path: string): Promise<Response> {
@@ -71,11 +83,27 @@ export function siteRoutes(app: Hono<Env>, { settings }: Service): void {
     return context.body(new Uint8Array(file.bytes), 200, headers);
   }
 
+  // the forms of the login page come here when scripts are off: their content is neither read nor kept
+  app.post("/demo/js-required", (context) => context.html(scriptsNeeded));
+
+  app.get("/login", async (context, next) => {
+    const isPlain = new URL(context.req.url).search === "";
+    if (isPlain && readSession(service, context)) return context.redirect("/");
+    await next();
+  });
+  app.use("/:page{login|account}", async (context, next) => {
+    await next();
+    context.res.headers.set("cache-control", "no-store");
+  });
+
   app.get("*", (context) => {
-    let path = decodeURIComponent(new URL(context.req.url).pathname);
+    let path: string;
+    try {
+      path = decodeURIComponent(new URL(context.req.url).pathname);
+    } catch {
+      return context.text("Not found", 404);
+    }
     if (path.startsWith(`${releasePrefix}/`)) path = path.slice(releasePrefix.length);
-    // the app page answers at three addresses, without a redirect between them
-    if (path === "/" || path === "/app") path = "/index.html";
-    return answer(context, path);
+    return answer(context, pages[path] ?? path);
   });
 }

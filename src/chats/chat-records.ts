@@ -69,6 +69,8 @@ export interface ThreadWindow {
   afterCursor: string | null;
   atOldest: boolean;
   atNewest: boolean;
+  /** The saved newest page answered a request around a message. */
+  cachedRequest?: "latest";
 }
 
 export interface ThreadPage {
@@ -79,6 +81,9 @@ export interface ThreadPage {
   capabilities?: { windowedHistory?: 1; replies?: 1; demoReceipts?: 1; demoGroupReceipts?: 1 };
   /** A copy from the device, not the server's word. */
   offlineCache?: true;
+  /** A search answered from the pages that the device keeps. */
+  offlineSearch?: true;
+  offlineSearchComplete?: boolean;
   /** Where the device keeps this page; never copied with the record. */
   localHistoryPath?: string;
 }

@@ -1,5 +1,7 @@
+export type Chain = <Result>(work: () => Promise<Result>) => Promise<Result>;
+
 /** Runs operations one after another. One that fails tells its own caller and holds up nobody else. */
-export function createChain(): <Result>(work: () => Promise<Result>) => Promise<Result> {
+export function createChain(): Chain {
   let last: Promise<unknown> = Promise.resolve();
   return (work) => {
     const result = last.then(work);

@@ -14,12 +14,9 @@ export const date = (ms: number): string => dateFormat.format(ms);
 
 /** The first letters of the first two words. */
 export function initials(name: string): string {
-  const words = (name.trim() || "?").split(/\s+/);
-  return words
-    .slice(0, 2)
-    .map((word) => [...word][0] ?? "")
-    .join("")
-    .toLocaleUpperCase("ru");
+  // a quotation mark is no letter: «Колос» gives К
+  const letters = name.match(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu) ?? ["?"];
+  return letters.slice(0, 2).join("").toLocaleUpperCase("ru");
 }
 
 /** The value of a date-time field: local wall-clock time. */

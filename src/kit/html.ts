@@ -32,10 +32,15 @@ export function fill(target: Element, markup: Markup): void {
   target.innerHTML = markup.text;
 }
 
-export function elementOf(markup: Markup): HTMLElement {
+/** The elements on top of the markup, from one reading of it. */
+export function elementsOf(markup: Markup): HTMLElement[] {
   const template = document.createElement("template");
   fill(template, markup);
-  const element = template.content.firstElementChild;
-  if (!(element instanceof HTMLElement)) throw new Error("markup without an element");
+  return [...template.content.children].filter((element) => element instanceof HTMLElement);
+}
+
+export function elementOf(markup: Markup): HTMLElement {
+  const [element] = elementsOf(markup);
+  if (!element) throw new Error("markup without an element");
   return element;
 }

@@ -1,10 +1,39 @@
-import { elementOf, type Markup } from "./html";
+import { elementOf, elementsOf, Markup } from "./html";
 
-const drawn = new WeakMap<Element, string>();
+interface Drawn {
+  id: string;
+  item: unknown;
+  text: string;
+}
+
+/** What each row was drawn from. */
+const drawn = new WeakMap<Element, Drawn>();
 
 /**
- * Makes the children of `list` follow `items`. A row is replaced only when its markup changed and moved only when its
- * neighbours changed: scrolling place, selection and playing media of all other rows survive.
+ * Gives `row` what `fresh` has and the drawing before it had not. Parts that are the same in both drawings stay as they
+ * are, with everything that came to them since: a photo, a progress, a playing sound.
+ */
+function takeOver(row: Element, before: Element, fresh: Element): void {
+  for (const name of before.getAttributeNames()) if (!fresh.hasAttribute(name)) row.removeAttribute(name);
+  for (const { name, value } of fresh.attributes) if (row.getAttribute(name) !== value) row.setAttribute(name, value);
+  const parts = [...row.childNodes];
+  const old = before.childNodes.length === parts.length ? [...before.childNodes] : parts;
+  let next = 0;
+  for (const part of [...fresh.childNodes]) {
+    const same = old.findIndex((node, index) => index >= next && node.isEqualNode(part));
+    if (same < 0) row.insertBefore(part, parts[next] ?? null);
+    else {
+      for (const gone of parts.slice(next, same)) gone.remove();
+      next = same + 1;
+    }
+  }
+  for (const gone of parts.slice(next)) gone.remove();
+}
+
+/**
+ * Makes the children of `list` follow `items`; answers whether anything changed. A row is touched only when its markup
+ * changed, and then only in the parts that did; it is moved only when its neighbours changed. So scrolling place, focus,
+ * selection and playing media survive. With `isSame` an unchanged item costs that comparison alone.
  */
 export function patchList<Item>(
   list: Element,
@@ -12,26 +41,88 @@ export function patchList<Item>(
   attribute: string,
   key: (item: Item) => string,
   draw: (item: Item) => Markup,
-): void {
-  const rows = new Map<string, Element>();
-  for (const row of list.children) rows.set(row.getAttribute(attribute) ?? "", row);
-  let next = list.firstElementChild;
-  for (const item of items) {
-    const id = key(item);
+  isSame: (drawn: Item, item: Item) => boolean = () => false,
+): boolean {
+  /** The row was drawn from such an item. */
+  function holds(row: Element, item: Item | undefined): boolean {
+    const old = drawn.get(row);
+    return old !== undefined && item !== undefined && old.id === key(item) && isSame(old.item as Item, item);
+  }
+
+  /** Follows a changed item; answers whether that is to be seen. */
+  function update(row: Element, item: Item): boolean {
+    if (holds(row, item)) return false;
+    const old = drawn.get(row);
     const markup = draw(item);
-    let row = rows.get(id);
-    rows.delete(id);
-    if (!row || drawn.get(row) !== markup.text) {
-      const fresh = elementOf(markup);
-      drawn.set(fresh, markup.text);
-      if (row) {
-        if (row === next) next = fresh;
-        row.replaceWith(fresh);
-      }
-      row = fresh;
+    drawn.set(row, { id: key(item), item, text: markup.text });
+    if (old?.text === markup.text) return false;
+    takeOver(row, old ? elementOf(new Markup(old.text)) : row, elementOf(markup));
+    return true;
+  }
+
+  // most often nothing or little changed: what is right at both ends stays out of it
+  let start = 0;
+  let next = list.firstElementChild;
+  while (next && holds(next, items[start])) {
+    next = next.nextElementSibling;
+    start += 1;
+  }
+  let end = items.length;
+  let after: Element | null = null;
+  while (end > start && next !== after) {
+    const row: Element | null = after ? after.previousElementSibling : list.lastElementChild;
+    if (!row || !holds(row, items[end - 1])) break;
+    after = row;
+    end -= 1;
+  }
+  if (start === end && next === after) return false;
+
+  const middle = items.slice(start, end);
+  const wanted = new Set(middle.map(key));
+  const rows = new Map<string, Element>();
+  let changed = false;
+  // what goes leaves first: the rows behind it then keep their places and need no move, which would stop their media
+  for (let row = next; row && row !== after; ) {
+    const following: Element | null = row.nextElementSibling;
+    const id = row.getAttribute(attribute);
+    if (id !== null && wanted.has(id) && !rows.has(id)) rows.set(id, row);
+    else {
+      if (row === next) next = following;
+      row.remove();
+      changed = true;
+    }
+    row = following;
+  }
+
+  for (const item of middle) {
+    const row = rows.get(key(item));
+    if (row && update(row, item)) changed = true;
+  }
+  const missing = middle
+    .filter((item) => !rows.has(key(item)))
+    .map((item) => ({ id: key(item), item, text: draw(item).text }));
+  const fresh = missing.length > 0 ? elementsOf(new Markup(missing.map(({ text }) => text).join(""))) : [];
+  for (const [index, row] of fresh.entries()) {
+    const from = missing[index];
+    if (!from) throw new Error("a row is more than one element");
+    drawn.set(row, from);
+    rows.set(from.id, row);
+  }
+
+  for (const item of middle) {
+    const row = rows.get(key(item));
+    if (!row) throw new Error("a row without an element");
+    if (next && row === next.nextElementSibling) {
+      // one row went further down: it leaves, so that not all others have to move up
+      next.remove();
+      next = row;
+      changed = true;
     }
     if (row === next) next = row.nextElementSibling;
-    else list.insertBefore(row, next);
+    else {
+      list.insertBefore(row, next);
+      changed = true;
+    }
   }
-  for (const row of rows.values()) row.remove();
+  return changed;
 }

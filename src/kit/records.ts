@@ -4,3 +4,7 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 
 export const messageOf = (error: unknown, fallback = ""): string =>
   error instanceof Error && error.message ? error.message : fallback;
+
+/** The HTTP status of a refusal; 0 for an error of another kind. */
+export const statusOf = (error: unknown): number =>
+  isRecord(error) && typeof error.status === "number" ? error.status : 0;

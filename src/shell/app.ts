@@ -1,5 +1,6 @@
 import type { ChatMessage, InboxRow } from "../chats/chat-records";
 import type { Markup } from "../kit/html";
+import type { Ticket } from "../kit/ticket";
 
 /** The own profile as GET /api/me gives it: lists are JSON text. */
 export interface OwnProfile {
@@ -57,4 +58,6 @@ export interface App {
   /** The one dialog of the page: its content is replaced when it is open already. */
   modal(title: string, body: Markup): void;
   getOwner(): string | null;
+  /** Holds while the screen and the account stay: take it before waiting, look at it after. */
+  takeTicket(): Ticket;
 }

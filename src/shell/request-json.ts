@@ -1,4 +1,6 @@
 import { withDeadline } from "../kit/deadline";
+import { demoOfflineRequest } from "./demo-offline-request";
+import { measureDemoRead } from "./read-timing";
 
 /** An exchange of JSON with the own server: one deadline over connection, headers and body; nothing is repeated. */
 export interface JsonReply {
@@ -11,29 +13,24 @@ export type Fetcher = (url: string, options?: RequestInit) => Promise<Response>;
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
 export const writeUnconfirmed = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
 
-const plainFetch: Fetcher = (url, options) => fetch(url, options);
-
 /** Answers whatever the status is: judging it is the caller's business. */
 export async function requestJson(
   url: string,
   options: RequestInit = {},
-  { fetcher = plainFetch, timeoutMs = 20_000 }: { fetcher?: Fetcher; timeoutMs?: number } = {},
+  { fetcher = demoOfflineRequest, timeoutMs = 20_000 }: { fetcher?: Fetcher; timeoutMs?: number } = {},
 ): Promise<JsonReply> {
   const late = () => {
     const error = new Error(options.method === "POST" ? writeUnconfirmed : readFailed);
     error.name = "TimeoutError";
     return error;
   };
-  return withDeadline(
-    timeoutMs,
-    async (signal) => {
-      const response = await fetcher(url, { ...options, signal });
-      try {
-        return { response, data: (await response.json()) as unknown };
-      } catch {
-        throw new Error("Сервер временно недоступен. Попробуйте позже.");
-      }
-    },
-    late,
-  );
+  const exchange = async (signal: AbortSignal): Promise<JsonReply> => {
+    const response = await fetcher(url, { ...options, signal });
+    try {
+      return { response, data: (await response.json()) as unknown };
+    } catch {
+      throw new Error("Сервер временно недоступен. Попробуйте позже.");
+    }
+  };
+  return measureDemoRead(url, options, () => withDeadline(timeoutMs, exchange, late));
 }

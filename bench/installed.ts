@@ -1,0 +1,69 @@
+// The start of the installed app on a slow phone: the chat list must come from the device, with a network and without.
+import { type BrowserContext, chromium } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { welcome } from "../service/samples";
+import { openService } from "../service/service";
+import { openApp, TestService } from "../tests/service";
+
+const goalMs = 1000;
+const starts = 5;
+
+/** From the navigation to the first frame with conversations in it. */
+async function startOnce(context: BrowserContext, address: string): Promise<number> {
+  const page = await context.newPage();
+  const devtools = await context.newCDPSession(page);
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  await page.addInitScript(() => {
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector(".chat-row")) return;
+      observer.disconnect();
+      requestAnimationFrame(() => Object.assign(window, { listShown: performance.now() }));
+    });
+    observer.observe(document, { childList: true, subtree: true });
+  });
+  await page.goto(`${address}/app`, { waitUntil: "commit" });
+  const shown = await page.waitForFunction(() => Reflect.get(window, "listShown") as number | undefined);
+  const time = (await shown.jsonValue()) as number;
+  await page.close();
+  return time;
+}
+
+async function measure(context: BrowserContext, address: string): Promise<number> {
+  const times: number[] = [];
+  for (let start = 0; start < starts; start += 1) times.push(await startOnce(context, address));
+  return times.sort((a, b) => a - b)[starts >> 1] ?? Number.NaN;
+}
+
+const service = await TestService.open();
+const browser = await chromium.launch({ executablePath: chromiumPath() });
+try {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
+  const owner = await service.signIn(context, "Анна");
+  const database = openService({ data: service.data, port: 0, site: "", files: "" });
+  welcome(database, owner);
+  database.db.close();
+  const page = await context.newPage();
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
+  await page.close();
+
+  const results: Record<string, number> = { "with a network": await measure(context, service.address) };
+  await context.setOffline(true);
+  results["without a network"] = await measure(context, service.address);
+  await context.setOffline(false);
+  await service.kill();
+  results["service stopped"] = await measure(context, service.address);
+  console.table(
+    Object.fromEntries(
+      Object.entries(results).map(([name, ms]) => [
+        name,
+        { "chat list after": `${Math.round(ms)} ms`, goal: `${goalMs} ms ${ms <= goalMs ? "reached" : "MISSED"}` },
+      ]),
+    ),
+  );
+  if (Object.values(results).some((ms) => !(ms <= goalMs))) process.exitCode = 1;
+} finally {
+  await browser.close();
+  await service.close();
+}

@@ -1,0 +1,16 @@
+// `npm run bench [name …]`: what it costs, beside the platform's own limit in the same run.
+import { readdirSync } from "node:fs";
+import { installPackages, installPrograms, must, requireNode, run } from "./machine.mjs";
+
+requireNode();
+installPackages();
+installPrograms();
+must(process.execPath, ["scripts/build.mjs"]);
+const wanted = process.argv.slice(2);
+const benches = readdirSync("bench").filter((file) => file.endsWith(".ts") && !file.startsWith("_"));
+for (const file of benches) {
+  const name = file.slice(0, -3);
+  if (wanted.length > 0 && !wanted.includes(name)) continue;
+  console.log(`\n== ${name}`);
+  if (run(process.execPath, ["--import", "tsx", `bench/${file}`]) !== 0) process.exitCode = 1;
+}

@@ -1,0 +1,98 @@
+import { beforeEach, expect, test } from "vitest";
+import { openTestService, type TestBrowser } from "./test-service";
+
+let world: ReturnType<typeof openTestService>;
+let anna: TestBrowser;
+let boris: TestBrowser;
+let target: string;
+
+beforeEach(async () => {
+  world = openTestService();
+  [anna, boris] = [world.person("Анна"), world.person("Борис")];
+  target = (await anna.post("/api/chats", { peer: boris.account })).body.id;
+});
+
+async function upload(who: TestBrowser, body: BodyInit, mime: string, headers: Record<string, string> = {}) {
+  const name = encodeURIComponent("Отчёт (1).txt");
+  const all = { "content-type": mime, "x-file-name": name, ...headers };
+  const response = await who.fetch("/api/upload", { method: "POST", body, headers: all });
+  return { status: response.status, body: (await response.json()) as { id: string; error?: string } };
+}
+
+const send = (media: string, id = "m1") => anna.post("/api/thread", { scope: "chat", target, id, body: "", media });
+const chatFile = (who: TestBrowser, more = "", headers = {}) =>
+  who.fetch(`/api/chat-file?scope=chat&target=${target}&message=m1${more}`, { headers });
+
+test("an upload with an id is one file, and the id takes no other bytes", async () => {
+  const key = { "x-quilba-upload-id": "u1" };
+  const first = await upload(anna, "привет", "text/plain", key);
+  expect(await upload(anna, "привет", "text/plain", key)).toEqual(first);
+  expect((await upload(anna, "другое", "text/plain", key)).status).toBe(403);
+  expect((await upload(boris, "другое", "text/plain", key)).body.id).not.toBe(first.body.id);
+  expect((await upload(anna, "привет", "text/plain")).body.id).not.toBe(first.body.id);
+});
+
+test("too large is 413, a text as a story 415", async () => {
+  expect((await upload(anna, new Uint8Array(15 * 1024 * 1024 + 1), "image/png")).status).toBe(413);
+  const story = await anna.fetch("/api/upload?purpose=story", {
+    method: "POST",
+    body: "x",
+    headers: { "content-type": "text/plain" },
+  });
+  expect(story.status).toBe(415);
+});
+
+test("a file goes to those who see its message", async () => {
+  const { id } = (await upload(anna, "привет", "text/plain")).body;
+  const stranger = world.person("Вера");
+  expect((await boris.fetch(`/api/files/${id}`)).status).toBe(404);
+  await send(id);
+  expect(await (await chatFile(boris)).text()).toBe("привет");
+  expect((await boris.fetch(`/api/files/${id}`)).status).toBe(200);
+  expect((await chatFile(stranger)).status).toBe(403);
+  expect((await stranger.fetch(`/api/files/${id}`)).status).toBe(404);
+  // the id alone lets nobody send the file on
+  const own = (await stranger.post("/api/chats", { peer: boris.account })).body.id;
+  const stolen = await stranger.post("/api/thread", { scope: "chat", target: own, id: "m2", body: "", media: id });
+  expect(stolen.status).toBe(410);
+
+  await anna.post("/api/message-action", { scope: "chat", target, message: "m1", action: "delete" });
+  expect((await chatFile(boris)).status).toBe(404);
+  expect((await boris.fetch(`/api/files/${id}`)).status).toBe(404);
+});
+
+test.each([
+  [undefined, 200, "0123456789", null],
+  ["bytes=2-4", 206, "234", "bytes 2-4/10"],
+  ["bytes=7-", 206, "789", "bytes 7-9/10"],
+  ["bytes=-3", 206, "789", "bytes 7-9/10"],
+  ["bytes=8-99", 206, "89", "bytes 8-9/10"],
+  ["bytes=10-", 416, null, "bytes */10"],
+])("range %s gives %i", async (range, status, text, contentRange) => {
+  await send((await upload(anna, "0123456789", "video/mp4")).body.id);
+  const response = await chatFile(boris, "", range ? { range } : {});
+  expect(response.status).toBe(status);
+  expect(response.headers.get("content-range")).toBe(contentRange);
+  if (text === null) return;
+  expect(await response.text()).toBe(text);
+  expect(response.headers.get("content-length")).toBe(String(text.length));
+});
+
+const png = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 1]);
+test.each([
+  ["a picture", png, "image/png", "inline", "image/png"],
+  ["a page", "<script>", "text/html", "attachment", "text/html"],
+  ["a drawing with scripts", "<svg>", "image/svg+xml", "attachment", "image/svg+xml"],
+  ["a page that says it is a picture", "<script>", "image/png", "attachment", "application/octet-stream"],
+  ["no type at all", "x", "nonsense", "attachment", "application/octet-stream"],
+])("%s is served safely", async (_, body, mime, disposition, type) => {
+  await send((await upload(anna, body, mime)).body.id);
+  const { headers } = await chatFile(boris);
+  expect(headers.get("content-disposition")).toBe(
+    `${disposition}; filename*=UTF-8''${encodeURIComponent("Отчёт ")}%281%29.txt`,
+  );
+  expect(headers.get("content-type")).toBe(type);
+  expect(headers.get("x-content-type-options")).toBe("nosniff");
+  expect(headers.get("content-security-policy")).toBe("sandbox");
+  expect((await chatFile(boris, "&download=1")).headers.get("content-disposition")).toMatch(/^attachment/);
+});

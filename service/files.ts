@@ -1,0 +1,144 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createReadStream, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import type { Context, Hono } from "hono";
+import { openChat } from "./chats";
+import { isVisible } from "./inbox";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+export const fileTable = `
+  create table if not exists files (
+    id text primary key,
+    owner text not null references accounts (id) on delete cascade,
+    name text not null,
+    mime text not null,
+    bytes integer not null,
+    sha256 text not null,
+    purpose text not null default '',
+    created integer not null
+  );
+  create index if not exists files_owner on files (owner);`;
+
+interface StoredFile {
+  id: string;
+  owner: string;
+  name: string;
+  mime: string;
+  bytes: number;
+}
+
+const signatures: Record<string, RegExp> = {
+  "image/jpeg": /^\xff\xd8\xff/,
+  "image/png": /^\x89PNG\r\n\x1a\n/,
+  "image/gif": /^GIF8[79]a/,
+  "image/webp": /^RIFF[\s\S]{4}WEBP/,
+};
+
+/** The type that goes out with the file: bytes that are no such picture are just bytes. */
+export function typeOf(mime: string, bytes: Uint8Array): string {
+  const type = /^[\w.+-]+\/[\w.+-]+(;[\x20-\x7e]*)?$/.test(mime) ? mime.toLowerCase().slice(0, 120) : "";
+  const signature = signatures[type];
+  const isHonest = !signature || signature.test(Buffer.from(bytes.subarray(0, 16)).toString("latin1"));
+  return type && isHonest ? type : "application/octet-stream";
+}
+
+/** Whether anything still shows the file: such a file is never deleted. */
+export const isReferenced = ({ one }: Service, id: string): boolean =>
+  one("select 1 from messages where media = ? union all select 1 from notes where media = ?", id, id) !== undefined;
+
+export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
+
+/** Writes the bytes first and the row after: a crash between leaves a file that nobody names. */
+export function addFile(
+  service: Service,
+  owner: string,
+  bytes: Uint8Array,
+  { name, mime, purpose = "" }: { name: string; mime: string; purpose?: string },
+): string {
+  const id = randomUUID();
+  writeFileSync(pathOf(service, id), bytes, { flush: true });
+  service.run(
+    "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
+    id,
+    owner,
+    name || "Вложение",
+    typeOf(mime, bytes),
+    bytes.length,
+    createHash("sha256").update(bytes).digest("hex"),
+    purpose,
+    service.now(),
+  );
+  return id;
+}
+
+const isShown = (mime: string) => /^(image\/(jpeg|png|webp|gif)|audio\/.*|video\/.*)$/.test(mime);
+
+/** The bytes, or the part of them that a player asks for. */
+function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
+  const { id, name, mime, bytes } = file;
+  const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
+  const headers: Record<string, string> = {
+    "content-type": mime,
+    "content-disposition": `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`,
+    "x-content-type-options": "nosniff",
+    "accept-ranges": "bytes",
+    // a page that somebody sent must not run with the reader's session
+    ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
+  };
+  const range = /^bytes=(\d*)-(\d*)$/.exec(context.req.header("range") ?? "");
+  if (!range || range[0] === "bytes=-") {
+    const body = Readable.toWeb(createReadStream(pathOf(service, id))) as ReadableStream;
+    return context.body(body, 200, { ...headers, "content-length": String(bytes) });
+  }
+  const isTail = range[1] === "";
+  const start = isTail ? Math.max(0, bytes - Number(range[2])) : Number(range[1]);
+  const end = isTail || range[2] === "" ? bytes - 1 : Math.min(Number(range[2]), bytes - 1);
+  if (start > end)
+    return context.json({ error: "В файле нет такой части." }, 416, { "content-range": `bytes */${bytes}` });
+  const part = Readable.toWeb(createReadStream(pathOf(service, id), { start, end })) as ReadableStream;
+  return context.body(part, 206, {
+    ...headers,
+    "content-length": String(end - start + 1),
+    "content-range": `bytes ${start}-${end}/${bytes}`,
+  });
+}
+
+export function fileRoutes(app: Hono<Env>, service: Service): void {
+  mkdirSync(join(service.settings.data, "files"), { recursive: true });
+  const { one, now } = service;
+  const gone = () => new Refusal(404, "Файл недоступен.");
+
+  app.get("/api/chat-file", (context) => {
+    const { scope, target, message, note, download } = context.req.query();
+    const { account } = context.var;
+    const file = note
+      ? one<StoredFile>(
+          "select files.* from notes join files on files.id = media where notes.id = ? and notes.owner = ?",
+          note,
+          account,
+        )
+      : one<StoredFile>(
+          `select files.* from messages join files on files.id = media
+           where messages.id = @message and chat = @chat and ${isVisible("messages")}`,
+          { message, chat: openChat(service, account, scope, target).id, account, now: now() },
+        );
+    if (!file) throw gone();
+    return answerFile(service, context, file, download === "1");
+  });
+
+  app.get("/api/files/:id", (context) => {
+    const { account } = context.var;
+    const file = one<StoredFile>(
+      `select * from files where id = @id and (owner = @account or exists (
+         select 1 from messages join members on members.chat = messages.chat and members.account = @account
+         where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
+           and ${isVisible("messages")}))`,
+      { id: context.req.param("id"), account, now: now() },
+    );
+    if (!file) throw gone();
+    return answerFile(service, context, file);
+  });
+}

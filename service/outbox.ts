@@ -1,0 +1,105 @@
+import { createHash } from "node:crypto";
+import type { Hono } from "hono";
+import { idOf, readBody, textOf } from "./body";
+import { addMessage, deleteMessage, openChat } from "./chats";
+import { addFile } from "./files";
+import { once } from "./once";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+/**
+ * What a device sends exactly once. Its queue repeats a call until it has an answer; 403, 404 and 410 hold back one
+ * conversation, any other refusal everything that waits.
+ */
+export const outboxTable = `
+  create table if not exists cancelled (
+    account text not null references accounts (id) on delete cascade,
+    message text not null,
+    primary key (account, message)
+  ) without rowid;`;
+
+const maxUploadBytes = 15 * 1024 * 1024;
+
+export function outboxRoutes(app: Hono<Env>, service: Service): void {
+  const { one, run, atomic } = service;
+
+  const isCancelled = (account: string, id: string) =>
+    one("select 1 from cancelled where account = ? and message = ?", account, id) !== undefined;
+
+  app.post("/api/thread", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const refused = () => new Refusal(403, "Сообщение не может быть отправлено.");
+    const id = idOf(form.id, refused);
+    const body = textOf(form.body, 4000, refused).trim();
+    const media = textOf(form.media, 100, refused) || null;
+    const replyTo = textOf(form.replyTo, 100, refused) || null;
+    const revision = textOf(form.draftRevision, 200, refused);
+    if (!body && !media) throw refused();
+
+    return context.json(
+      atomic(() => {
+        if (isCancelled(account, id)) return { ok: true, cancelled: true };
+        const content = { scope: form.scope, target: form.target, body, media, replyTo };
+        return once(service, { account, call: "thread", key: id, body: content, conflict: 403 }, () => {
+          const chat = openChat(service, account, form.scope, form.target);
+          if (media && !one("select 1 from files where id = ? and owner = ?", media, account)) {
+            throw new Refusal(410, "Вложение недоступно. Выберите файл заново.");
+          }
+          addMessage(service, account, chat, { id, body, media, replyTo });
+          if (revision) {
+            run("update members set sent_revision = ? where chat = ? and account = ?", revision, chat.id, account);
+            run(
+              "update members set draft = '' where chat = ? and account = ? and draft_revision = ?",
+              chat.id,
+              account,
+              revision,
+            );
+          }
+          return { ok: true };
+        });
+      }),
+    );
+  });
+
+  app.post("/api/message-cancel", async (context) => {
+    const id = idOf((await readBody(context)).id);
+    const { account } = context.var;
+    atomic(() => {
+      run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
+      if (one("select 1 from messages where id = ? and sender = ?", id, account)) deleteMessage(service, id);
+    });
+    return context.json({ ok: true, cancelled: true });
+  });
+
+  app.post("/api/upload", async (context) => {
+    const { account } = context.var;
+    const bytes = new Uint8Array(await context.req.arrayBuffer());
+    if (bytes.length > maxUploadBytes) throw new Refusal(413, "Файл больше 15 МБ.");
+
+    const purpose = context.req.query("purpose") ?? "";
+    const mime = context.req.header("content-type") ?? "";
+    if (purpose && !/^(image|video)\//.test(mime)) throw new Refusal(415, "Выберите фотографию или видео.");
+    const save = () => ({
+      id: addFile(service, account, bytes, { name: readName(context.req.header("x-file-name")), mime, purpose }),
+    });
+
+    const key = context.req.header("x-quilba-upload-id");
+    if (!key) return context.json(save());
+    const body = { sha256: createHash("sha256").update(bytes).digest("hex") };
+    return context.json(once(service, { account, call: "upload", key: idOf(key), body, conflict: 403 }, save));
+  });
+}
+
+function readName(header = ""): string {
+  try {
+    // a name is shown and saved, never used as a path
+    return decodeURIComponent(header)
+      .replace(/[\u0000-\u001f\u007f/\\]/g, " ")
+      .trim()
+      .slice(0, 300);
+  } catch {
+    return "";
+  }
+}

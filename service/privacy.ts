@@ -1,0 +1,117 @@
+import type { Hono } from "hono";
+import { choiceOf, readBody, textOf } from "./body";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+export const privacyTables = `
+  -- whom an account knows, and whom it does not want to meet
+  create table if not exists relations (
+    account text not null references accounts (id) on delete cascade,
+    kind text not null check (kind in ('contacts', 'blocks')),
+    peer text not null references accounts (id) on delete cascade,
+    primary key (account, kind, peer)
+  ) without rowid;
+  create table if not exists call_preferences (
+    account text not null references accounts (id) on delete cascade,
+    -- "*" for everybody
+    peer text not null,
+    calls integer not null,
+    voice integer not null,
+    primary key (account, peer)
+  ) without rowid;`;
+
+/** A block counts in both directions. */
+export const isBlocked = ({ one }: Service, account: string, peer: string): boolean =>
+  one(
+    `select 1 from relations where kind = 'blocks' and (account, peer) in (values (?, ?), (?, ?))`,
+    account,
+    peer,
+    peer,
+    account,
+  ) !== undefined;
+
+export const isContact = ({ one }: Service, account: string, peer: string): boolean =>
+  one("select 1 from relations where account = ? and kind = 'contacts' and peer = ?", account, peer) !== undefined;
+
+/** What the account takes from this peer. A general "no" wins over the peer's own setting. */
+export function acceptedFrom({ one }: Service, account: string, peer: string): { calls: boolean; voice: boolean } {
+  const row = one<{ calls: number | null; voice: number | null }>(
+    `select min(calls, coalesce(json_extract(profile, '$.allow_calls'), 1)) as calls, voice from
+       (select coalesce(min(calls), 1) as calls, coalesce(min(voice), 1) as voice
+        from call_preferences where account = @account and peer in ('*', @peer)),
+       (select profile from accounts where id = @account)`,
+    { account, peer },
+  );
+  return { calls: row?.calls === 1, voice: row?.voice === 1 };
+}
+
+export function privacyRoutes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, atomic } = service;
+
+  app.get("/api/privacy", (context) => {
+    const list = (kind: string) =>
+      all<{ id: string; name: string; city: string }>(
+        `select id, name, coalesce(json_extract(profile, '$.city'), '') as city
+         from relations join accounts on id = peer where account = ? and kind = ? order by name`,
+        context.var.account,
+        kind,
+      );
+    return context.json({ contacts: list("contacts"), blocks: list("blocks").map(({ id, name }) => ({ id, name })) });
+  });
+
+  app.post("/api/privacy", async (context) => {
+    const body = await readBody(context);
+    const kind = choiceOf(body.kind, ["contacts", "blocks"]);
+    const peer = textOf(body.peer, 100);
+    const { account } = context.var;
+    if (body.active !== true) {
+      run("delete from relations where account = ? and kind = ? and peer = ?", account, kind, peer);
+    } else {
+      const isPerson = peer !== account && one("select 1 from accounts where id = ?", peer);
+      if (!isPerson) throw new Refusal(404, "Пользователь не найден.");
+      run("insert or ignore into relations (account, kind, peer) values (?, ?, ?)", account, kind, peer);
+    }
+    return context.json({ ok: true });
+  });
+
+  /** The account's own choice for one peer or for all, as the dialog shows it. */
+  function readPreferences(account: string, peer: string) {
+    const row = one<{ calls: number; voice: number }>(
+      "select calls, voice from call_preferences where account = ? and peer = ?",
+      account,
+      peer,
+    );
+    const calls = peer === "*" ? acceptedFrom(service, account, "*").calls : row?.calls !== 0;
+    return { peer, calls, voice: row?.voice !== 0 };
+  }
+
+  app.get("/api/communication-preferences", (context) =>
+    context.json(readPreferences(context.var.account, context.req.query("peer") ?? "*")),
+  );
+
+  app.post("/api/communication-preferences", async (context) => {
+    const body = await readBody(context);
+    const peer = textOf(body.peer, 100) || "*";
+    const { account } = context.var;
+    const calls = body.calls !== false;
+    atomic(() => {
+      run(
+        "insert or replace into call_preferences (account, peer, calls, voice) values (?, ?, ?, ?)",
+        account,
+        peer,
+        // for everybody it is the profile's own box
+        peer === "*" || calls ? 1 : 0,
+        body.voice === false ? 0 : 1,
+      );
+      if (peer === "*") {
+        run(
+          "update accounts set profile = json_set(profile, '$.allow_calls', json(?)) where id = ?",
+          String(calls),
+          account,
+        );
+      }
+    });
+    return context.json(readPreferences(account, peer));
+  });
+}

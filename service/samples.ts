@@ -1,0 +1,175 @@
+import { randomUUID } from "node:crypto";
+import { readFileSync } from "node:fs";
+import { setAvatar } from "./avatars";
+import { personalChat } from "./chats";
+import { addFile } from "./files";
+import type { Service } from "./service";
+
+/** People and conversations for an empty database, so that nobody starts on a bare screen. */
+
+const people = {
+  marina: ["Марина Ковалёва", "Санкт-Петербург", "Клиент", "Выходные провожу на воде или на лыжах"],
+  ilya: ["Илья Громов", "Казань", "Компания", "Договоры, сметы и спокойный тон"],
+  timur: ["Тимур Сафин", "Казань", "Курьер", "Вожу по городу на велосипеде, палатку тоже довезу"],
+  sonya: ["Соня Юсупова", "Казань", "Мастер", "Переплёт и реставрация книг"],
+  olga: ["Ольга Дмитриевна", "Казань", "Мастер", "Кабинет 214, приём по записи"],
+  anna: ["Анна Белова", "Казань", "Поставщик", "Пекарня «Колос»: хлеб на закваске с семи утра"],
+} as const;
+
+type Name = keyof typeof people;
+
+interface Line {
+  from: Name | "me";
+  /** Minutes between this message and now. */
+  ago: number;
+  text?: string;
+  photo?: string;
+  /** How many lines above the original of a reply stands. */
+  answers?: number;
+  reaction?: string;
+  isPinned?: boolean;
+}
+
+const groups: {
+  id: string;
+  owner: Name;
+  format: string;
+  title: string;
+  topic: string;
+  about: string;
+  lines: Line[];
+}[] = [
+  {
+    id: "sample-karelia",
+    owner: "timur",
+    format: "Чат",
+    title: "Поход в Карелию",
+    topic: "Путешествия",
+    about: "Три дня у Ладоги: палатки, котёл и хорошая компания.",
+    lines: [
+      { from: "timur", ago: 1490, text: "Сбор в субботу в 7:20 у Финляндского вокзала, под часами", isPinned: true },
+      { from: "sonya", ago: 130, photo: "lake.jpg", text: "Стоянка у второго мыса, вид такой", reaction: "🔥" },
+      { from: "ilya", ago: 116, text: "От станции девять километров" },
+      { from: "marina", ago: 103, text: "Значит, к обеду на месте. Котёл и чай беру", answers: 1 },
+      { from: "timur", ago: 91, text: "Палатку на четверых беру я" },
+    ],
+  },
+  {
+    id: "sample-bakery",
+    owner: "anna",
+    format: "Канал",
+    title: "Пекарня «Колос»",
+    topic: "Еда",
+    about: "Что печём сегодня и что осталось к вечеру.",
+    lines: [
+      { from: "anna", ago: 2900, text: "Завтра выходной: печь отдыхает, мы тоже" },
+      { from: "anna", ago: 1480, photo: "lights.jpg", text: "В окнах уже гирлянды. Заходите греться" },
+      { from: "anna", ago: 340, text: "С утра ржаной на закваске и улитки с маком" },
+    ],
+  },
+];
+
+const talks: { with: Name; lines: Line[] }[] = [
+  {
+    with: "marina",
+    lines: [
+      { from: "marina", ago: 75, photo: "lake.jpg", text: "Ладога, шесть утра" },
+      { from: "me", ago: 71, text: "Едем туда?" },
+      { from: "marina", ago: 62, text: "Едем. Электричка в 7:40, с тебя термос и карта", answers: 1 },
+      { from: "me", ago: 47, text: "Договорились" },
+      { from: "marina", ago: 41, text: "Билеты взяла, места у окна", reaction: "❤️" },
+      { from: "me", ago: 40, text: "До субботы 🙌" },
+    ],
+  },
+  {
+    with: "ilya",
+    lines: [{ from: "ilya", ago: 205, text: "Договор посмотрел, есть два вопроса. Когда удобно созвониться?" }],
+  },
+  { with: "olga", lines: [{ from: "olga", ago: 1600, text: "Запись подтверждаю: пятница, 10:30, кабинет 214" }] },
+  { with: "sonya", lines: [{ from: "sonya", ago: 4300, text: "Спасибо за книгу, верну в пятницу" }] },
+];
+
+const idOf = (name: Name) => `sample-${name}`;
+const photo = (file: string) => readFileSync(new URL(`samples/${file}`, import.meta.url));
+
+/** Each of the two reads what the other one writes. */
+function addLines(service: Service, chat: string, lines: Line[], me: string, peer: string): void {
+  const { run, now } = service;
+  const ids: string[] = [];
+  for (const { from, ago, text = "", photo: file, answers, reaction, isPinned } of lines) {
+    const id = randomUUID();
+    const sender = from === "me" ? me : idOf(from);
+    const media = file ? addFile(service, sender, photo(file), { name: file, mime: "image/jpeg" }) : null;
+    run(
+      "insert into messages (id, chat, sender, body, media, reply_to, pinned, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
+      id,
+      chat,
+      sender,
+      text,
+      media,
+      answers ? ids.at(-answers) : null,
+      isPinned ? 1 : 0,
+      now() - ago * 60_000,
+    );
+    run(
+      "insert into marks (message, account, receipt, reaction) values (?, ?, 2, ?)",
+      id,
+      sender === me ? peer : me,
+      reaction ?? null,
+    );
+    ids.push(id);
+  }
+}
+
+/** Fills an empty database. */
+export function addSamples(service: Service): void {
+  const { one, run, atomic, now } = service;
+  if (one("select 1 from accounts limit 1")) return;
+  atomic(() => {
+    for (const [key, [name, city, role, bio]] of Object.entries(people)) {
+      const profile = {
+        ...{ name, city, role, bio, country: "Россия", district: "", courier: role === "Курьер" ? "Вело" : "" },
+        ...{ roles: JSON.stringify([role]), territories: "[]", invite_allow: "[]", invite_policy: "contacts" },
+        ...{ lat: null, lng: null, radius: 5, allow_messages: true, allow_calls: true },
+      };
+      run(
+        "insert into accounts (id, created, nickname, profile) values (?, ?, ?, ?)",
+        idOf(key as Name),
+        now(),
+        `${key}_sample`,
+        JSON.stringify(profile),
+      );
+    }
+    setAvatar(service, idOf("marina"), photo("lake.jpg"));
+    setAvatar(service, idOf("timur"), photo("lights.jpg"));
+    for (const { id, owner, format, title, topic, about, lines } of groups) {
+      run(
+        `insert into chats (id, scope, owner, title, topic, format, description, country, city, created)
+         values (?, 'group', ?, ?, ?, ?, ?, 'Россия', 'Казань', ?)`,
+        ...[id, idOf(owner), title, topic, format, about, now()],
+      );
+      for (const name of Object.keys(people)) {
+        run("insert into members (chat, account, read_at) values (?, ?, ?)", id, idOf(name as Name), now());
+      }
+      addLines(service, id, lines, idOf("ilya"), idOf("sonya"));
+    }
+  });
+}
+
+/** The first conversations of a new account; none where the service has no samples. */
+export function welcome(service: Service, account: string): void {
+  const { one, run, now } = service;
+  if (!one("select 1 from accounts where id = ?", idOf("marina"))) return;
+  for (const { with: name, lines } of talks) {
+    const chat = personalChat(service, account, idOf(name));
+    run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, idOf(name), now());
+    run("insert into relations (account, kind, peer) values (?, 'contacts', ?)", account, idOf(name));
+    addLines(service, chat, lines, account, idOf(name));
+    // the long talk was read, the others wait
+    if (lines.length > 1) run("update members set read_at = ? where chat = ? and account = ?", now(), chat, account);
+  }
+  for (const { id, lines } of groups) {
+    const readAt = now() - (lines.at(-2)?.ago ?? 0) * 60_000;
+    run("insert into members (chat, account, read_at) values (?, ?, ?)", id, account, readAt);
+  }
+}

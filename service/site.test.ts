@@ -1,0 +1,51 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import { openTestService } from "./test-service";
+
+let world: ReturnType<typeof openTestService>;
+
+beforeEach(() => {
+  world = openTestService();
+  const { files } = world.service.settings;
+  for (const name of ["index.html", "login.html", "live.js"]) writeFileSync(join(files, name), name.repeat(200));
+  writeFileSync(join(files, "secret.sqlite"), "secret");
+});
+
+test.each([
+  ["/", "index.html", "text/html; charset=utf-8"],
+  ["/app", "index.html", "text/html; charset=utf-8"],
+  ["/release-assets/301/live.js", "live.js", "text/javascript; charset=utf-8"],
+])("%s is served without a redirect", async (path, name, type) => {
+  const response = await world.browser().fetch(path);
+  expect([response.status, response.headers.get("content-type")]).toEqual([200, type]);
+  expect(await response.text()).toBe(name.repeat(200));
+});
+
+test.each(["/missing.js", "/..%2f..%2fetc%2fpasswd", "/secret.sqlite", "/%", "/%00.html", "/api%2fme"])(
+  "%s is not there",
+  async (path) => {
+    expect((await world.browser().fetch(path)).status).toBe(404);
+  },
+);
+
+test("a page goes over the wire once", async () => {
+  const browser = world.browser();
+  const first = await browser.fetch("/live.js", { headers: { "accept-encoding": "gzip, br" } });
+  expect(first.headers.get("content-encoding")).toBe("br");
+  const etag = first.headers.get("etag") ?? "";
+  expect((await browser.fetch("/live.js", { headers: { "if-none-match": etag } })).status).toBe(304);
+});
+
+test.each([
+  ["/login", true, 302],
+  ["/login", false, 200],
+  ["/login?switch=1", true, 200],
+  ["/account", true, 200],
+])("%s, signed in: %s, gives %i", async (path, isSignedIn, status) => {
+  const browser = isSignedIn ? world.person("Анна") : world.browser();
+  const response = await browser.fetch(path);
+  expect(response.status).toBe(status);
+  if (status === 302) expect(response.headers.get("location")).toBe("/");
+  else expect(response.headers.get("cache-control")).toBe("no-store");
+});

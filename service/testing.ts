@@ -1,0 +1,45 @@
+import { randomBytes, randomUUID } from "node:crypto";
+import { openService, type Service } from "./service";
+import { cookieName, hashOf, openSession } from "./session";
+
+/** What tests need to be somebody at once. The service itself never loads this file. */
+
+/** Makes an account of this name, if there is none, and a browser that is signed in to it. */
+export function signIn(service: Service, name: string): { account: string; token: string } {
+  const profile = {
+    name,
+    role: "Клиент",
+    roles: '["Клиент"]',
+    country: "Россия",
+    city: "Казань",
+    district: "",
+    bio: "",
+  };
+  const more = { lat: null, lng: null, radius: 30, territories: "[]", invite_allow: "[]", invite_policy: "all" };
+  const token = randomBytes(32).toString("base64url");
+  return service.atomic(() => {
+    const found = service.one<{ id: string }>("select id from accounts where name = ?", name);
+    const account = found?.id ?? randomUUID();
+    if (!found) {
+      const text = JSON.stringify({ ...profile, ...more, allow_messages: 1, allow_calls: 1, courier: "" });
+      service.run("insert into accounts (id, created, profile) values (?, ?, ?)", account, service.now(), text);
+    }
+    service.run("insert into browsers (hash) values (?)", hashOf(token));
+    openSession(service, hashOf(token), account);
+    return { account, token };
+  });
+}
+
+/** The same in the database of a running service. The cookie is the browser's. */
+export function signInForTests(
+  data: string,
+  name: string,
+): { account: string; cookie: { name: string; value: string } } {
+  const service = openService({ data, port: 0, site: "", files: "" });
+  try {
+    const { account, token } = signIn(service, name);
+    return { account, cookie: { name: cookieName, value: token } };
+  } finally {
+    service.db.close();
+  }
+}

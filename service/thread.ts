@@ -1,0 +1,149 @@
+import type { Hono } from "hono";
+import { type Chat, openChat } from "./chats";
+import { isVisible } from "./inbox";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+const pageSize = 50;
+
+const capabilities = { windowedHistory: 1, replies: 1, demoReceipts: 1, demoGroupReceipts: 1 };
+
+/** The place between two messages, as the device keeps it. */
+type Cursor = [created: number, id: string];
+
+interface Row {
+  id: string;
+  sender: string;
+  created: number;
+  reply_to: string | null;
+  reply_available: number;
+  reply_name: string | null;
+  reply_body: string | null;
+  reply_media: string | null;
+}
+
+const columns = `
+  select shown.id, shown.sender, senders.name as name, shown.body, shown.created, shown.edited, shown.deleted,
+    shown.forwarded, shown.pinned, shown.expires, shown.media, coalesce(files.mime, '') as media_mime,
+    coalesce(files.name, '') as media_name,
+    coalesce(mine.favorite, 0) as favorite, shown.reply_to,
+    original.id is not null as reply_available, authors.name as reply_name, original.body as reply_body,
+    original.media as reply_media
+  from messages shown join accounts senders on senders.id = shown.sender
+    left join files on files.id = shown.media
+    left join marks mine on mine.message = shown.id and mine.account = @account
+    left join messages original on original.id = shown.reply_to and original.chat = shown.chat
+      and original.deleted = 0 and ${isVisible("original")}
+    left join accounts authors on authors.id = original.sender
+  where shown.chat = @chat and ${isVisible("shown")}`;
+
+const older = `${columns} and shown.created < @from order by shown.created desc limit @limit`;
+const newer = `${columns} and shown.created >= @from order by shown.created limit @limit`;
+const matching = `${columns} and shown.created < @from and shown.deleted = 0 and instr(shown.body, @text) > 0
+  order by shown.created desc limit @limit`;
+
+function readCursor(text: string): number {
+  try {
+    const [created, id] = JSON.parse(text) as Cursor;
+    if (Number.isSafeInteger(created) && typeof id === "string") return created;
+  } catch {}
+  throw new Refusal(400, "Место в переписке не найдено.");
+}
+
+export function threadRoutes(app: Hono<Env>, service: Service): void {
+  const { one, all, now } = service;
+
+  /** The rows with all that hangs on them, in two more queries for the whole page. */
+  function complete(rows: Row[], chat: Chat, account: string): Record<string, unknown>[] {
+    const ids = JSON.stringify(rows.map((row) => row.id));
+    const reactions = all<{ message: string; emoji: string; count: number; mine: number }>(
+      `select message, reaction as emoji, count(*) as count, max(account = ?) as mine from marks
+       where message in (select value from json_each(?)) and reaction is not null
+       group by message, reaction order by count desc, emoji`,
+      account,
+      ids,
+    );
+    const receipts = new Map(
+      all<{ message: string; delivered: number; read: number }>(
+        `select message, count(*) as delivered, sum(receipt = 2) as read from marks
+         where message in (select value from json_each(?)) and receipt > 0 and account <> ? group by message`,
+        ids,
+        account,
+      ).map((row) => [row.message, row]),
+    );
+
+    return rows.map(({ reply_available, reply_name, reply_body, reply_media, ...message }) => {
+      const { delivered = 0, read = 0 } = receipts.get(message.id) ?? {};
+      const own =
+        chat.scope === "group"
+          ? { groupReceipts: { delivered, read } }
+          : { receipt: read ? "read" : delivered ? "delivered" : "sent" };
+      const reply = {
+        id: message.reply_to,
+        available: reply_available === 1,
+        name: reply_name ?? "",
+        body: reply_body ?? "",
+        media: reply_media,
+      };
+      return {
+        ...message,
+        reactions: reactions
+          .filter((reaction) => reaction.message === message.id)
+          .map(({ emoji, count, mine }) => ({ emoji, count, mine: mine === 1 })),
+        ...(message.reply_to !== null && { reply }),
+        ...(message.sender === account && own),
+      };
+    });
+  }
+
+  app.get("/api/thread", (context) => {
+    const { account } = context.var;
+    const { scope, target, q, window, around, before, after } = context.req.query();
+    const chat = openChat(service, account, scope, target);
+    if (chat.scope === "group") {
+      context.header("x-quilba-group", chat.id);
+      context.header("x-quilba-access-checked-at", String(now()));
+      context.header("x-quilba-access-expires-at", chat.access_expires === null ? "none" : String(chat.access_expires));
+    }
+    const read = (query: string, from: number, limit: number, text?: string) =>
+      all<Row>(query, { account, chat: chat.id, now: now(), from, limit, ...(text && { text }) });
+    const common = { ttl: chat.ttl, capabilities };
+
+    if (window !== "1") {
+      const from = before ? readCursor(before) : Number.MAX_SAFE_INTEGER;
+      const rows = read(q ? matching : older, from, pageSize + 1, q);
+      const page = rows.slice(0, pageSize).reverse();
+      const first = page[0];
+      const nextCursor = rows.length > pageSize && first ? JSON.stringify([first.created, first.id]) : null;
+      return context.json({ messages: complete(page, chat, account), nextCursor, ...common });
+    }
+
+    let rows: Row[];
+    if (around) {
+      // hidden, expired and deleted messages keep their place
+      const place = one<{ created: number }>("select created from messages where id = ? and chat = ?", around, chat.id);
+      if (!place) throw new Refusal(404, "Сообщение не найдено.");
+      const half = pageSize / 2;
+      rows = [...read(older, place.created, half).reverse(), ...read(newer, place.created, half + 1)];
+    } else if (after) {
+      rows = read(newer, readCursor(after) + 1, pageSize);
+    } else {
+      rows = read(older, before ? readCursor(before) : Number.MAX_SAFE_INTEGER, pageSize).reverse();
+    }
+    const first = rows[0];
+    const last = rows.at(-1);
+    const atOldest = !first || read(older, first.created, 1).length === 0;
+    const atNewest = !last || read(newer, last.created + 1, 1).length === 0;
+    return context.json({
+      messages: complete(rows, chat, account),
+      window: {
+        beforeCursor: atOldest || !first ? null : JSON.stringify([first.created, first.id]),
+        afterCursor: atNewest || !last ? null : JSON.stringify([last.created, last.id]),
+        atOldest,
+        atNewest,
+      },
+      ...common,
+    });
+  });
+}

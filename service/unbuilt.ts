@@ -1,0 +1,51 @@
+import type { Hono } from "hono";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+/**
+ * Reads of sections that the service does not have yet. The device asks for all of them when it prepares for offline
+ * use, and one missing answer would leave that incomplete. A section that is built takes its lines out of here.
+ */
+const emptyReplies: Record<string, unknown> = {
+  "beauty-business/invitations": [],
+  "beauty-business/list": [],
+  "beauty/my-slots": [],
+  "beauty/services": [],
+  "beauty/slots": [],
+  "beauty/visits": [],
+  "calendar-preferences": { enabled: false, channel: "in_app" },
+  calls: { items: [] },
+  "calls/config": { enabled: false },
+  "calls/history": { items: [] },
+  "calls/missed": { items: [], unread: 0 },
+  "chat-events": [],
+  "chat-live-locations": [],
+  "chat-polls": [],
+  "clinic-application": null,
+  events: [],
+  feed: { items: [], next_offset: null },
+  highlights: [],
+  integrations: {
+    phone_login: true,
+    calls: false,
+    payments: false,
+    push: false,
+    ai: false,
+    e2ee: false,
+    yandex_key: "",
+  },
+  listings: [],
+  "listings/beauty-featured": [],
+  "native-push": { enabled: false },
+  posts: [],
+  "project-statistics/access": { allowed: false },
+  push: { enabled: false, publicKey: "" },
+  "rental-bookings/mine": [],
+  storage: { used: 0, limit: 2 * 1024 ** 3, placement: 0, warning: "", percent: 0, files: [] },
+};
+
+export function unbuiltRoutes(app: Hono<Env>, _service: Service): void {
+  for (const [path, reply] of Object.entries(emptyReplies)) {
+    app.get(`/api/${path}`, (context) => context.json(reply as object));
+  }
+}

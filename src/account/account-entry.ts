@@ -1,0 +1,93 @@
+import { isRecord } from "../kit/records";
+import { type Fetcher, requestJson } from "../shell/request-json";
+import type { AuthCall } from "./auth-request";
+import { type AuthVerifyResult, notConfirmed } from "./auth-verify-result";
+import { createDemoPinEntry } from "./demo-pin-entry";
+import { type LoginView, part, say } from "./login-view";
+import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
+import { offerReserveEmail } from "./reserve-email-link";
+
+export interface AccountEntryOptions {
+  call: AuthCall;
+  fetcher?: Fetcher;
+  view: LoginView;
+  /** The code has done its work. */
+  dropCode: () => void;
+  openRecovery: () => void;
+  /** The contact was confirmed to register, not to sign in. */
+  isRegistration: () => boolean;
+  /** The contact that a reserve address must differ from. */
+  getContact: () => string;
+  leave: (address: string) => void;
+}
+
+/** The way from a confirmed contact into the app: which account, its PIN, and the offer of a reserve address. */
+export function createAccountEntry(options: AccountEntryOptions) {
+  const { call, fetcher, view, dropCode, openRecovery, isRegistration, getContact, leave } = options;
+  const pinCode = part<HTMLInputElement>("pinCode");
+  const pin = createDemoPinEntry({
+    call,
+    onComplete: () => finish(isRegistration()),
+    onState({ pending, seconds, message }) {
+      pinCode.disabled = pending || seconds > 0;
+      part<HTMLButtonElement>("pinSubmit").disabled = pinCode.disabled;
+      part<HTMLButtonElement>("pinBack").disabled = pending;
+      say("pinStatus", message);
+    },
+  });
+
+  /** The account that the cookie opens now. */
+  async function readOwner(): Promise<string> {
+    const { response, data } = await requestJson("/api/me", { cache: "no-store" }, { fetcher, timeoutMs: 8_000 });
+    if (!response.ok || !isRecord(data) || typeof data.id !== "string")
+      throw new Error("Не удалось проверить аккаунт.");
+    return data.id;
+  }
+
+  async function finish(offersReserve: boolean): Promise<void> {
+    dropCode();
+    view.show("none");
+    if (offersReserve) await offerReserveEmail({ call, readOwner, primaryContact: getContact() });
+    leave("/app");
+  }
+
+  /** A telephone number alone opens no account that was there before. */
+  async function chooseAccount(result: AuthVerifyResult): Promise<AuthVerifyResult | null> {
+    dropCode();
+    view.clearLines();
+    view.show("none");
+    const choice = await requestPhoneAccountChoice({ result, call });
+    if (choice && !choice.recover) return choice;
+    view.show("start");
+    if (choice) {
+      view.tell("Введите ранее подтверждённую резервную почту ниже.");
+      openRecovery();
+    }
+    return null;
+  }
+
+  return {
+    pin,
+    /** Into the app, or to the step that is still missing. */
+    async goOn(result: AuthVerifyResult): Promise<void> {
+      const answer = result.accountChoiceRequired ? await chooseAccount(result) : result;
+      if (!answer) return;
+      if (answer.pinRequired) {
+        pin.begin(answer);
+        dropCode();
+        view.clearLines();
+        view.show("pin");
+        pinCode.focus();
+        return;
+      }
+      if (!answer.ok) throw new Error(notConfirmed);
+      view.tell(answer.warning);
+      await finish(isRegistration() || (result.accountChoiceRequired && answer.newAccount));
+    },
+    async submitPin(): Promise<void> {
+      const text = pinCode.value;
+      pinCode.value = "";
+      if (!(await pin.submit(text))) pinCode.focus();
+    },
+  };
+}

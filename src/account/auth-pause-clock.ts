@@ -1,0 +1,66 @@
+import { longestPauseMs } from "./server-pause";
+
+export interface PauseSnapshot {
+  /** null while no pause is known. */
+  remainingMs: number | null;
+  /** The clocks of the device can no longer tell: only the server can. */
+  requiresServerCheck: boolean;
+  /** A pause is known and trusted. */
+  confirmed: boolean;
+}
+
+export interface PauseClockOptions {
+  wall?: () => number;
+  monotonic?: () => number;
+  toleranceMs?: number;
+}
+
+export const isPauseLength = (ms: unknown): ms is number =>
+  Number.isInteger(ms) && Number(ms) >= 0 && Number(ms) <= longestPauseMs;
+
+/** A deadline that knows when it can no longer be trusted: a set clock, a sleeping device. */
+export function createAuthPauseClock({
+  wall = Date.now,
+  monotonic = () => performance.now(),
+  toleranceMs = 2_000,
+}: PauseClockOptions = {}) {
+  let deadline: number | null = null;
+  let trusted = true;
+  let anchor = { wall: wall(), monotonic: monotonic() };
+  let lastMonotonic = anchor.monotonic;
+
+  /** Looks at both clocks; the answer is the monotonic time. */
+  function sample(): number {
+    const time = monotonic();
+    const drift = wall() - anchor.wall - (time - anchor.monotonic);
+    if (!(time >= lastMonotonic && Math.abs(drift) <= toleranceMs)) trusted = false;
+    lastMonotonic = time;
+    return time;
+  }
+
+  function snapshot(): PauseSnapshot {
+    const time = sample();
+    return {
+      remainingMs: deadline === null ? null : Math.max(0, deadline - time),
+      requiresServerCheck: !trusted,
+      confirmed: deadline !== null && trusted,
+    };
+  }
+
+  return {
+    snapshot,
+    invalidate(): void {
+      trusted = false;
+    },
+    /** Starts again from what the server has just said. */
+    reconcile(remainingMs: number): PauseSnapshot {
+      if (!isPauseLength(remainingMs)) throw new Error("Invalid server pause");
+      anchor = { wall: wall(), monotonic: monotonic() };
+      if (!Number.isFinite(anchor.wall) || !Number.isFinite(anchor.monotonic)) throw new Error("Clock unavailable");
+      lastMonotonic = anchor.monotonic;
+      deadline = anchor.monotonic + remainingMs;
+      trusted = true;
+      return snapshot();
+    },
+  };
+}

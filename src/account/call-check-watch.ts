@@ -1,0 +1,84 @@
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
+
+export interface CallCheckWatchOptions {
+  /** Asks the server whether the call has come. */
+  check: (challenge: string) => Promise<unknown>;
+  onConfirmed: (result: AuthVerifyResult) => void | Promise<void>;
+  /** The call has come, but a PIN or the choice of an account is still missing. */
+  onStep?: (result: AuthVerifyResult) => void | Promise<void>;
+  onPending?: () => void;
+  onError: (error: unknown) => void;
+  now?: () => number;
+  wait?: (ms: number) => Promise<void>;
+  interval?: number;
+  lifetime?: number;
+}
+
+export const callTimeUp = "Время подтверждения истекло. Запросите новый номер.";
+
+/** 4xx says no for good; too many questions, a crash or silence may pass. */
+const isFinal = (error: unknown): boolean =>
+  isRecord(error) && typeof error.status === "number" && error.status < 500 && error.status !== 429;
+
+/** After the user was given a number to call: asks until the call is registered. Only the server's word confirms it. */
+export function createCallCheckWatch({
+  check,
+  onConfirmed,
+  onStep,
+  onPending = () => {},
+  onError,
+  now = () => performance.now(),
+  wait = (ms) => new Promise((done) => setTimeout(done, ms)),
+  interval = 3_000,
+  lifetime = 300_000,
+}: CallCheckWatchOptions) {
+  const watches = createTickets();
+
+  /** Hands the answer to whoever waits for it. */
+  async function take(result: AuthVerifyResult): Promise<"confirmed" | "waiting" | "ended"> {
+    const needsStep = result.pinRequired || result.accountChoiceRequired;
+    if (result.pending) {
+      onPending();
+      return "waiting";
+    }
+    if (needsStep && onStep) {
+      await onStep(result);
+      return "ended";
+    }
+    if (result.ok && !needsStep) {
+      await onConfirmed(result);
+      return "confirmed";
+    }
+    onError(new Error(result.pinRequired ? "Нужен дополнительный PIN" : "Сервис не подтвердил звонок"));
+    return "ended";
+  }
+
+  return {
+    /** True when the call was confirmed. `remainingMs` tells what is left of the code window. */
+    async start(challenge: string, { remainingMs = () => Infinity }: { remainingMs?: () => number } = {}) {
+      if (!challenge) throw new Error("Нет запроса подтверждения");
+      const watch = watches.take();
+      const deadline = now() + lifetime;
+      const left = () => Math.max(0, Math.min(deadline - now(), remainingMs()));
+      while (watch.isCurrent() && left() > 0) {
+        try {
+          const result = readVerifyResult(await check(challenge));
+          if (!watch.isCurrent()) return false;
+          if (left() === 0) break;
+          const outcome = await take(result);
+          if (outcome !== "waiting") return outcome === "confirmed";
+        } catch (error) {
+          if (!watch.isCurrent()) return false;
+          onError(error);
+          if (isFinal(error)) return false;
+        }
+        await wait(Math.min(interval, left()));
+      }
+      if (watch.isCurrent()) onError(new Error(callTimeUp));
+      return false;
+    },
+    stop: watches.expire,
+  };
+}

@@ -1,0 +1,109 @@
+import { messageOf } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { AuthCall } from "./auth-request";
+import { createAuthRetryCountdown } from "./auth-retry-countdown";
+import { type AuthVerifyResult, notConfirmed, readVerifyResult } from "./auth-verify-result";
+import { type TimerOptions, wrongCodePause } from "./server-pause";
+
+export interface PinEntryState {
+  /** There is a PIN to enter. */
+  visible: boolean;
+  pending: boolean;
+  /** Whole seconds left of the pause after wrong PINs. */
+  seconds: number;
+  message: string;
+}
+
+export interface PinEntryOptions extends TimerOptions {
+  call: AuthCall;
+  onState: (state: PinEntryState) => void;
+  /** The PIN was right: the account is signed in. */
+  onComplete: () => Promise<void>;
+  now?: () => number;
+}
+
+const pauseKey = "pin";
+
+/** The PIN after a confirmed contact. PIN and ticket stay in this page's memory. */
+export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinEntryOptions) {
+  const checks = createTickets();
+  let ticket = "";
+  let pending = false;
+  let message = "";
+  let wasPaused = false;
+
+  const pause = createAuthRetryCountdown({
+    ...clock,
+    onTick(seconds) {
+      if (seconds > 0) message = wrongCodePause(seconds);
+      else if (wasPaused) message = "Пауза закончилась. Введите PIN ещё раз.";
+      wasPaused = seconds > 0;
+      emit();
+    },
+  });
+
+  function emit(): void {
+    onState({ visible: ticket !== "", pending, seconds: pause.remaining(pauseKey), message });
+  }
+
+  function say(text: string): void {
+    message = text;
+    emit();
+  }
+
+  async function check(pin: string): Promise<boolean> {
+    const run = checks.take();
+    pending = true;
+    say("Проверяем PIN…");
+    try {
+      const result = readVerifyResult(await call("pin-verify", { pinTicket: ticket, pin }));
+      if (!run.isCurrent()) return false;
+      if (!result.ok) throw new Error(notConfirmed);
+      ticket = "";
+      message = "";
+      await onComplete();
+      return true;
+    } catch (error) {
+      if (run.isCurrent() && !pause.block(pauseKey, error)) message = messageOf(error);
+      return false;
+    } finally {
+      if (run.isCurrent()) {
+        pending = false;
+        emit();
+      }
+    }
+  }
+
+  return {
+    get busy() {
+      return pending;
+    },
+    begin(result: Pick<AuthVerifyResult, "pinRequired" | "pinTicket">): void {
+      if (pending) throw new Error("Дождитесь проверки PIN");
+      if (!result.pinRequired || !result.pinTicket || result.pinTicket.length > 128)
+        throw new Error("Сервер не подтвердил проверку PIN");
+      ticket = result.pinTicket;
+      say("Введите четырёхзначный PIN аккаунта.");
+    },
+    async submit(pin: string): Promise<boolean> {
+      if (!ticket || pending || pause.remaining(pauseKey) > 0) return false;
+      if (/^\d{4}$/.test(pin)) return check(pin);
+      say("PIN должен состоять из четырёх цифр.");
+      return false;
+    },
+    /** Drops the ticket; refused while a PIN is being checked. */
+    reset(): boolean {
+      if (pending) return false;
+      ticket = "";
+      say("");
+      return true;
+    },
+    refresh: () => pause.refresh(pauseKey),
+    dispose(): void {
+      checks.expire();
+      ticket = "";
+      pending = false;
+      pause.dispose();
+    },
+  };
+}

@@ -1,0 +1,138 @@
+import { isRecord } from "../kit/records";
+import { cancelTimer as cancelPageTimer, scheduleTimer } from "./server-pause";
+
+export interface SmsCodeFillOptions {
+  device?: QuilbaDevice;
+  /** What the page is confirming now. */
+  getContext: () => { channel: string; contact: string; challenge: string | null };
+  /** Puts the code into the field; false declines it. */
+  onCode: (code: string) => unknown;
+  /** "manual": the user types the code. */
+  onState?: (state: "filled" | "manual" | "timeout") => void;
+  now?: () => number;
+  schedule?: (run: () => void, ms: number) => number;
+  cancelTimer?: (timer: number) => void;
+  makeAttempt?: () => string;
+}
+
+interface Attempt {
+  id: string;
+  contact: string;
+  challenge: string | null;
+  code: string | null;
+  expires: number;
+  timer: number;
+}
+
+const lifetimeMs = 300_000;
+
+const randomAttempt = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0")).join("");
+
+/**
+ * In the Android shell: fills in the code of the SMS, but only for the very request and contact that it was asked for.
+ * Whatever the shell lacks or fails at, the user types the code.
+ */
+export function createSmsCodeFill({
+  device = window.QuilbaDevice,
+  getContext,
+  onCode,
+  onState = () => {},
+  now = () => performance.now(),
+  schedule = scheduleTimer,
+  cancelTimer = cancelPageTimer,
+  makeAttempt = randomAttempt,
+}: SmsCodeFillOptions) {
+  let current: Attempt | null = null;
+
+  function cancel(): void {
+    if (!current) return;
+    const { id, timer } = current;
+    current = null;
+    cancelTimer(timer);
+    try {
+      device?.cancelSmsCode?.(id);
+    } catch {
+      // it listens in vain until its own time is up
+    }
+  }
+
+  function end(state: "manual" | "timeout"): void {
+    cancel();
+    onState(state);
+  }
+
+  const isExpired = (attempt: Attempt) => now() >= attempt.expires;
+
+  /** The page still confirms what this attempt was started for. */
+  function isWanted(attempt: Attempt): boolean {
+    const { channel, contact, challenge } = getContext();
+    return channel === "phone" && contact === attempt.contact && challenge === attempt.challenge;
+  }
+
+  function deliver(attempt: Attempt, code: string): boolean {
+    const isGood = !isExpired(attempt) && isWanted(attempt);
+    cancel();
+    if (!isGood) return false;
+    let filled = false;
+    try {
+      filled = onCode(code) !== false;
+    } catch {
+      // declined
+    }
+    onState(filled ? "filled" : "manual");
+    return filled;
+  }
+
+  return {
+    cancel,
+    /** Starts to listen; what it returns belongs into the request for the code. */
+    start({ channel, contact, enabled }: { channel: string; contact: string; enabled: boolean }) {
+      cancel();
+      if (channel !== "phone" || !enabled) return undefined;
+      try {
+        if (!device?.startSmsCode || device.smsCodeAvailable?.() !== true) {
+          onState("manual");
+          return undefined;
+        }
+        const id = makeAttempt();
+        if (!/^[0-9a-f]{32}$/.test(id)) throw new Error("no attempt id");
+        const attempt: Attempt = { id, contact, challenge: null, code: null, expires: now() + lifetimeMs, timer: 0 };
+        attempt.timer = schedule(() => current === attempt && end("timeout"), lifetimeMs);
+        current = attempt;
+        if (device.startSmsCode(id) !== true) throw new Error("the shell does not listen");
+        return { smsAttempt: id };
+      } catch {
+        end("manual");
+        return undefined;
+      }
+    },
+    /** The server's challenge for this attempt has come. */
+    bind(id: string, challenge: string, contact: string): boolean {
+      const attempt = current;
+      if (!attempt || isExpired(attempt) || attempt.id !== id || attempt.contact !== contact || !challenge)
+        return false;
+      attempt.challenge = challenge;
+      if (!isWanted(attempt)) {
+        cancel();
+        return false;
+      }
+      return attempt.code === null || deliver(attempt, attempt.code);
+    },
+    /** Takes the detail of the shell's event "quilba-sms-code". */
+    receive(detail: unknown): boolean {
+      const attempt = current;
+      if (!attempt || !isRecord(detail) || detail.attempt !== attempt.id) return false;
+      const { state, code } = detail;
+      if (isExpired(attempt)) cancel();
+      else if (state === "timeout") end("timeout");
+      else if (state === "unavailable") end("manual");
+      else if (state === "code" && typeof code === "string" && /^(\d{4}|\d{8})$/.test(code) && attempt.code === null) {
+        attempt.code = code;
+        // an SMS can be faster than the reply that names the challenge
+        return attempt.challenge === null || deliver(attempt, code);
+      }
+      return false;
+    },
+  };
+}

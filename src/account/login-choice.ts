@@ -1,0 +1,41 @@
+/** What the start form of the login page says: the contact to confirm, and what is still missing. */
+
+export interface LoginChoice {
+  channel: string;
+  contact: string;
+}
+
+export interface StartFields {
+  phone: string;
+  email: string;
+  emailIsValid: boolean;
+  /** Calling code, digits only. */
+  country: string;
+  channel: string;
+}
+
+/** Under this name the pauses of a contact are kept. */
+export const keyOf = (choice: LoginChoice | null): string => choice?.contact.toLowerCase() ?? "";
+
+/** A nickname as typed, with or without "@", in any case. */
+export const isNickname = (text: string): boolean =>
+  /^[a-z][a-z0-9_]{2,29}$/.test(text.trim().replace(/^@/, "").toLowerCase());
+
+/** Null unless exactly one of the two fields holds a good contact. */
+export function readChoice(
+  { phone, email, emailIsValid, country, channel }: StartFields,
+  formatPhone: (value: string, countryCode: string) => string,
+): LoginChoice | null {
+  const number = phone.trim();
+  const address = email.trim();
+  if (number && address) return null;
+  if (address) return emailIsValid ? { channel: "email", contact: address } : null;
+  if (!number) return null;
+  try {
+    const contact = formatPhone(number, country);
+    // not offered: the list of countries lacks it too
+    return contact.startsWith("+380") ? null : { channel, contact };
+  } catch {
+    return null;
+  }
+}

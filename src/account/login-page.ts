@@ -1,0 +1,275 @@
+import { isRecord } from "../kit/records";
+import type { Fetcher } from "../shell/request-json";
+import { createAccountEntry } from "./account-entry";
+import { type AuthCall, authRequest } from "./auth-request";
+import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
+import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
+import { createCallCheckWatch } from "./call-check-watch";
+import { createCodeStep, readChallenge } from "./code-step";
+import { consentRecord } from "./consent-record";
+import { fillCountrySelect } from "./country-select";
+import { keyOf } from "./login-choice";
+import { createLoginView, part, say } from "./login-view";
+import { createLoginWaits } from "./login-waits";
+import { createRecoveryForm } from "./recovery-form";
+import { createStartForm } from "./start-form";
+
+export interface LoginPageOptions {
+  fetcher?: Fetcher;
+  storage?: AuthRetryStorage;
+  leave?: (address: string) => void;
+}
+
+type Mode = "register" | "login";
+
+/**
+ * Registration and sign-in: a contact, its code or call, then whatever the account still asks for. Codes, PINs and tickets
+ * live only as long as the page.
+ */
+export function startLoginPage({
+  fetcher,
+  storage = browserAuthRetryStorage(),
+  leave = (address) => location.assign(address),
+}: LoginPageOptions = {}): void {
+  const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
+  let mode: Mode = "register";
+  /** One request of the page at a time. */
+  let pending = false;
+  /** The code was sent to a reserve address. */
+  let recovering = false;
+  /** The reserve address that was typed last; the start form takes over as soon as it is touched. */
+  let recoveryContact = "";
+  let smsRetriever = false;
+
+  const view = createLoginView();
+  const { show, tell, clearLines, fail } = view;
+  const contactKey = () => recoveryContact || keyOf(form.choice());
+  const isBlocked = (key: string) => pending || pin.busy || waits.forRequest(key) > 0 || waits.forCode(key) > 0;
+
+  const form = createStartForm({ isBlocked: (choice) => isBlocked(keyOf(choice)), fail, onReady: followContact });
+  const recovery = createRecoveryForm({ call, isBlocked: (key) => isBlocked(key) || !form.isOffered("email") });
+  const step = createCodeStep({
+    getContact: () => (recovering ? null : form.choice()) ?? { channel: "email", contact: "" },
+    tell,
+  });
+  const waits = createLoginWaits({
+    call,
+    storage,
+    line: part("error"),
+    getContext: () => ({ key: contactKey(), challenge: step.challenge }),
+    onChange: update,
+  });
+  const { goOn, pin, submitPin } = createAccountEntry({
+    call,
+    fetcher,
+    view,
+    dropCode: step.drop,
+    openRecovery: recovery.open,
+    isRegistration: () => mode === "register" && !recovering,
+    getContact: () => form.choice()?.contact ?? "",
+    leave,
+  });
+  // once the call is registered, asking again can bring nothing new: a failure behind it stays on the screen
+  const goOnAfterCall = (result: AuthVerifyResult) => run(() => goOn(result), fail);
+  const callWatch = createCallCheckWatch({
+    check: (challenge) => call("call-status", { challenge }),
+    onPending: () => tell("Ожидаем звонок. Подтверждение придёт автоматически."),
+    onStep: goOnAfterCall,
+    onConfirmed: goOnAfterCall,
+    onError: fail,
+  });
+
+  function update(): void {
+    form.update();
+    recovery.update();
+    part<HTMLButtonElement>("confirmCode").disabled = pending || waits.forCode(contactKey()) > 0 || step.isExpired();
+  }
+
+  function followContact(): void {
+    waits.follow(contactKey());
+    update();
+  }
+
+  async function run(work: () => Promise<void>, onFailure: (error: unknown) => void): Promise<void> {
+    pending = true;
+    say("error", "");
+    update();
+    try {
+      await work();
+    } catch (error) {
+      onFailure(error);
+    } finally {
+      pending = false;
+      update();
+    }
+  }
+
+  async function requestCode(): Promise<void> {
+    const chosen = form.choice();
+    if (!chosen || !form.isComplete() || isBlocked(keyOf(chosen))) return;
+    const { channel, contact } = chosen;
+    const nickname = mode === "register" ? form.nickname() : undefined;
+    recovering = false;
+    recoveryContact = "";
+    step.drop();
+
+    const ask = async () => {
+      if (!["email", "callcheck", "phone"].includes(channel))
+        throw new Error("Этот способ пока не подключён в локальном демо. Платные СМС и звонки не отправляются.");
+      const sms = step.sms.start({ channel, contact, enabled: smsRetriever });
+      const consents = consentRecord(true, true);
+      const body = { channel, contact, purpose: "login", enrollment: mode, nickname, consents, ...sms };
+      const answer = await call("request", body);
+      const now = form.choice();
+      const isSame = now?.channel === channel && keyOf(now) === keyOf(chosen);
+      if (!isSame || (nickname !== undefined && nickname !== form.nickname()))
+        throw new Error("Данные изменились. Повторите запрос для нужного контакта.");
+      const { reply, challenge } = readChallenge(answer);
+      if (channel === "callcheck") {
+        step.beginCall(reply, challenge);
+        show("call");
+        tell("Ожидаем подтверждение звонка от сервиса…");
+        callWatch.start(challenge, { remainingMs: step.remainingMs });
+      } else {
+        const source = channel === "phone" ? "Код из СМС" : "Код из письма";
+        const length = step.begin(reply, challenge);
+        tell(`${source}: ${length} ${length === 4 ? "цифры" : "цифр"}.`);
+        showCodeField(source);
+        if (sms) step.sms.bind(sms.smsAttempt, challenge, contact);
+      }
+      waits.follow(contactKey());
+    };
+    await run(ask, (error) => {
+      step.sms.cancel();
+      if (!waits.takeRequestRefusal(keyOf(chosen), error)) fail(error);
+    });
+  }
+
+  function showCodeField(source: string): void {
+    say("codeLabel", source);
+    show("code");
+    part("code").focus();
+  }
+
+  async function requestRecovery(): Promise<void> {
+    if (!recovery.canAsk()) return;
+    step.sms.cancel();
+    recoveryContact = recovery.key();
+    const ask = async () => {
+      const reply = await recovery.ask();
+      callWatch.stop();
+      step.begin(reply, reply.challenge);
+      recovering = true;
+      recoveryContact = reply.contact;
+      say("authHeading", "Восстановление доступа");
+      tell("Если эта почта ранее подтверждена, на неё отправлен код. Введите код из письма.");
+      showCodeField("Код из письма");
+      waits.follow(contactKey());
+    };
+    await run(ask, (error) => {
+      if (!waits.takeRequestRefusal(recoveryContact, error)) fail(error);
+    });
+  }
+
+  async function checkCode(): Promise<void> {
+    const key = contactKey();
+    if (pending || waits.forCode(key) > 0 || !step.accepts()) return;
+    const check = async () =>
+      goOn(readVerifyResult(await call("verify", { challenge: step.challenge, code: step.code })));
+    await run(check, (error) => {
+      if (!waits.takeCodeRefusal(key, error)) fail(error);
+    });
+  }
+
+  function backToStart(): void {
+    callWatch.stop();
+    step.drop();
+    clearLines();
+    show("start");
+    update();
+  }
+
+  function switchMode(next: Mode): void {
+    if (pending || !pin.reset()) return;
+    mode = next;
+    recovering = false;
+    recoveryContact = "";
+    form.requireNickname(mode === "register");
+    say("authHeading", mode === "register" ? "Регистрация" : "Войти");
+    part("registerMode").setAttribute("aria-pressed", String(mode === "register"));
+    part("loginMode").setAttribute("aria-pressed", String(mode === "login"));
+    backToStart();
+  }
+
+  /** Time may have passed unseen. */
+  function catchUp(): void {
+    if (document.hidden) return;
+    step.isExpired();
+    pin.refresh();
+    followContact();
+  }
+
+  function bindPage(): void {
+    const actions = { start: requestCode, verify: checkCode, recoverStart: requestRecovery, pinVerify: submitPin };
+    for (const [id, action] of Object.entries(actions))
+      part(id).addEventListener("submit", (event) => {
+        event.preventDefault();
+        action();
+      });
+    part("registerMode").onclick = () => switchMode("register");
+    part("loginMode").onclick = () => switchMode("login");
+    part("pinBack").onclick = () => switchMode("login");
+    part("callBack").onclick = backToStart;
+    part("back").onclick = () => {
+      if (recovering) switchMode("login");
+      else if (!pending) backToStart();
+    };
+    part("start").addEventListener("input", ({ target }) => {
+      update(); // first: it may choose another channel
+      if (!(target instanceof Element && target.matches("#phone, #email, #country, #channel"))) return;
+      step.sms.cancel();
+      recoveryContact = "";
+      followContact();
+    });
+    part("recoverStart").addEventListener("input", () => {
+      recoveryContact = recovery.key();
+      followContact();
+    });
+
+    window.addEventListener("focus", catchUp);
+    document.addEventListener("visibilitychange", catchUp);
+    window.addEventListener("pageshow", () => {
+      step.startTicker();
+      pin.refresh();
+    });
+    window.addEventListener("pagehide", (event) => {
+      step.stopTicker();
+      callWatch.stop();
+      step.sms.cancel();
+      if (!event.persisted) pin.dispose();
+    });
+    window.addEventListener("quilba-sms-code", (event) => {
+      if (event instanceof CustomEvent) step.sms.receive(event.detail);
+    });
+  }
+
+  async function loadChannels(): Promise<void> {
+    const config = await call("config");
+    if (!isRecord(config)) throw new Error("no channels");
+    smsRetriever = config.smsRetriever === true;
+    form.setChannels(config);
+  }
+
+  /** Each of the two lists may fail without the other. */
+  const load = (work: Promise<void>, failure: string) => work.catch(() => say("error", failure)).finally(update);
+
+  bindPage();
+  step.startTicker();
+  if (new URLSearchParams(location.search).get("mode") === "login") switchMode("login");
+  update();
+  load(loadChannels(), "Не удалось проверить способы входа. Повторите загрузку.");
+  load(
+    fillCountrySelect(part<HTMLSelectElement>("country"), { fetcher }),
+    "Не удалось загрузить полный список кодов стран. Для телефона доступен +7; вход по почте доступен.",
+  );
+}

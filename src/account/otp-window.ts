@@ -1,0 +1,112 @@
+import { isRecord } from "../kit/records";
+
+/** How long the current code stays valid. Only what is shown and enabled hangs on it; the server judges the code. */
+export interface OtpWindowState {
+  active: boolean;
+  expired: boolean;
+  /** Whole seconds left. */
+  seconds: number;
+  codeLength: number;
+}
+
+export interface OtpWindowOptions {
+  now?: () => number;
+  monotonicNow?: () => number;
+  onState?: (state: OtpWindowState) => void;
+}
+
+interface OpenWindow {
+  challenge: string;
+  codeLength: number;
+  expires: number;
+  /** Both clocks at the opening. Without it, `expires` is wall-clock time. */
+  anchor: { wall: number; monotonic: number } | null;
+}
+
+const longestMs = 300_000;
+const toleranceMs = 2_000;
+
+const badLifetime = () => new Error("Не удалось проверить срок кода. Запросите новый.");
+const isWhole = (value: unknown): value is number => Number.isSafeInteger(value);
+
+export function createOtpWindow({
+  now = Date.now,
+  monotonicNow = () => performance.now(),
+  onState = () => {},
+}: OtpWindowOptions = {}) {
+  let open: OpenWindow | null = null;
+
+  function compute(): OtpWindowState {
+    if (!open) return { active: false, expired: false, seconds: 0, codeLength: 8 };
+    let time = now();
+    if (open.anchor) {
+      const { wall, monotonic } = open.anchor;
+      const wallElapsed = time - wall;
+      time = monotonicNow();
+      // when the clocks disagree, neither may keep the window open
+      if (!(Math.abs(wallElapsed - (time - monotonic)) <= toleranceMs)) open.expires = Math.min(open.expires, time);
+    }
+    const left = open.expires - time;
+    const seconds = left > 0 ? Math.ceil(left / 1000) : 0;
+    return { active: true, expired: seconds === 0, seconds, codeLength: open.codeLength };
+  }
+
+  function refresh(): OtpWindowState {
+    const state = compute();
+    onState(state);
+    return state;
+  }
+
+  /** When the code ends: counted from the reply's arrival, less the whole way there and back. */
+  function readExpiry(
+    reply: Record<string, unknown>,
+    previous: OpenWindow | null,
+  ): Pick<OpenWindow, "expires" | "anchor"> {
+    const { issuedAt, expires, requestElapsedMs, receivedAtMonotonic } = reply;
+    const wall = now();
+    if (issuedAt === undefined) {
+      const end = expires ?? wall + longestMs;
+      if (!isWhole(end) || end > wall + longestMs) throw badLifetime();
+      return { expires: end, anchor: null };
+    }
+    if (!isWhole(issuedAt) || !isWhole(expires) || expires < issuedAt || expires - issuedAt > longestMs)
+      throw badLifetime();
+    if (typeof requestElapsedMs !== "number" || !(requestElapsedMs >= 0 && requestElapsedMs < Infinity))
+      throw badLifetime();
+    if (typeof receivedAtMonotonic !== "number" || !Number.isFinite(receivedAtMonotonic)) throw badLifetime();
+    const monotonic = monotonicNow();
+    if (!(monotonic >= receivedAtMonotonic && monotonic < Infinity))
+      throw new Error("Не удалось проверить время запроса.");
+    const end = receivedAtMonotonic + Math.max(0, expires - issuedAt - requestElapsedMs);
+    // opening the same window again never makes it longer
+    const isSame = previous?.anchor && previous.challenge === reply.challenge;
+    return { expires: isSame ? Math.min(end, previous.expires) : end, anchor: { wall, monotonic } };
+  }
+
+  return {
+    /** Opens the window for the reply to a request for a code. The old window closes also when this fails. */
+    begin(reply: unknown): OtpWindowState {
+      compute(); // a clock fault shortens the old window before it is compared
+      const previous = open;
+      open = null;
+      if (!isRecord(reply) || typeof reply.challenge !== "string" || !reply.challenge)
+        throw new Error("Сервер не подтвердил запрос кода.");
+      const codeLength = reply.codeLength ?? 8;
+      if (codeLength !== 4 && codeLength !== 8) throw new Error("Неизвестный формат кода. Запросите новый код.");
+      open = { challenge: reply.challenge, codeLength, ...readExpiry(reply, previous) };
+      return refresh();
+    },
+    refresh,
+    /** Whether this code may be sent for this challenge now. */
+    accepts(challenge: string | null, code: string): boolean {
+      const { active, expired, codeLength } = refresh();
+      return active && !expired && open?.challenge === challenge && /^\d+$/.test(code) && code.length === codeLength;
+    },
+    reset(): OtpWindowState {
+      open = null;
+      return refresh();
+    },
+  };
+}
+
+export type OtpWindow = ReturnType<typeof createOtpWindow>;

@@ -1,0 +1,94 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { InboxRow } from "../chats/chat-records";
+import { elementOf, html } from "../kit/html";
+import { createPeerAvatars } from "./peer-avatars";
+
+let root: HTMLElement;
+let owner: string;
+let asked: string[];
+let answer: (peer: string) => Promise<Response>;
+let loader: ReturnType<typeof createPeerAvatars>;
+
+async function photo(): Promise<Response> {
+  const canvas = new OffscreenCanvas(2, 2);
+  canvas.getContext("2d");
+  return new Response(await canvas.convertToBlob({ type: "image/png" }), { headers: { "content-type": "image/png" } });
+}
+
+const avatar = (peer: string) =>
+  elementOf(html`<span data-peer-avatar="${peer}" style="display:block;height:20px">ИО</span>`);
+const photos = () => [...root.children].map((node) => node.querySelectorAll("img").length);
+const inbox = (peer: string, revision: string) =>
+  loader.refreshFromInbox(owner, [{ scope: "chat", peer, avatar_revision: revision } as InboxRow]);
+
+beforeEach(() => {
+  root = document.createElement("div");
+  document.body.append(root);
+  owner = "me";
+  asked = [];
+  answer = photo;
+  loader = createPeerAvatars({
+    getOwner: () => owner,
+    root,
+    fetcher: async (url) => {
+      const peer = new URL(String(url), location.href).searchParams.get("peer") ?? "";
+      asked.push(peer);
+      return answer(peer);
+    },
+  });
+});
+
+afterEach(() => {
+  loader.destroy();
+  root.remove();
+});
+
+test("only what is near the screen is loaded, four at a time", async () => {
+  let release = () => {};
+  const gate = new Promise<void>((resolve) => (release = resolve));
+  answer = async () => gate.then(photo);
+  const far = avatar("far");
+  far.style.marginTop = "9000px";
+  root.append(...["a", "b", "c", "d", "e"].map(avatar), far);
+  await vi.waitFor(() => expect(asked).toEqual(["a", "b", "c", "d"]));
+  release();
+  await vi.waitFor(() => expect(photos()).toEqual([1, 1, 1, 1, 1, 0]));
+  expect(asked).toHaveLength(5);
+});
+
+test("a new revision brings the new photo, an empty one takes it away", async () => {
+  root.append(avatar("a"));
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+  const first = root.querySelector("img");
+  inbox("a", "2");
+  await vi.waitFor(() => expect(root.querySelector("img")).not.toBe(first));
+  inbox("a", "2");
+  inbox("a", "");
+  expect(photos()).toEqual([0]);
+  expect(asked).toHaveLength(2);
+});
+
+for (const [status, left] of [
+  [404, 0],
+  [500, 1],
+] as const) {
+  test(`an answer of ${status} leaves ${left} photos`, async () => {
+    root.append(avatar("a"));
+    await vi.waitFor(() => expect(photos()).toEqual([1]));
+    answer = async () => new Response("", { status });
+    inbox("a", "2");
+    await vi.waitFor(() => expect(asked).toHaveLength(2));
+    await vi.waitFor(() => expect(photos()).toEqual([left]));
+  });
+}
+
+test("another account and another peer never see an old photo", async () => {
+  root.append(avatar("a"), avatar("b"));
+  await vi.waitFor(() => expect(photos()).toEqual([1, 1]));
+  answer = async () => new Response("", { status: 404 });
+  root.firstElementChild?.setAttribute("data-peer-avatar", "c");
+  await vi.waitFor(() => expect(photos()).toEqual([0, 1]));
+  owner = "other";
+  loader.scan();
+  expect(photos()).toEqual([0, 0]);
+});

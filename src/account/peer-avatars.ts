@@ -1,0 +1,197 @@
+import type { InboxRow } from "../chats/chat-records";
+import { createLifetime } from "../kit/lifetime";
+import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
+
+export interface PeerAvatarsOptions {
+  getOwner: () => string | null;
+  root?: HTMLElement;
+  fetcher?: typeof fetch;
+  now?: () => number;
+}
+
+interface PeerPhoto extends PhotoLoad {
+  /** Changes with the photo; "" says that there is none. */
+  revision: string | undefined;
+  isOnScreen: boolean;
+  retryAt: number;
+  isBusy: boolean;
+  isQueued: boolean;
+  /** Asked for again while it was being loaded. */
+  again: boolean;
+}
+
+const attribute = "data-peer-avatar";
+const selector = `[${attribute}]`;
+const mostLoads = 4;
+const mostPeers = 10_000;
+const pauseMs = 60_000;
+
+const isShort = (value: unknown, length: number): value is string =>
+  typeof value === "string" && value.length <= length;
+
+/**
+ * Lays the photo of a member over the initials wherever an element names him. Photos live only as long as their element,
+ * the account and the visible page; nothing is kept on the device here.
+ */
+export function createPeerAvatars(options: PeerAvatarsOptions) {
+  const { getOwner, root = document.body, fetcher = (...request) => fetch(...request), now = Date.now } = options;
+  const life = createLifetime();
+  const photos = new Map<Element, PeerPhoto>();
+  const revisions = new Map<string, string>();
+  const queue: PeerPhoto[] = [];
+  let revisionsOf: string | null = null;
+  let running = 0;
+  let isLeft = false;
+
+  const isActive = () => !life.ended && !isLeft && !document.hidden;
+  const isValid = (photo: PeerPhoto) =>
+    photos.get(photo.node) === photo &&
+    isActive() &&
+    photo.node.isConnected &&
+    photo.owner === getOwner() &&
+    photo.peer === photo.node.getAttribute(attribute);
+
+  const sight = new IntersectionObserver(
+    (entries) => {
+      for (const { target, isIntersecting } of entries) {
+        const photo = photos.get(target);
+        if (!photo) continue;
+        photo.isOnScreen = isIntersecting;
+        if (isIntersecting) enqueue(photo);
+      }
+    },
+    { rootMargin: "120px" },
+  );
+
+  function takeOwner(owner: string | null): void {
+    if (owner !== revisionsOf) revisions.clear();
+    revisionsOf = owner;
+  }
+
+  function drop(photo: PeerPhoto): void {
+    photos.delete(photo.node);
+    sight.unobserve(photo.node);
+    photo.stop();
+    photo.clear();
+  }
+
+  function dropAll(): void {
+    for (const photo of photos.values()) drop(photo);
+    queue.length = 0;
+  }
+
+  function enqueue(photo: PeerPhoto): void {
+    if (photo.isBusy || photo.isQueued || !photo.isOnScreen || photo.revision === "" || photo.retryAt > now()) return;
+    photo.isQueued = true;
+    queue.push(photo);
+    loadNext();
+  }
+
+  function loadNext(): void {
+    while (running < mostLoads) {
+      const photo = queue.shift();
+      if (!photo) return;
+      photo.isQueued = false;
+      if (isValid(photo)) load(photo);
+    }
+  }
+
+  async function load(photo: PeerPhoto): Promise<void> {
+    running += 1;
+    photo.isBusy = true;
+    await photo.load(() => isValid(photo));
+    running -= 1;
+    photo.isBusy = false;
+    photo.retryAt = photo.again ? 0 : now() + pauseMs;
+    if (photo.again && isValid(photo)) enqueue(photo);
+    photo.again = false;
+    loadNext();
+  }
+
+  function bind(node: HTMLElement, owner: string): void {
+    const peer = node.getAttribute(attribute) ?? "";
+    if (peer.length === 0 || peer.length > 200) return;
+    const load = createPhotoLoad({ node, peer, owner, fetcher });
+    const state = { isOnScreen: false, retryAt: 0, isBusy: false, isQueued: false, again: false };
+    photos.set(node, Object.assign(load, state, { revision: revisions.get(peer) }));
+    sight.observe(node);
+  }
+
+  function scan(): void {
+    const owner = getOwner();
+    takeOwner(owner);
+    for (const photo of photos.values()) if (!isValid(photo)) drop(photo);
+    if (!owner || !isActive()) return;
+    for (const node of root.querySelectorAll<HTMLElement>(selector)) {
+      const photo = photos.get(node);
+      if (photo) enqueue(photo);
+      else bind(node, owner);
+    }
+  }
+
+  const concerns = ({ type, addedNodes, removedNodes }: MutationRecord) =>
+    type === "attributes" ||
+    [...addedNodes, ...removedNodes].some(
+      (node) => node instanceof Element && (node.matches(selector) || node.querySelector(selector) !== null),
+    );
+  const changes = new MutationObserver((records) => records.some(concerns) && scan());
+  changes.observe(root, { childList: true, subtree: true, attributeFilter: [attribute] });
+  life.own(() => changes.disconnect());
+  life.own(() => sight.disconnect());
+  const timer = setInterval(scan, pauseMs);
+  life.own(() => clearInterval(timer));
+
+  function startAfresh(): void {
+    dropAll();
+    scan();
+  }
+  life.listen(document, "visibilitychange", startAfresh);
+  life.listen(window, "storage", startAfresh);
+  life.listen(window, "pagehide", () => {
+    isLeft = true;
+    dropAll();
+  });
+  life.listen(window, "pageshow", () => {
+    isLeft = false;
+    scan();
+  });
+  scan();
+
+  return {
+    scan,
+
+    /** Fresh rows of the chat list say whose photo has changed. */
+    refreshFromInbox(account: string, rows: readonly InboxRow[]): void {
+      if (life.ended || !account || account !== getOwner()) return;
+      takeOwner(account);
+      const changed = new Set<string>();
+      for (let index = 0; index < Math.min(mostPeers, rows.length); index += 1) {
+        const { scope, peer, avatar_revision: revision } = rows[index] as InboxRow;
+        if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
+        if (revisions.get(peer) === revision) continue;
+        revisions.delete(peer);
+        revisions.set(peer, revision);
+        changed.add(peer);
+      }
+      for (const peer of revisions.keys()) {
+        if (revisions.size <= mostPeers) break;
+        revisions.delete(peer);
+      }
+      if (changed.size === 0) return;
+      for (const photo of photos.values()) {
+        if (!changed.has(photo.peer)) continue;
+        photo.revision = revisions.get(photo.peer);
+        photo.stop();
+        if (photo.revision === "") photo.clear();
+        photo.retryAt = 0;
+        if (photo.isBusy) photo.again = true;
+        else enqueue(photo);
+      }
+    },
+
+    destroy(): void {
+      dropAll();
+      life.end();
+    },
+  };
+}

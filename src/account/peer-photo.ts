@@ -1,0 +1,76 @@
+export interface PhotoLoadOptions {
+  node: HTMLElement;
+  peer: string;
+  owner: string;
+  fetcher: typeof fetch;
+}
+
+const timeoutMs = 12_000;
+const mostBytes = 3 * 1024 * 1024;
+/** This account may not see a photo of that member. */
+const closed = new Set([401, 403, 404, 410]);
+
+/** The photo of one member on one element: fetched, decoded, and only then laid over what stands there. */
+export function createPhotoLoad({ node, peer, owner, fetcher }: PhotoLoadOptions) {
+  let request: AbortController | null = null;
+  let shown: HTMLImageElement | null = null;
+
+  function clear(): void {
+    if (!shown) return;
+    URL.revokeObjectURL(shown.src);
+    shown.remove();
+    shown = null;
+  }
+
+  async function show(photo: Blob, isCurrent: () => boolean): Promise<void> {
+    const image = new Image();
+    image.alt = "";
+    image.setAttribute("aria-hidden", "true");
+    image.src = URL.createObjectURL(photo);
+    try {
+      await image.decode();
+      if (!isCurrent()) throw new Error("late");
+    } catch {
+      URL.revokeObjectURL(image.src);
+      return;
+    }
+    clear();
+    shown = image;
+    node.append(image);
+  }
+
+  return {
+    node,
+    peer,
+    owner,
+    clear,
+    stop: () => request?.abort(),
+
+    /** A failure changes nothing: the initials or the old photo stay. */
+    async load(isWanted: () => boolean): Promise<void> {
+      const own = new AbortController();
+      request = own;
+      const timer = setTimeout(() => own.abort(), timeoutMs);
+      const isCurrent = () => !own.signal.aborted && isWanted();
+      try {
+        const response = await fetcher(`/api/peer-avatar?peer=${encodeURIComponent(peer)}`, {
+          headers: { "x-quilba-account": owner },
+          cache: "no-store",
+          signal: own.signal,
+        });
+        if (!isCurrent()) return;
+        if (closed.has(response.status)) return clear();
+        const type = response.headers.get("content-type") ?? "";
+        if (!response.ok || !/^image\/(jpeg|png)(;|$)/i.test(type)) return;
+        const photo = await response.blob();
+        if (isCurrent() && photo.size <= mostBytes) await show(photo, isCurrent);
+      } catch {
+        // no network: tried again after the pause
+      } finally {
+        clearTimeout(timer);
+      }
+    },
+  };
+}
+
+export type PhotoLoad = ReturnType<typeof createPhotoLoad>;

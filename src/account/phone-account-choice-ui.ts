@@ -1,0 +1,137 @@
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { AuthCall } from "./auth-request";
+import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
+import { consentRecord } from "./consent-record";
+
+export interface AccountChoice extends AuthVerifyResult {
+  /** The user wants back in through the reserve address. */
+  recover: boolean;
+}
+
+const choiceDialog = (
+  withPin: boolean,
+): Markup => html`<dialog id="modal" class="account-choice" aria-label="Выбор аккаунта"><div id="modalBody">
+  <div class="modal-head"><h2>Номер подтверждён</h2></div>
+  <p>Выберите, как продолжить. Подтверждение номера само по себе не открывает прежнюю переписку.</p>
+  <p class="hint">${
+    withPin
+      ? "Для прежнего аккаунта потребуется личный PIN."
+      : "Для прежнего аккаунта используйте доверенное устройство или ранее подтверждённую резервную почту."
+  }</p>
+  <button type="button" name="existing">${withPin ? "Войти в прежний аккаунт" : "Восстановить по резервной почте"}</button>
+  <button type="button" name="new">Создать новый чистый аккаунт</button>
+  <form hidden>
+    <p class="hint">Будет создан отдельный аккаунт без старой переписки. Данные прежнего аккаунта не переносятся и этим действием не удаляются.</p>
+    <label><input type="checkbox" name="confirm" required><span>Подтверждаю создание нового чистого аккаунта</span></label>
+    <label><input type="checkbox" name="terms" required><span>Принимаю условия использования · <a href="/legal.html" target="_blank" rel="noopener">Прочитать условия</a></span></label>
+    <label><input type="checkbox" name="personalData" required><span>Даю согласие на обработку персональных данных · <a href="/legal.html" target="_blank" rel="noopener">Прочитать согласие</a></span></label>
+    <button type="submit" disabled>Подтвердить новый аккаунт</button>
+  </form>
+  <p class="auth-status" role="status"></p>
+  <button type="button" name="back">Назад</button>
+</div></dialog>`;
+
+/**
+ * Asks what a confirmed telephone number that already has an account is to open. The answer is the server's to the chosen
+ * way; null when the user went back. The ticket goes nowhere but into these requests.
+ */
+export async function requestPhoneAccountChoice({
+  result,
+  call,
+}: {
+  result: AuthVerifyResult;
+  call: AuthCall;
+}): Promise<AccountChoice | null> {
+  const { choiceTicket, existingWithPin } = result;
+  if (!result.accountChoiceRequired || !choiceTicket) throw new Error("Подтвердите номер заново.");
+  const dialog = elementOf(choiceDialog(existingWithPin)) as HTMLDialogElement;
+  const part = <Kind extends Element>(selector: string) => dialog.querySelector(selector) as Kind;
+  const existing = part<HTMLButtonElement>('[name="existing"]');
+  const fresh = part<HTMLButtonElement>('[name="new"]');
+  const form = part<HTMLFormElement>("form");
+  const submit = part<HTMLButtonElement>('[type="submit"]');
+  const status = part<HTMLElement>('[role="status"]');
+  const boxes = [...form.querySelectorAll("input")];
+  const life = createLifetime();
+  life.own(() => dialog.remove());
+
+  return new Promise((resolve) => {
+    function settle(choice: AccountChoice | null): void {
+      if (life.ended) return;
+      life.end();
+      resolve(choice);
+    }
+
+    let isBusy = false;
+    function drawControls(): void {
+      for (const control of dialog.querySelectorAll<HTMLButtonElement | HTMLInputElement>("button, input"))
+        control.disabled = isBusy;
+      submit.disabled = isBusy || !boxes.every((box) => box.checked);
+    }
+
+    /** One action at a time; the dialog closes with its answer and stays open when it fails. */
+    async function run(action: () => Promise<AccountChoice | null>): Promise<void> {
+      if (isBusy) return;
+      isBusy = true;
+      drawControls();
+      status.textContent = "Проверяем…";
+      try {
+        settle(await action());
+      } catch (error) {
+        status.textContent = messageOf(error, "Не удалось продолжить. Повторите попытку.");
+      }
+      isBusy = false;
+      drawControls();
+    }
+
+    const choose = async (fields: Record<string, unknown>): Promise<AccountChoice> => {
+      const reply = await call("phone-account-choice", { choiceTicket, ...fields });
+      return { ...readVerifyResult(reply), recover: false };
+    };
+    /** The ticket ends on the server before the dialog goes. */
+    const release = () => call("phone-account-choice-cancel", { choiceTicket });
+    const goBack = () =>
+      run(async () => {
+        await release();
+        return null;
+      });
+
+    existing.onclick = () =>
+      run(async () => {
+        if (existingWithPin) return choose({ action: "existing" });
+        await release();
+        return { ...readVerifyResult(null), recover: true };
+      });
+    fresh.onclick = () => {
+      existing.hidden = true;
+      fresh.hidden = true;
+      form.hidden = false;
+      boxes[0]?.focus();
+    };
+    form.onchange = drawControls;
+    form.onsubmit = (event) => {
+      event.preventDefault();
+      const [, terms, personalData] = boxes.map((box) => box.checked);
+      run(() =>
+        choose({
+          action: "new",
+          confirmNewAccount: true,
+          consents: consentRecord(terms === true, personalData === true),
+        }),
+      );
+    };
+    part<HTMLButtonElement>('[name="back"]').onclick = goBack;
+    dialog.oncancel = (event) => {
+      event.preventDefault();
+      goBack();
+    };
+    // the browser may close a dialog against its will
+    dialog.onclose = () => settle(null);
+    life.listen(window, "pagehide", () => settle(null));
+    document.body.append(dialog);
+    dialog.showModal();
+    existing.focus();
+  });
+}

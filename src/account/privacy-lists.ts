@@ -1,0 +1,80 @@
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import { head } from "../kit/screen-parts";
+import type { App } from "../shell/app";
+
+/** The own contacts, who see what is published for them, and the blocked people. */
+
+interface Member {
+  id: string;
+  name: string;
+  city: string;
+}
+
+function readMembers(value: unknown): Member[] {
+  if (!Array.isArray(value)) return [];
+  const text = (field: unknown) => (typeof field === "string" ? field : "");
+  return value.filter(isRecord).map((row) => ({ id: text(row.id), name: text(row.name), city: text(row.city) }));
+}
+
+const contactCard = ({ id, name, city }: Member): Markup => html`<article class="card"><h3>${name}</h3><p>${city}</p>
+  <div class="card-actions"><button class="secondary" type="button" data-privacy-remove="contacts" data-user="${id}">Убрать из контактов</button>
+    <button class="secondary" type="button" data-block="${id}">Заблокировать</button></div></article>`;
+
+const blockCard = ({ id, name }: Member): Markup => html`<article class="card"><h3>${name}</h3>
+  <div class="card-actions"><button class="secondary" type="button" data-privacy-remove="blocks" data-user="${id}">Разблокировать</button></div></article>`;
+
+const section = (title: string, cards: Markup[], nobody: string): Markup =>
+  html`<h2 class="section-title">${title}</h2>${cards.length > 0 ? html`<div class="cards">${cards}</div>` : html`<p class="lead">${nobody}</p>`}`;
+
+export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDialogElement) {
+  async function privacy(): Promise<void> {
+    const ticket = app.takeTicket();
+    const lists = await app.api("privacy");
+    if (!ticket.isCurrent() || !isRecord(lists)) return;
+    fill(
+      main,
+      html`${head("Конфиденциальность")}
+        <p class="lead">Публикации «Мои контакты» увидят только люди, которых вы добавили ниже. Блокировка действует в обе стороны: профиль, публикации, объявления и личный чат скрываются.</p>
+        ${section("Мои контакты", readMembers(lists.contacts).map(contactCard), "Пока нет контактов. Добавьте их через раздел «Люди».")}
+        ${section("Заблокированные", readMembers(lists.blocks).map(blockCard), "Нет заблокированных")}
+        <button class="primary" type="button" data-route="people">Найти людей</button>`,
+    );
+  }
+
+  return {
+    privacy,
+
+    /** Takes somebody off one of the lists. */
+    async remove(kind: string, peer: string): Promise<void> {
+      await app.api("privacy", { kind, peer, active: false });
+      await privacy();
+    },
+
+    async addContact(peer: string): Promise<void> {
+      await app.api("privacy", { kind: "contacts", peer, active: true });
+      app.notice("Участник добавлен в ваши контакты");
+    },
+
+    /** Asks first: a block hides much, in both directions. */
+    blockPerson(peer: string): void {
+      app.modal(
+        "Заблокировать пользователя?",
+        html`<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
+          <button id="confirmBlock" class="primary" type="button">Заблокировать</button>`,
+      );
+      const confirm = dialog.querySelector<HTMLButtonElement>("#confirmBlock");
+      if (!confirm) return;
+      confirm.onclick = async () => {
+        try {
+          await app.api("privacy", { kind: "blocks", peer, active: true });
+          dialog.close();
+          await app.route(app.state.route);
+          app.notice("Пользователь заблокирован");
+        } catch (error) {
+          app.notice(messageOf(error));
+        }
+      };
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { AuthCall } from "./auth-request";
+import { readVerifyResult } from "./auth-verify-result";
+import { type ConsentRecord, consentRecord, consentVersion } from "./consent-record";
+import { createOtpWindow, type OtpWindowState } from "./otp-window";
+
+/** The second address of an account: a way back in once a code sent to it has been confirmed. */
+
+export function normalizeReserveEmail(value: unknown): string {
+  const email = typeof value === "string" ? value.trim().toLowerCase() : "";
+  if (email.length > 254 || !/^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/.test(email))
+    throw new Error("Укажите корректную резервную почту.");
+  return email;
+}
+
+export interface ReserveEmailLinkOptions {
+  call: AuthCall;
+  /** The id of the signed-in account, read before and after every call: another tab may have switched. */
+  readOwner: () => Promise<string>;
+  /** The reserve address must be another one. */
+  primaryContact?: string;
+  now?: () => number;
+}
+
+export interface ConfirmedEmail {
+  confirmed: true;
+  email: string;
+}
+
+export function createReserveEmailLink({ call, readOwner, primaryContact = "", now }: ReserveEmailLinkOptions) {
+  const otp = createOtpWindow({ now });
+  const attempts = createTickets();
+  let pending: { owner: string; email: string; challenge: string } | null = null;
+  let busy = false;
+
+  function drop(): void {
+    pending = null;
+    otp.reset();
+  }
+
+  async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+    busy = true;
+    try {
+      return await work();
+    } finally {
+      busy = false;
+    }
+  }
+
+  return {
+    state: (): OtpWindowState => otp.refresh(),
+    pauseContext: () => ({ email: pending?.email ?? "", challenge: pending?.challenge ?? null }),
+    /** Drops the code that was asked for; a call on its way fails. */
+    cancel(): void {
+      attempts.expire();
+      drop();
+    },
+
+    async request(
+      address: string,
+      { consents }: { consents: ConsentRecord },
+    ): Promise<OtpWindowState & { pending: true; email: string }> {
+      if (busy) throw new Error("Дождитесь предыдущего запроса.");
+      const { version, terms, personalData } = consents;
+      if (version !== consentVersion || terms !== true || personalData !== true)
+        throw new Error("Для отправки кода подтвердите оферту и согласие на обработку данных.");
+      return alone(async () => {
+        const current = attempts.take();
+        const email = normalizeReserveEmail(address);
+        if (email === primaryContact.trim().toLowerCase())
+          throw new Error("Резервная почта должна отличаться от основного контакта.");
+        const owner = await readOwner();
+        if (!owner) throw new Error("Войдите в аккаунт перед привязкой почты.");
+        drop();
+        if (!current.isCurrent()) throw new Error("Привязка отменена.");
+        const reply = await call("request", {
+          channel: "email",
+          contact: email,
+          purpose: "link",
+          consents: consentRecord(terms, personalData),
+        });
+        if (!current.isCurrent() || (await readOwner()) !== owner || !current.isCurrent())
+          throw new Error("Аккаунт изменился. Почта не подтверждена.");
+        const state = otp.begin(reply);
+        const challenge = isRecord(reply) ? String(reply.challenge) : "";
+        pending = { owner, email, challenge };
+        return { ...state, pending: true, email };
+      });
+    },
+
+    async verify(code: string): Promise<ConfirmedEmail> {
+      if (busy) throw new Error("Дождитесь предыдущего запроса.");
+      const asked = pending;
+      if (!asked) throw new Error("Сначала запросите код для резервной почты.");
+      const { expired, codeLength } = otp.refresh();
+      if (expired) throw new Error("Код истёк. Запросите новый.");
+      if (!otp.accepts(asked.challenge, code)) throw new Error(`Введите ${codeLength} цифры из письма.`);
+      return alone(async () => {
+        const current = attempts.take();
+        if ((await readOwner()) !== asked.owner || !current.isCurrent())
+          throw new Error("Аккаунт изменился. Повторите привязку почты.");
+        const result = readVerifyResult(await call("verify", { challenge: asked.challenge, code }));
+        const isSame = current.isCurrent() && (await readOwner()) === asked.owner && current.isCurrent();
+        if (!result.ok || result.pinRequired || !isSame)
+          throw new Error("Подтверждение не получено. Почта пока не считается подключённой.");
+        drop();
+        return { confirmed: true, email: asked.email };
+      });
+    },
+  };
+}
+
+export type ReserveEmailLink = ReturnType<typeof createReserveEmailLink>;

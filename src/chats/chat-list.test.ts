@@ -1,0 +1,216 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { App, State } from "../shell/app";
+import { bindButtonActions } from "../shell/button-actions";
+import { createChatList } from "./chat-list";
+import type { InboxRow } from "./chat-records";
+import { createUnreadBadge } from "./unread-badge";
+
+const now = new Date(2025, 11, 18, 14, 40).getTime(); // a Thursday
+const day = 86_400_000;
+
+const row = (id: string, more: Partial<InboxRow> = {}): InboxRow => ({
+  id,
+  scope: "chat",
+  peer: `peer-${id}`,
+  name: id,
+  unread: 0,
+  updated: now - 1000,
+  ...more,
+});
+
+let main: HTMLElement;
+let inbox: InboxRow[];
+let state: State;
+let badges: number[];
+let replies: Record<string, (body: unknown) => unknown>;
+const openChat = vi.fn(async () => undefined);
+const refreshMessages = vi.fn(async () => undefined);
+
+function createList() {
+  const app: App = {
+    state,
+    api: async (path, body) => structuredClone(replies[path]?.(body)),
+    route: async () => undefined,
+    notice: () => undefined,
+    modal(_title, body) {
+      const dialog = document.createElement("dialog");
+      dialog.innerHTML = body.text;
+      main.append(dialog);
+      dialog.show();
+    },
+    getOwner: () => state.me?.id ?? null,
+    takeTicket: () => ({ isCurrent: () => true }),
+  };
+  const updateUnreadBadge = createUnreadBadge({
+    getOwner: app.getOwner,
+    getMissedCalls: () => 1,
+    show: async (count) => {
+      badges.push(count);
+    },
+  });
+  const list = createChatList({
+    app,
+    main,
+    openChat,
+    refreshMessages,
+    hasScreen: () => false,
+    updateUnreadBadge,
+    now: () => now,
+  });
+  bindButtonActions(main, list.actions, (text) => expect.unreachable(text));
+  return list;
+}
+
+const names = () => [...main.querySelectorAll(".chat-row strong")].map((name) => name.textContent);
+const find = (selector: string) => main.querySelector<HTMLElement>(selector) as HTMLElement;
+
+beforeEach(() => {
+  main?.remove();
+  main = document.createElement("main");
+  document.body.append(main);
+  badges = [];
+  inbox = [row("one"), row("two")];
+  replies = { inbox: () => inbox, "group-invite": () => [] };
+  state = {
+    me: { id: "me", profile: null },
+    route: "chats",
+    chat: null,
+    group: null,
+    chats: [],
+    messages: [],
+    busy: false,
+  };
+  vi.clearAllMocks();
+});
+
+test("filters choose, pinned rows lead, the latest follow, and equal ones keep the server's order", async () => {
+  inbox = [
+    row("old", { updated: now - 9 * day, unread: 3 }),
+    row("same 1"),
+    row("same 2"),
+    row("forum", { scope: "group", format: "Форум", updated: now - 2 * day }),
+    row("channel", { scope: "group", format: "Канал", updated: now - 3 * day, unread: 1 }),
+    row("pinned", { pinned: 1, updated: now - 5 * day }),
+    row("first", { pinned: 2, updated: now - 6 * day }),
+    row("archived", { archived: true, unread: 5 }),
+  ];
+  await createList().chats();
+  for (const [filter, expected] of [
+    ["all", ["first", "pinned", "same 1", "same 2", "forum", "channel", "old"]],
+    ["unread", ["channel", "old"]],
+    ["group", ["forum"]],
+    ["channel", ["channel"]],
+    ["archive", ["archived"]],
+  ] as const) {
+    find(`[data-inbox-filter="${filter}"]`).click();
+    expect(names()).toEqual(expected);
+    expect(find(".active").dataset.inboxFilter).toBe(filter);
+  }
+});
+
+test("a row tells what matters", async () => {
+  inbox = [
+    row("Мама", { unread: 12_000, mute_until: -1, preview: "<b>Пирог</b>" }),
+    row("Илья", { draft: "Договор", preview: "Привет", mute_until: now - 1, unread: -2, updated: now - 8 * day }),
+    row("Новый", { context: "Велосипед", updated: 0 }),
+  ];
+  await createList().chats();
+  const text = (selector: string) =>
+    [...main.querySelectorAll(`.chat-row ${selector}`)].map((part) => part.textContent);
+  expect(text("small")).toEqual(["<b>Пирог</b>", "Черновик: Договор", "Велосипед"]);
+  expect(text(".unread")).toEqual(["9999+"]);
+  expect(text("time")).toEqual(["чт14:39", "10.12.202514:40"]);
+  expect(main.querySelectorAll('[aria-label="Звук отключён"]')).toHaveLength(1);
+  expect(find(".chat-row").getAttribute("aria-label")).toBe("Мама, непрочитанных: 12000, звук отключён");
+});
+
+test("a poll touches only what changed, and what is being written stays", async () => {
+  const list = createList();
+  await list.chats();
+  state.chat = "two";
+  const open = state.chats[1] as InboxRow;
+  open.draft = "ещё пишу";
+  const elements = [...main.querySelectorAll(".chat-row")];
+  const changes = new MutationObserver(() => undefined);
+
+  await list.pollInbox();
+  changes.observe(find("#inboxList"), { childList: true, subtree: true, attributes: true, characterData: true });
+  await list.pollInbox();
+  expect(changes.takeRecords()).toEqual([]);
+  expect(refreshMessages).toHaveBeenCalledTimes(2);
+
+  inbox = [row("one"), row("two", { draft: "старое", unread: 4, updated: now })];
+  await list.pollInbox();
+  expect(state.chats[1]).toBe(open);
+  expect(names()).toEqual(["two", "one"]);
+  expect([...main.querySelectorAll(".chat-row")]).toEqual(elements.reverse());
+  expect(find("small").textContent).toBe("Черновик: ещё пишу");
+});
+
+test("a poll that comes back for another account is dropped; a failed one keeps the list", async () => {
+  const list = createList();
+  await list.chats();
+  replies.inbox = () => {
+    state.me = { id: "other", profile: null };
+    return [row("foreign")];
+  };
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+  replies.inbox = () => {
+    throw new Error("offline");
+  };
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+  expect(state.busy).toBe(false);
+});
+
+test("the badge counts each conversation once, and the missed calls", async () => {
+  inbox = [row("one", { unread: 2 }), row("one", { unread: 2 }), row("two", { unread: 3, archived: 1 })];
+  await createList().chats();
+  await vi.waitFor(() => expect(badges).toEqual([6]));
+});
+
+test("coming back finds the list at its height, and the open conversation is closed", async () => {
+  const list = createList();
+  await list.chats();
+  const first = find(".chat-row");
+  state.chat = "one";
+  await list.chats();
+  expect(openChat).toHaveBeenCalledWith("one");
+  find(".messenger").classList.add("open");
+  find("#chatSpace").textContent = "переписка";
+  state.chat = null;
+  await list.chats();
+  expect(find(".chat-row")).toBe(first);
+  expect(find(".messenger").className).toBe("messenger");
+  expect(find("#chatSpace").textContent).toContain("Ближе друг к другу");
+});
+
+test("a conversation that was just begun is waited for", async () => {
+  const list = createList();
+  await list.chats();
+  inbox = [row("new"), ...inbox];
+  state.chat = "new";
+  await list.chats();
+  expect(names()).toContain("new");
+  expect(openChat).toHaveBeenCalledWith("new");
+});
+
+test("an accepted invitation brings the group into the list", async () => {
+  let invites = [{ id: "g", title: "Поход", name: "Тимур" }];
+  replies["group-invite"] = (body) => {
+    if (!body) return invites;
+    expect(body).toEqual({ group: "g", action: "accept" });
+    invites = [];
+    inbox = [row("g", { scope: "group" }), ...inbox];
+    return { ok: true };
+  };
+  await createList().chats();
+  await vi.waitFor(() => expect(find(".invite-row").textContent).toBe("＋ Приглашение: Поход"));
+  find(".invite-row").click();
+  expect(find("dialog").textContent).toContain("Тимур приглашает в «Поход».");
+  find('[data-invite-answer="accept"]').click();
+  await vi.waitFor(() => expect(names()).toContain("g"));
+  expect(main.querySelector(".invite-row")).toBeNull();
+  expect(main.querySelector("dialog[open]")).toBeNull();
+});

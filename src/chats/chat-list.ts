@@ -1,0 +1,133 @@
+import { elementOf, fill, html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { App } from "../shell/app";
+import type { ButtonActions } from "../shell/button-actions";
+import type { InboxRow } from "./chat-records";
+import { chatRowView, isSameChatRow, renderInboxRow } from "./chat-row";
+import { createGroupInvitations } from "./group-invitations";
+import { type InboxFilter, inboxFilters, orderInbox } from "./inbox-order";
+import { createInboxRows } from "./inbox-rows";
+import { emptyPane, inboxScreen } from "./inbox-screen";
+import { startOfWeek } from "./inbox-when";
+import { createUnreadBadge } from "./unread-badge";
+
+export interface ChatListOptions {
+  app: App;
+  main: HTMLElement;
+  openChat: (id: string) => Promise<void>;
+  /** Brings the open conversation up to date with each poll. */
+  refreshMessages: () => Promise<void>;
+  hasScreen: (route: string) => boolean;
+  updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
+  now?: () => number;
+}
+
+/** Rows drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
+const rowsAtOnce = 60;
+const nearEndPx = 2500;
+
+/** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
+export function createChatList(options: ChatListOptions) {
+  const { app, main, openChat, refreshMessages, hasScreen, now = Date.now } = options;
+  const { state } = app;
+  const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner });
+  const rows = createInboxRows(app);
+  const invitations = createGroupInvitations(app, reload);
+  let inboxFilter: InboxFilter = "all";
+  let rowLimit = rowsAtOnce;
+
+  function renderChatList(): void {
+    updateUnreadBadge(state.chats);
+    const list = main.querySelector("#inboxList");
+    if (!list) return;
+    const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
+    const wanted = orderInbox(state.chats, inboxFilter).slice(0, rowLimit);
+    const views = wanted.map((row) => chatRowView(row, moment));
+    if (views.length > 0) patchList(list, views, "data-chat", (view) => view.id, renderInboxRow, isSameChatRow);
+    else if (!list.querySelector(".empty")) fill(list, html`<div class="empty"><p>Здесь пока нет переписок.</p></div>`);
+  }
+
+  function drawFurther({ currentTarget: inbox }: Event): void {
+    if (!(inbox instanceof HTMLElement) || rowLimit >= state.chats.length) return;
+    if (inbox.scrollHeight - inbox.scrollTop - inbox.clientHeight > nearEndPx) return;
+    rowLimit += rowsAtOnce;
+    renderChatList();
+  }
+
+  function markFilter(): void {
+    for (const button of main.querySelectorAll<HTMLElement>("[data-inbox-filter]")) {
+      const isActive = button.dataset.inboxFilter === inboxFilter;
+      button.classList.toggle("active", isActive);
+      button.setAttribute("aria-pressed", String(isActive));
+    }
+  }
+
+  /** Coming back to the list finds it as it was left: the same rows at the same height. */
+  function showScreen(): void {
+    const messenger = main.querySelector(".messenger");
+    const canFindPeople = hasScreen("people");
+    if (!messenger) {
+      rowLimit = rowsAtOnce;
+      fill(main, inboxScreen(state.me?.profile ?? null, canFindPeople));
+      main.querySelector(".inbox")?.addEventListener("scroll", drawFurther, { passive: true });
+    } else if (!state.chat) {
+      messenger.classList.remove("open");
+      messenger.querySelector("#chatSpace")?.replaceWith(elementOf(emptyPane(canFindPeople)));
+    }
+    markFilter();
+    invitations.draw();
+    renderChatList();
+  }
+
+  async function reload(): Promise<void> {
+    if ((await rows.load()) && state.route === "chats") renderChatList();
+  }
+
+  async function chats(): Promise<void> {
+    const ticket = app.takeTicket();
+    const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
+    if (!rows.isLoaded()) invitations.forget();
+    invitations.load();
+    if (!isKnown) await rows.load();
+    if (!ticket.isCurrent()) return;
+    showScreen();
+    // the list is there already: a failure of its refresh is the next poll's business
+    if (isKnown) reload().catch(() => undefined);
+    if (state.chat) await openChat(state.chat);
+  }
+
+  /** One step of the poll. */
+  async function pollInbox(): Promise<void> {
+    if (document.hidden || state.busy || !app.getOwner()) return;
+    state.busy = true;
+    try {
+      if (!(await rows.load())) return;
+      if (state.route !== "chats") await updateUnreadBadge(state.chats);
+      else {
+        renderChatList();
+        if (state.chat) await refreshMessages();
+      }
+    } catch {
+      const status = document.querySelector("#syncStatus");
+      if (status) status.textContent = "Связь прервана. Повторим подключение.";
+    } finally {
+      state.busy = false;
+    }
+  }
+
+  const actions: ButtonActions = {
+    inboxFilter(value) {
+      inboxFilter = inboxFilters.find((filter) => filter === value) ?? "all";
+      rowLimit = rowsAtOnce;
+      main.querySelector(".inbox")?.scrollTo(0, 0);
+      markFilter();
+      renderChatList();
+    },
+    inviteId: invitations.ask,
+    inviteAnswer: invitations.answer,
+  };
+
+  return { chats, renderChatList, pollInbox, updateUnreadBadge, actions };
+}
+
+export type ChatList = ReturnType<typeof createChatList>;

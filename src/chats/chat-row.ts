@@ -1,0 +1,89 @@
+import { initials } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { InboxRow } from "./chat-records";
+import { inboxWhen } from "./inbox-when";
+
+/** What a row of the chat list shows. Two equal ones need no drawing. */
+export interface ChatRowView {
+  id: string;
+  name: string;
+  isGroup: boolean;
+  isChannel: boolean;
+  peer: string;
+  draft: string;
+  preview: string;
+  updated: number;
+  isThisWeek: boolean;
+  unread: number;
+  isPinned: boolean;
+  isFavorite: boolean;
+  isMuted: boolean;
+  isSelected: boolean;
+}
+
+export interface ListMoment {
+  now: number;
+  weekStart: number;
+  /** The open conversation. */
+  selected: string | null;
+}
+
+export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMoment): ChatRowView {
+  const isGroup = row.scope === "group";
+  const muteUntil = row.mute_until ?? 0;
+  return {
+    id: row.id,
+    name: row.name,
+    isGroup,
+    isChannel: row.format === "Канал",
+    peer: isGroup ? "" : (row.peer ?? ""),
+    draft: row.draft ?? "",
+    preview: row.preview || row.context || "Начните разговор",
+    updated: row.updated,
+    isThisWeek: row.updated >= weekStart && row.updated <= now,
+    unread: Math.max(0, Math.floor(Number(row.unread) || 0)),
+    isPinned: Boolean(row.pinned),
+    isFavorite: Boolean(row.favorite),
+    isMuted: muteUntil === -1 || muteUntil > now,
+    isSelected: row.id === selected,
+  };
+}
+
+/** Written out, because a long list asks it for each row with every poll. */
+export const isSameChatRow = (one: ChatRowView, other: ChatRowView): boolean =>
+  one.id === other.id &&
+  one.updated === other.updated &&
+  one.unread === other.unread &&
+  one.preview === other.preview &&
+  one.draft === other.draft &&
+  one.name === other.name &&
+  one.isSelected === other.isSelected &&
+  one.isThisWeek === other.isThisWeek &&
+  one.isPinned === other.isPinned &&
+  one.isFavorite === other.isFavorite &&
+  one.isMuted === other.isMuted &&
+  one.isGroup === other.isGroup &&
+  one.isChannel === other.isChannel &&
+  one.peer === other.peer;
+
+function avatar({ name, peer, isGroup, isChannel }: ChatRowView): Markup {
+  const kind = `avatar${isGroup ? " group-avatar" : ""}${isChannel ? " channel-avatar" : ""}`;
+  const photo = peer ? html` data-peer-avatar="${peer}"` : "";
+  return html`<span class="${kind}"${photo}>${isChannel ? "◧" : initials(name)}</span>`;
+}
+
+const mark = (glyph: string, name: string): Markup => html`<span role="img" aria-label="${name}">${glyph}</span>`;
+
+export function renderInboxRow(view: ChatRowView): Markup {
+  const { id, name, draft, preview, unread, isMuted } = view;
+  const kind = `chat-row${view.isSelected ? " selected" : ""}${unread > 0 ? " chat-unread" : ""}`;
+  const label = `${name}${unread > 0 ? `, непрочитанных: ${unread}` : ""}${isMuted ? ", звук отключён" : ""}`;
+  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}">${avatar(view)}<strong dir="auto">${name}</strong><small dir="auto">${
+    draft ? html`<em>Черновик:</em> ${draft}` : preview
+  }</small><span class="row-meta">${inboxWhen(view.updated, view.isThisWeek)}${
+    view.isPinned && mark("⚑", "Закреплено")
+  }${view.isFavorite && mark("☆", "Избранное")}${isMuted && mark("🔕", "Звук отключён")}${
+    unread > 0 &&
+    html`<span class="unread" aria-label="Непрочитанных сообщений: ${unread}">${unread > 9999 ? "9999+" : unread}</span>`
+  }</span></button>`;
+}

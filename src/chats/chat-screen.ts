@@ -1,0 +1,41 @@
+import { initials } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { InboxRow } from "./chat-records";
+
+/** The screen of one conversation, drawn into the right pane of the messenger. */
+
+/** The name that this device knows a conversation by. */
+export const displayChatName = (row: InboxRow): string => row.name;
+
+function header(row: InboxRow, owner: string): Markup {
+  const isGroup = row.scope === "group";
+  const peer = isGroup ? undefined : row.peer;
+  const photo = peer ? html` data-peer-avatar="${peer}"` : "";
+  const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
+  return html`<header class="chat-head">
+    <button id="chatBack" class="mobile-back" type="button" aria-label="Назад к чатам">‹</button>
+    <span class="avatar${isGroup ? " group-avatar" : ""}"${photo} aria-hidden="true">${initials(row.name)}</span>
+    <div class="chat-title"><strong dir="auto"${contact}>${displayChatName(row)}</strong><small dir="auto">${
+      isGroup ? row.format : row.context || row.city
+    }</small></div>
+  </header>`;
+}
+
+/** In a channel only its owner writes. */
+export const isReadOnly = (row: InboxRow, owner: string): boolean => row.format === "Канал" && row.owner !== owner;
+
+export const chatScreen = (row: InboxRow, owner: string, text: string): Markup => html`${header(row, owner)}
+  <div class="thread-tools"><input id="threadSearch" maxlength="200" placeholder="Поиск в переписке" aria-label="Поиск в переписке" autocomplete="off"><button id="starFilter" type="button" aria-label="Избранные сообщения" aria-pressed="false">☆</button></div>
+  <div id="pinnedMessages" class="pinned-strip"></div><div id="ttlBanner" class="ttl-banner"></div>
+  <div class="history-tools"><button id="loadOlder" type="button" hidden>Предыдущие сообщения</button><button id="loadNewer" type="button" hidden>Следующие сообщения</button><button id="latestMessages" type="button" hidden>К новым сообщениям</button></div>
+  <div id="messages" class="messages"></div>
+  <div id="legacyPendingNotice"></div>
+  <div class="draft-versions-strip" hidden><button id="draftVersions" type="button" data-offline-local="true">Версии черновика</button></div>
+  <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
+  ${isReadOnly(row, owner) && html`<p class="read-only" role="status">Публикации добавляет владелец канала.</p>`}
+  <form id="sendForm" class="message-form"${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
+    <textarea id="messageInput" name="body" rows="1" maxlength="4000" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
+${text}</textarea>
+    <button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>
+  </form>
+  <div class="sync-line"><div id="syncStatus" class="sync-status">Подключение…</div></div>`;

@@ -1,0 +1,350 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { fill, html } from "../kit/html";
+import { isRecord } from "../kit/records";
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import type { OutgoingMessage } from "../outbox/outgoing-message";
+import type { App, State } from "../shell/app";
+import { createFormRun } from "../shell/form-run";
+import { createTextDraftStore } from "../store/draft-store";
+import { createOfflineStore } from "../store/offline-store";
+import type { ChatMessage, InboxRow } from "./chat-records";
+import { type ConversationOptions, createConversation } from "./conversation";
+import { createThreadViewStore } from "./thread-view-store";
+
+const me = "anna";
+const start = Date.UTC(2025, 11, 18);
+
+const message = (number: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: `m${number}`,
+  sender: "boris",
+  name: "Борис",
+  body: `сообщение ${number}`,
+  created: start + number * 60_000,
+  favorite: 0,
+  media: null,
+  reply_to: null,
+  ...more,
+});
+const several = (count: number) => Array.from({ length: count }, (_, index) => message(index + 1));
+
+/** A server with whole conversations; `isWindowed` false is an older one. */
+function createServer() {
+  const threads: Record<string, ChatMessage[]> = { c1: several(3), c2: [message(9, { body: "другая переписка" })] };
+  const server = {
+    threads,
+    isWindowed: true,
+    posts: [] as { path: string; body: unknown }[],
+    async api(path: string, body?: unknown): Promise<unknown> {
+      if (body !== undefined) {
+        server.posts.push({ path, body });
+        return { ok: true };
+      }
+      const fields = new URLSearchParams(path.slice("thread?".length));
+      const all = structuredClone(threads[fields.get("target") ?? ""] ?? []);
+      if (server.isWindowed && fields.has("window"))
+        return {
+          messages: all,
+          window: { beforeCursor: null, afterCursor: null, atOldest: true, atNewest: true },
+          capabilities: { windowedHistory: 1 },
+        };
+      const found = all.filter(({ body: text }) => text.includes(fields.get("q") ?? ""));
+      const end = fields.has("before") ? found.findIndex(({ id }) => id === fields.get("before")) : found.length;
+      const page = found.slice(Math.max(0, end - 2), end);
+      return { messages: page, nextCursor: end > 2 ? page[0]?.id : null };
+    },
+  };
+  return server;
+}
+
+const find = <Kind extends HTMLElement>(selector: string) => {
+  const element = document.querySelector<Kind>(selector);
+  if (!element) throw new Error(`no ${selector}`);
+  return element;
+};
+const texts = () => [...document.querySelectorAll("#messages .message-text")].map((element) => element.textContent);
+const field = () => find<HTMLTextAreaElement>("#messageInput");
+const statusLine = () => find("#syncStatus").textContent;
+
+function type(selector: string, text: string): void {
+  const input = find<HTMLInputElement>(selector);
+  input.value = text;
+  input.dispatchEvent(new InputEvent("input", { bubbles: true }));
+}
+
+let server: ReturnType<typeof createServer>;
+let state: State;
+let notices: string[];
+let databases: string[] = [];
+
+async function setUp(more: Partial<ConversationOptions> = {}) {
+  const name = `conversation-${crypto.randomUUID()}`;
+  databases.push(name);
+  const device = createOfflineStore({ name, ownerStorageKey: name });
+  await device.activateOfflineOwner(me, await device.offlineEpoch());
+  const stored = createTextDraftStore(device);
+  const drafts = { readDraft: stored.read, saveDraft: stored.save, sentDraft: stored.sent };
+  const app: App = {
+    state,
+    api: server.api,
+    route: async () => undefined,
+    notice: (text) => notices.push(text),
+    modal: () => undefined,
+    getOwner: () => state.me?.id ?? null,
+    takeTicket: () => ({ isCurrent: () => true }),
+  };
+  const conversation = createConversation({
+    app,
+    formRun: createFormRun(app.notice),
+    depart: async () => true,
+    saveScreen: () => undefined,
+    rememberNavigationHistory: () => undefined,
+    needProfile: () => true,
+    renderChatList: () => undefined,
+    receipts: { observe: () => undefined },
+    enqueue: async () => undefined,
+    reconcile: async () => undefined,
+    syncQueue: () => undefined,
+    readQueued: async () => [],
+    queuedControls: () => html``,
+    queuedMedia: () => html``,
+    outbox: { read: async () => null, acknowledge: async () => undefined },
+    bookmarks: createThreadViewStore(device),
+    device,
+    drafts,
+    ...more,
+  });
+  return { ...conversation, drafts };
+}
+
+beforeEach(() => {
+  server = createServer();
+  notices = [];
+  const row = (id: string): InboxRow => ({
+    id,
+    scope: "chat",
+    peer: "boris",
+    name: "Борис",
+    unread: 0,
+    updated: start,
+  });
+  state = {
+    me: { id: me, profile: null },
+    route: "chats",
+    chat: null,
+    group: null,
+    chats: [row("c1"), row("c2")],
+    messages: [],
+    busy: false,
+  };
+  fill(document.body, html`<div class="messenger"><section id="chatSpace"></section></div>`);
+});
+
+afterEach(async () => {
+  state.me = null;
+  for (const name of databases) await deleteDB(name, { blocked: () => undefined });
+  databases = [];
+});
+
+test("what is typed while a message is being queued stays in the composer, under its own revision", async () => {
+  const sent: OutgoingMessage[] = [];
+  let finish = () => {};
+  const enqueue = (outgoing: OutgoingMessage) => {
+    sent.push(outgoing);
+    return new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+  };
+  const { openChat, drafts, draftSaved } = await setUp({ enqueue });
+  await openChat("c1");
+  type("#messageInput", "первое\nв две строки");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  type("#messageInput", "второе");
+  finish();
+  await vi.waitFor(() => expect(statusLine()).toBe("Сохранено на устройстве · ожидает отправки"));
+
+  expect(sent[0]).toMatchObject({
+    owner: me,
+    scope: "chat",
+    target: "c1",
+    body: "первое\nв две строки",
+    replyTo: null,
+  });
+  expect(field().value).toBe("второе");
+  await draftSaved();
+  const draft = await drafts.readDraft(me, "chat", "c1");
+  expect(draft?.body).toBe("второе");
+  expect(draft?.revision).not.toBe(sent[0]?.revision);
+
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  finish();
+  await vi.waitFor(() => expect(field().value).toBe(""));
+  expect(state.chats[0]?.draft).toBe("");
+});
+
+test("a refused send leaves text and answer where they are", async () => {
+  const { openChat, beginMessageReply } = await setUp({
+    enqueue: async () => Promise.reject(new Error("Очередь заполнена. Дождитесь синхронизации.")),
+  });
+  await openChat("c1");
+  type("#messageInput", "важное");
+  beginMessageReply(state.messages[1]);
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(notices).toEqual(["Очередь заполнена. Дождитесь синхронизации."]));
+  expect(field().value).toBe("важное");
+  expect(find("#replyComposer").textContent).toContain("сообщение 2");
+  expect(find<HTMLButtonElement>("#sendForm [type=submit]").disabled).toBe(false);
+});
+
+test("text and answer come back with the conversation", async () => {
+  const first = await setUp();
+  await first.openChat("c1");
+  type("#messageInput", "<b>не конец</b>");
+  first.beginMessageReply(state.messages[0]);
+  await first.draftSaved();
+  await first.openChat("c2");
+  expect(field().value).toBe("");
+  await first.openChat("c1");
+  expect(field().value).toBe("<b>не конец</b>");
+  expect(find("#replyComposer").textContent).toContain("сообщение 1");
+});
+
+test("a conversation opened while another one restores its draft is the one that stays", async () => {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  const conversation = await setUp();
+  const { readDraft } = conversation.drafts;
+  conversation.drafts.readDraft = async (owner, scope, target) => {
+    if (target === "c1") await held;
+    return readDraft(owner, scope, target);
+  };
+  const slow = conversation.openChat("c1");
+  await conversation.openChat("c2");
+  release();
+  await slow;
+  expect(texts()).toEqual(["другая переписка"]);
+  expect(find("#sendForm").dataset.target).toBe("c2");
+  expect(find("#chatSpace").inert).toBe(false);
+});
+
+/** A second of silence. */
+function silence(): string {
+  const bytes = new Uint8Array(44 + 8000).fill(128);
+  const view = new DataView(bytes.buffer);
+  bytes.set(new TextEncoder().encode("RIFF"), 0);
+  bytes.set(new TextEncoder().encode("WAVEfmt "), 8);
+  bytes.set(new TextEncoder().encode("data"), 36);
+  for (const [at, value] of [
+    [4, 8036],
+    [16, 16],
+    [24, 8000],
+    [28, 8000],
+    [40, 8000],
+  ] as const)
+    view.setUint32(at, value, true);
+  for (const [at, value] of [
+    [20, 1],
+    [22, 1],
+    [32, 1],
+    [34, 8],
+  ] as const)
+    view.setUint16(at, value, true);
+  return URL.createObjectURL(new Blob([bytes], { type: "audio/wav" }));
+}
+
+test("a voice message plays on while news arrive above, below and in its own bubble", async () => {
+  const localUrl = silence();
+  const voice = message(2, { sender: me, body: "", media: "f1", media_mime: "audio/wav", receipt: "sent" });
+  server.threads.c1 = [message(1), voice, message(3)];
+  const row: QueuedMessageRow = {
+    id: voice.id,
+    sender: me,
+    body: "",
+    replyTo: null,
+    created: voice.created,
+    media: "f1",
+    media_mime: "audio/wav",
+    media_name: "",
+    queued: true,
+    queueStatus: "sent",
+    localUrl,
+  };
+  const { openChat, refreshMessages } = await setUp({
+    readQueued: async () => [row],
+    queuedMedia: ({ localUrl }) => html`<div class="message-media"><audio loop src="${localUrl}"></audio></div>`,
+  });
+  await openChat("c1");
+  const player = find<HTMLAudioElement>("audio");
+  // sound needs a gesture
+  await userEvent.click(field());
+  await player.play();
+  server.threads.c1 = [{ ...voice, receipt: "read" }, message(3), message(4)];
+  await refreshMessages();
+  expect(texts()).toEqual(["сообщение 3", "сообщение 4"]);
+  expect(find(".message-receipt").getAttribute("aria-label")).toBe("Прочитано");
+  expect(find("audio")).toBe(player);
+  expect(player.paused).toBe(false);
+});
+
+test("a search shows what the server finds, and its end the conversation again", async () => {
+  server.threads.c1 = [
+    message(1, { body: "чай" }),
+    message(2),
+    message(3, { body: "ещё чай" }),
+    message(4, { body: "чай?" }),
+  ];
+  const { openChat } = await setUp();
+  await openChat("c1");
+  type("#threadSearch", "ча");
+  type("#threadSearch", "чай");
+  await vi.waitFor(() => expect(statusLine()).toContain("Найдено: 2 · доступны предыдущие совпадения"));
+  expect(texts()).toEqual(["ещё чай", "чай?"]);
+  find("#loadOlder").click();
+  await vi.waitFor(() => expect(texts()).toEqual(["чай", "ещё чай", "чай?"]));
+  expect(find("#loadOlder").hidden).toBe(true);
+  type("#threadSearch", "кофе");
+  await vi.waitFor(() => expect(find("#messages").textContent).toContain("Совпадений нет"));
+  type("#threadSearch", "");
+  await vi.waitFor(() => expect(texts()).toHaveLength(4));
+});
+
+test("an older server gives plain pages, without a word of it", async () => {
+  server.isWindowed = false;
+  server.threads.c1 = several(5);
+  const { openChat, refreshMessages } = await setUp();
+  await openChat("c1");
+  expect(texts()).toEqual(["сообщение 4", "сообщение 5"]);
+  expect(statusLine()).toBe("");
+  find("#loadOlder").click();
+  await vi.waitFor(() => expect(texts()).toHaveLength(4));
+  server.threads.c1.push(message(6));
+  await refreshMessages();
+  expect(texts()).toEqual([2, 3, 4, 5, 6].map((number) => `сообщение ${number}`));
+});
+
+test("a quote leads to its message, however many plain pages lie between", async () => {
+  server.isWindowed = false;
+  server.threads.c1 = several(25);
+  const { openChat, jumpToReplyOriginal } = await setUp();
+  await openChat("c1");
+  await jumpToReplyOriginal("m1");
+  expect(notices).toEqual(["Загружена часть истории. Нажмите на цитату ещё раз для продолжения."]);
+  await jumpToReplyOriginal("m1");
+  expect(document.querySelector('[data-message-id="m1"]')).not.toBeNull();
+  await jumpToReplyOriginal("gone");
+  expect(notices[1]).toBe("Исходное сообщение недоступно в загруженной истории.");
+});
+
+test("the text goes to the server after a pause, once", async () => {
+  const { openChat } = await setUp();
+  await openChat("c1");
+  for (const text of ["п", "пр", "привет"]) type("#messageInput", text);
+  const copies = () => server.posts.filter(({ body }) => isRecord(body) && body.action === "draft");
+  await vi.waitFor(() => expect(copies()).toHaveLength(1), 3000);
+  expect(copies()[0]).toMatchObject({ path: "chat-options", body: { scope: "chat", target: "c1", value: "привет" } });
+});

@@ -1,0 +1,20 @@
+import type { InboxRow } from "./chat-records";
+
+export const inboxFilters = ["all", "unread", "group", "channel", "archive"] as const;
+export type InboxFilter = (typeof inboxFilters)[number];
+
+const isWanted: Record<InboxFilter, (row: InboxRow) => boolean> = {
+  all: () => true,
+  archive: () => true,
+  unread: (row) => row.unread > 0,
+  group: (row) => row.scope === "group" && row.format !== "Канал",
+  channel: (row) => row.format === "Канал",
+};
+
+/** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
+export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
+  const inArchive = filter === "archive";
+  return rows
+    .filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row))
+    .sort((a, b) => Number(b.pinned ?? 0) - Number(a.pinned ?? 0) || (b.updated || 0) - (a.updated || 0));
+}

@@ -1,0 +1,32 @@
+import { isRecord } from "../kit/records";
+import type { App } from "../shell/app";
+import type { InboxRow } from "./chat-records";
+
+const isInboxRow = (value: unknown): value is InboxRow =>
+  isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
+
+/** The rows of the chat list in `state`, as the server last gave them to this account. */
+export function createInboxRows({ api, state, getOwner }: App) {
+  let loadedFor: string | null = null;
+
+  return {
+    /** The rows on the screen are this account's own. */
+    isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
+
+    /** Answers false when the account changed meanwhile. */
+    async load(): Promise<boolean> {
+      const owner = getOwner();
+      const reply = await api("inbox", undefined, owner);
+      if (!owner || owner !== getOwner()) return false;
+      if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
+      const rows = reply.filter(isInboxRow);
+      // the open conversation keeps its row, and what is being written in it is newer than the server's copy
+      const open = loadedFor === owner ? state.chats.find((row) => row.id === state.chat) : undefined;
+      const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
+      if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
+      state.chats = rows;
+      loadedFor = owner;
+      return true;
+    },
+  };
+}

@@ -1,0 +1,46 @@
+import { html, type Markup } from "../kit/html";
+import type { OwnProfile } from "../shell/app";
+import type { InboxFilter } from "./inbox-order";
+
+/** The two panes of the messenger: the list, and what stands beside it until a conversation opens. */
+
+export interface GroupInvite {
+  /** The group. */
+  id: string;
+  title: string;
+  /** Who invites. */
+  name: string;
+}
+
+const filterNames: [InboxFilter, string][] = [
+  ["all", "Все"],
+  ["unread", "Непрочитанные"],
+  ["group", "Группы"],
+  ["channel", "Каналы"],
+];
+
+export const inboxInvitations = (invites: readonly GroupInvite[]): Markup =>
+  html`${invites.map(
+    ({ id, title }) =>
+      html`<button class="invite-row" type="button" data-invite-id="${id}"><span class="glyph">＋ </span>Приглашение: ${title}</button>`,
+  )}`;
+
+/** People can be looked for only when their screen is there. */
+export const emptyPane = (canFindPeople: boolean): Markup =>
+  html`<section class="chat-space" id="chatSpace"><div class="empty"><span class="glyph">◫</span><h2>Ближе друг к другу</h2><p>Личные разговоры, группы и каналы.<br>Всё важное — в одном месте.</p>${
+    canFindPeople && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`
+  }</div></section>`;
+
+export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
+  <aside class="inbox">
+    <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
+      <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button></div></header>
+    <div class="chat-filters">${filterNames.map(
+      ([filter, name]) => html`<button type="button" data-inbox-filter="${filter}">${name}</button>`,
+    )}</div>
+    <div id="invitations"></div>
+    <div id="inboxList" class="inbox-list"></div>
+    <footer class="inbox-foot">${profile ? profile.city || "Город не указан" : "Заполните профиль"} · QUILBA объединяет</footer>
+  </aside>
+  ${emptyPane(canFindPeople)}
+</div>`;

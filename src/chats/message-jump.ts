@@ -1,0 +1,81 @@
+import { createTickets } from "../kit/ticket";
+import type { App } from "../shell/app";
+import type { OpenThread } from "./open-thread";
+import type { DrawThread } from "./thread-drawing";
+import type { ThreadRefresh } from "./thread-refresh";
+
+export interface MessageJumpOptions {
+  app: App;
+  draw: DrawThread;
+  history: ThreadRefresh;
+}
+
+const pagesPerJump = 10;
+const isCalm = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
+
+/** Brings a message of the open conversation into view, loading what lies between. */
+export function createMessageJump({ app, draw, history }: MessageJumpOptions) {
+  const tickets = createTickets();
+
+  const find = (thread: OpenThread, id: string): HTMLElement | null =>
+    thread.part("messages").querySelector<HTMLElement>(`[data-message-id="${CSS.escape(id)}"]`);
+
+  async function leaveFilters(thread: OpenThread): Promise<void> {
+    thread.search = "";
+    thread.starredOnly = false;
+    thread.part<HTMLInputElement>("threadSearch").value = "";
+    const star = thread.part("starFilter");
+    star.classList.remove("active");
+    star.setAttribute("aria-pressed", "false");
+    await history.refresh(thread);
+  }
+
+  /** Plain pages have no way to a message but through all the newer ones. */
+  async function searchOlder(thread: OpenThread, id: string, isCurrent: () => boolean): Promise<HTMLElement | null> {
+    const met = new Set<string>();
+    for (let pages = 0; pages < pagesPerJump && isCurrent(); pages++) {
+      const { nextCursor } = thread.plain;
+      if (!nextCursor || met.has(nextCursor)) break;
+      met.add(nextCursor);
+      await history.loadOlder(thread);
+      const row = isCurrent() ? find(thread, id) : null;
+      if (row) return row;
+    }
+    return null;
+  }
+
+  function show(row: HTMLElement): void {
+    row.scrollIntoView({ behavior: isCalm() ? "instant" : "smooth", block: "center" });
+    const found = getComputedStyle(row).getPropertyValue("--found") || "#fff1a8";
+    row.animate([{ backgroundColor: found }, {}], 1800);
+  }
+
+  return async (thread: OpenThread, id: string): Promise<void> => {
+    if (!thread.isOpen()) return;
+    const ticket = tickets.take();
+    const isCurrent = () => ticket.isCurrent() && thread.isOpen();
+    if (thread.search || thread.starredOnly) {
+      await leaveFilters(thread);
+      if (!isCurrent()) return;
+      draw(thread);
+    }
+    let row = find(thread, id);
+    if (!row && thread.session) {
+      const isLoaded = await thread.session.goAround(id);
+      if (!isCurrent()) return;
+      row = find(thread, id);
+      if (!isLoaded || !row) return app.notice("Исходное сообщение сейчас недоступно.");
+    }
+    if (!row) {
+      if (thread.plain.busy) return app.notice("История загружается. Повторите переход после загрузки.");
+      row = await searchOlder(thread, id, isCurrent);
+      if (!isCurrent()) return;
+    }
+    if (row) return show(row);
+    app.notice(
+      thread.plain.nextCursor
+        ? "Загружена часть истории. Нажмите на цитату ещё раз для продолжения."
+        : "Исходное сообщение недоступно в загруженной истории.",
+    );
+  };
+}

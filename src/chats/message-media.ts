@@ -1,0 +1,31 @@
+import { html, type Markup } from "../kit/html";
+import type { ChatAddress } from "../store/chat-address";
+import type { ChatMessage } from "./chat-records";
+
+/** The attachment of a message: played or shown on the spot, and saved to the device. */
+
+export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: ChatAddress): string {
+  return `/api/chat-file?${new URLSearchParams({ scope, target, message: message.id })}`;
+}
+
+type Attached = Pick<ChatMessage, "media" | "media_mime" | "deleted">;
+
+function player(mime: string, url: string): { kind: string; content: Markup } {
+  if (mime.startsWith("audio/"))
+    return {
+      kind: "аудио",
+      content: html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${url}"></audio>`,
+    };
+  if (mime.startsWith("video/"))
+    return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${url}"></video>` };
+  const link = (content: Markup) => html`<a href="${url}" target="_blank" rel="noopener noreferrer">${content}</a>`;
+  if (mime.startsWith("image/"))
+    return { kind: "фото", content: link(html`<img src="${url}" loading="lazy" alt="Фото в сообщении">`) };
+  return { kind: "файл", content: link(html`<span class="glyph">▤ </span>Открыть документ / файл`) };
+}
+
+export function mediaHtml(message: Attached, url: string): Markup | null {
+  if (!message.media || message.deleted) return null;
+  const { kind, content } = player(message.media_mime ?? "", url);
+  return html`<div class="message-media">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
+}

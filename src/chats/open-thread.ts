@@ -1,0 +1,98 @@
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import type { LegacyOutboxSend } from "../outbox/message-outbox";
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import type { App } from "../shell/app";
+import type { ChatAddress } from "../store/chat-address";
+import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
+import { createPlainHistory, type PlainHistory } from "./plain-history";
+import type { ThreadHistorySession } from "./thread-history-session";
+
+/** What somebody is writing in a conversation. Each change has a revision of its own. */
+export interface ThreadDraft {
+  text: string;
+  revision: string | null;
+  /** False when the device did not take the current revision. */
+  saved: Promise<boolean>;
+  /** Another window has a newer text: this one lives on as a copy and is not sent to the server. */
+  conflict: boolean;
+  /** Copies of the text that other windows have left. */
+  copies: number;
+  /** The message that is being answered. */
+  reply: { id: string } | null;
+  serverCopy?: ReturnType<typeof setTimeout>;
+}
+
+/** One opening of one conversation. What it started ends with it, and nothing of it reaches the next one. */
+export interface OpenThread {
+  readonly owner: string;
+  readonly address: ChatAddress;
+  readonly life: Lifetime;
+  /** The element that the conversation is drawn into. */
+  readonly pane: HTMLElement;
+  readonly draft: ThreadDraft;
+  /** Still the conversation on the screen, for the same account. */
+  isOpen(): boolean;
+  /** An element of the screen by its id. */
+  part<Kind extends HTMLElement = HTMLElement>(id: string): Kind;
+  search: string;
+  starredOnly: boolean;
+  /** Holds the page around the reading place; none during a search and with plain pages. */
+  session: ThreadHistorySession | null;
+  /** The session looks for news. */
+  polling: Promise<unknown> | null;
+  /** The server gives no pages around a place: plain ones until the next opening. */
+  plainOnly: boolean;
+  plain: PlainHistory;
+  page: ThreadPage | null;
+  /** What an earlier version of the app may not have sent; nothing writes new ones. */
+  pendingSend: LegacyOutboxSend | null;
+  /** Messages that wait on this device. */
+  queued: QueuedMessageRow[];
+  queuedReads: number;
+  /** The messages that the last refresh has left, and how many refreshes have found them so. */
+  followed: { messages: readonly ChatMessage[] | null; quietly: number };
+  /** Refreshes overlap: one that finishes after a newer one was shown is dropped. */
+  refreshes: { started: number; applied: number };
+}
+
+export function createOpenThread(app: App, owner: string, row: InboxRow, pane: HTMLElement): OpenThread {
+  const address = { scope: row.scope, target: row.id };
+  const life = createLifetime();
+  return {
+    owner,
+    address,
+    life,
+    pane,
+    draft: {
+      text: row.draft ?? "",
+      revision: null,
+      saved: Promise.resolve(true),
+      conflict: false,
+      copies: 0,
+      reply: null,
+    },
+    isOpen: () =>
+      !life.ended &&
+      pane.isConnected &&
+      app.getOwner() === owner &&
+      app.state.route === "chats" &&
+      app.state.chat === address.target,
+    part<Kind extends HTMLElement>(id: string) {
+      const element = pane.querySelector<Kind>(`#${id}`);
+      if (!element) throw new Error(`no ${id} in the conversation`);
+      return element;
+    },
+    search: "",
+    starredOnly: false,
+    session: null,
+    polling: null,
+    plainOnly: false,
+    plain: createPlainHistory(""),
+    page: null,
+    pendingSend: null,
+    queued: [],
+    queuedReads: 0,
+    followed: { messages: null, quietly: 0 },
+    refreshes: { started: 0, applied: 0 },
+  };
+}

@@ -1,0 +1,62 @@
+import { fill, html } from "../kit/html";
+import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
+import type { App } from "../shell/app";
+import type { ChatMessage, ThreadPage } from "./chat-records";
+import type { ThreadDevice } from "./message-sending";
+import type { OpenThread } from "./open-thread";
+import type { ThreadDraftStore, ThreadDrafts } from "./thread-drafts";
+
+export interface PendingSendsOptions {
+  app: App;
+  device: ThreadDevice;
+  drafts: ThreadDrafts;
+  sentDraft: ThreadDraftStore["sentDraft"];
+  outbox: MessageOutbox;
+}
+
+/** The one send per conversation that earlier versions of the app kept: nobody knows whether it reached the server. */
+export function createPendingSends({ app, device, drafts, sentDraft, outbox }: PendingSendsOptions) {
+  async function read(thread: OpenThread): Promise<LegacyOutboxSend | null> {
+    thread.pendingSend = await outbox.read(thread.owner, thread.address.scope, thread.address.target);
+    return thread.pendingSend;
+  }
+
+  const isProof = (message: ChatMessage, { id, body, media }: LegacyOutboxSend, owner: string): boolean =>
+    message.id === id &&
+    message.sender === owner &&
+    Boolean(
+      message.deleted || message.edited || (message.body === body && (message.media ?? null) === (media ?? null)),
+    );
+
+  return {
+    read,
+
+    /** Offers to check it, once and for all. */
+    async show(thread: OpenThread): Promise<void> {
+      const pending = await read(thread).catch(() => null);
+      if (!thread.isOpen() || pending?.status !== "pending") return;
+      fill(
+        thread.part("legacyPendingNotice"),
+        html`<p>Есть прежняя неподтверждённая отправка.</p><button type="button" data-legacy-send-review>Проверить прежнюю отправку</button>`,
+      );
+    },
+
+    /** The history shows it: it did arrive. */
+    async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
+      const { owner, address, draft } = thread;
+      const { scope, target } = address;
+      if (thread.pendingSend?.status !== "pending") return;
+      const epoch = await device.offlineEpoch();
+      if ((await device.offlineOwner()) !== owner) return;
+      const pending = await read(thread);
+      if (pending?.status !== "pending" || !messages.some((message) => isProof(message, pending, owner))) return;
+      await outbox.acknowledge(owner, scope, target, pending.id, epoch);
+      await sentDraft(owner, scope, target, pending.revision, epoch);
+      if (!thread.isOpen()) return;
+      thread.part("legacyPendingNotice").replaceChildren();
+      if (draft.revision !== pending.revision) return;
+      drafts.clear(thread);
+      await app.api("chat-options", { ...address, action: "draft", value: "" }, owner).catch(() => undefined);
+    },
+  };
+}

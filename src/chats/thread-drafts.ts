@@ -1,0 +1,135 @@
+import { uuid } from "../kit/ids";
+import { messageOf } from "../kit/records";
+import type { LegacyOutboxSend } from "../outbox/message-outbox";
+import type { App } from "../shell/app";
+import type * as draftStore from "../store/draft-store";
+import { DraftConflictError, type TextDraftView } from "../store/draft-store";
+import type { InboxRow } from "./chat-records";
+import type { OpenThread } from "./open-thread";
+
+export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "saveDraft" | "sentDraft">;
+
+export interface ThreadDraftsOptions {
+  app: App;
+  drafts: ThreadDraftStore;
+  getRow: (thread: OpenThread) => InboxRow | undefined;
+  serverCopyMs?: number;
+}
+
+/** The frame round the screens fits the field to its text whenever somebody enters it. */
+export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
+
+/** What is being written: on the device with every keystroke, on the server after a pause. */
+export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: ThreadDraftsOptions) {
+  function showVersions(thread: OpenThread, hasNewCopy = false): void {
+    const { draft, pane } = thread;
+    const strip = pane.querySelector<HTMLElement>(".draft-versions-strip");
+    if (strip) strip.hidden = draft.copies === 0;
+    thread.part("draftVersions").textContent = hasNewCopy
+      ? "Версии черновика · есть отдельная копия"
+      : "Версии черновика";
+  }
+
+  function take({ draft }: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
+    draft.text = body;
+    draft.revision = revision;
+    draft.reply = replyTo ? { id: replyTo } : null;
+    draft.conflict = false;
+    draft.copies = conflicts.length;
+  }
+
+  async function save(thread: OpenThread): Promise<boolean> {
+    const { owner, address, draft } = thread;
+    const { text, revision, reply } = draft;
+    try {
+      await drafts.saveDraft(owner, address.scope, address.target, text, revision ?? "", undefined, reply?.id ?? null);
+      return true;
+    } catch (error) {
+      const isCopied = error instanceof DraftConflictError;
+      // said once: from now on every keystroke goes into the copy
+      const isKnown = isCopied && draft.conflict;
+      if (isCopied && draft.revision === revision) {
+        draft.conflict = true;
+        draft.copies = Math.max(1, draft.copies);
+        if (thread.isOpen()) showVersions(thread, true);
+      }
+      if (!isKnown) app.notice(messageOf(error, "Не удалось сохранить черновик"));
+      return isCopied;
+    }
+  }
+
+  async function copyToServer(thread: OpenThread, revision: string): Promise<void> {
+    const { owner, address, draft } = thread;
+    const isCurrent = () => draft.revision === revision && app.getOwner() === owner;
+    if (!(await draft.saved) || draft.conflict || !isCurrent()) return;
+    try {
+      await app.api("chat-options", { ...address, action: "draft", value: draft.text, revision }, owner);
+    } catch {
+      if (isCurrent()) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");
+    }
+  }
+
+  /** The text or the answered message has changed: a new revision, on the device at once. */
+  function change(thread: OpenThread): void {
+    const { draft } = thread;
+    const row = getRow(thread);
+    if (row) row.draft = draft.text;
+    draft.revision = uuid();
+    draft.saved = save(thread);
+  }
+
+  return {
+    showVersions,
+    change,
+
+    /** The text that the device keeps, else the server's. What was sent already is not shown again. */
+    async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
+      const { owner, address } = thread;
+      const { scope, target } = address;
+      let saved = await drafts.readDraft(owner, scope, target);
+      if (saved && sent?.status === "acknowledged" && sent.revision === saved.revision) {
+        await drafts.sentDraft(owner, scope, target, saved.revision);
+        saved = await drafts.readDraft(owner, scope, target);
+      }
+      if (!saved) return;
+      take(thread, saved);
+      row.draft = saved.body;
+    },
+
+    /** Another version goes on from here. */
+    show(thread: OpenThread, version: TextDraftView): void {
+      const row = getRow(thread);
+      if (row) row.draft = version.body;
+      take(thread, version);
+      const field = thread.part<HTMLTextAreaElement>("messageInput");
+      field.value = version.body;
+      fitField(field);
+      showVersions(thread);
+    },
+
+    type(thread: OpenThread, text: string): void {
+      const { draft } = thread;
+      draft.text = text;
+      change(thread);
+      const revision = draft.revision ?? "";
+      clearTimeout(draft.serverCopy);
+      draft.serverCopy = setTimeout(copyToServer, serverCopyMs, thread, revision);
+    },
+
+    /** The text is on its way: the next one begins. */
+    clear(thread: OpenThread): void {
+      const { draft } = thread;
+      clearTimeout(draft.serverCopy);
+      draft.text = "";
+      draft.revision = uuid();
+      const row = getRow(thread);
+      if (row) row.draft = "";
+      if (!thread.isOpen()) return;
+      const field = thread.part<HTMLTextAreaElement>("messageInput");
+      field.value = "";
+      fitField(field);
+    },
+  };
+}
+
+export type ThreadDrafts = ReturnType<typeof createThreadDrafts>;

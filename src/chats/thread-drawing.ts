@@ -1,0 +1,57 @@
+import { fill, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { App } from "../shell/app";
+import type { ChatMessage } from "./chat-records";
+import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
+import { type ArticleContext, messageArticle } from "./message-article";
+import type { OpenThread } from "./open-thread";
+import { threadRows } from "./thread-rows";
+
+export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
+  app: App;
+  /** Draws what shows a part of the history elsewhere. */
+  drawReply: (thread: OpenThread) => void;
+}
+
+/** Draws the history of the open conversation from what is known of it. */
+export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedia }: ThreadDrawingOptions) {
+  const pinnedButton = ({ id, body }: ChatMessage): Markup =>
+    html`<button type="button" data-pinned="${id}" data-reply-jump="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
+
+  /** Rows in view stay where they are, unless the caller puts the view somewhere itself. */
+  return (thread: OpenThread, { keepPlace = true } = {}): void => {
+    const { owner, address, search, starredOnly, queued, session } = thread;
+    const messages = app.state.messages;
+    const list = thread.part("messages");
+    const atNewest = session?.snapshot()?.window.atNewest !== false;
+    const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
+    const place = keepPlace ? captureChatViewport(list, 1) : null;
+    const context = { owner, address, queuedControls, queuedMedia };
+
+    let changed = patchList(
+      list,
+      rows,
+      "data-message-id",
+      (row) => row.id,
+      (row) => messageArticle(row, context),
+      // a message that did not change comes as the same record
+      (drawn, row) => drawn === row,
+    );
+    if (rows.length === 0) {
+      const text = search ? "Совпадений нет. Поиск учитывает регистр букв." : "Сообщений пока нет";
+      if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);
+      changed = false;
+    }
+    patchList(
+      thread.part("pinnedMessages"),
+      messages.filter((message) => message.pinned && !message.deleted),
+      "data-pinned",
+      (message) => message.id,
+      pinnedButton,
+    );
+    if (changed) restoreChatViewport(list, place);
+    drawReply(thread);
+  };
+}
+
+export type DrawThread = ReturnType<typeof createThreadDrawing>;

@@ -1,0 +1,48 @@
+import { sameData } from "../kit/same-data";
+import type { ThreadPage, ThreadWindow } from "./chat-records";
+import { type ChatViewport, latestPage, type ThreadPageRequest } from "./reading-position";
+
+/** What can be told from the pages of a windowed history alone. */
+
+export type WindowedPage = ThreadPage & { window: ThreadWindow };
+
+export interface ShownPage {
+  page: WindowedPage;
+  request: ThreadPageRequest;
+}
+
+/** The same question and the same content, whether the answer came from the server or from the device. */
+export const isSamePage = (one: ShownPage, other: ShownPage): boolean =>
+  sameData(one.request, other.request) &&
+  sameData({ ...one.page, offlineCache: undefined }, { ...other.page, offlineCache: undefined });
+
+export const isWindowed = (page: ThreadPage): page is WindowedPage =>
+  Array.isArray(page.messages) &&
+  page.messages.length <= 101 &&
+  page.window !== undefined &&
+  page.capabilities?.windowedHistory === 1;
+
+/** The device answered with its saved newest page: later requests ask for what was really served. */
+export function servedRequest({ offlineCache, window, messages }: WindowedPage, asked: ThreadPageRequest) {
+  const isNewest = offlineCache === true && asked.mode === "around" && window.cachedRequest === "latest";
+  return isNewest && messages.some((message) => message.id === asked.value) ? latestPage : asked;
+}
+
+/** New messages came after those that were shown. */
+function isAppended(shown: ThreadPage | null, next: ThreadPage): boolean {
+  const last = shown?.messages.at(-1);
+  const newest = next.messages.at(-1);
+  if (!last) return true;
+  if (!newest || newest.id === last.id) return false;
+  return newest.created > last.created || next.messages.some((message) => message.id === last.id);
+}
+
+/** A reader at the end follows new messages; an edit or a deletion moves nobody. */
+export function withAppended(
+  view: ChatViewport,
+  request: ThreadPageRequest,
+  shown: ThreadPage | null,
+  next: ThreadPage,
+): ChatViewport {
+  return { ...view, atBottom: view.atBottom && request.mode === "latest" && isAppended(shown, next) };
+}

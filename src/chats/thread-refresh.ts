@@ -1,0 +1,98 @@
+import { messageOf } from "../kit/records";
+import { keepSame } from "../kit/same-data";
+import type { App } from "../shell/app";
+import type { ThreadPage } from "./chat-records";
+import { showPlainButton } from "./history-buttons";
+import type { OpenThread } from "./open-thread";
+import { createPlainHistory } from "./plain-history";
+import type { DrawThread } from "./thread-drawing";
+import { mergeHistory, preserveEarlier } from "./thread-history";
+import { readPlain } from "./thread-requests";
+import type { ThreadWindowControl } from "./thread-window";
+
+export interface ThreadRefreshOptions {
+  app: App;
+  window: ThreadWindowControl;
+  draw: DrawThread;
+  /** What a fresh page means for the rest: receipts, the queue, the reading place. */
+  follow: (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean) => Promise<void>;
+  /** An older page is on the screen; the device may find sent messages in it. */
+  onOlderPage: (thread: OpenThread, page: ThreadPage) => Promise<void>;
+}
+
+/** Loads the history of the open conversation: around the reading place, or plain pages for a search. */
+export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: ThreadRefreshOptions) {
+  const { state, api } = app;
+
+  async function refreshPlain(
+    thread: OpenThread,
+    isCurrent: () => boolean,
+    markApplied: () => void,
+  ): Promise<ThreadPage | null> {
+    if (thread.session) window.stop(thread);
+    const { plain } = thread;
+    const page = await readPlain(api, thread, thread.search);
+    if (!isCurrent() || thread.plain !== plain) return null;
+    markApplied();
+    if (plain.loaded) plain.older = preserveEarlier(plain.older, state.messages, page.messages);
+    else plain.nextCursor = page.nextCursor ?? null;
+    const messages = keepSame(state.messages, mergeHistory(plain.older, page.messages));
+    const isSame = messages.length === state.messages.length && messages.every((one, at) => one === state.messages[at]);
+    if (!plain.drawn || !isSame) {
+      plain.drawn = true;
+      state.messages = messages;
+      draw(thread);
+    }
+    showPlainButton(thread);
+    return page;
+  }
+
+  /** Fails when a plain page does not come; the other way reports in the status line. */
+  async function refresh(thread: OpenThread): Promise<void> {
+    if (!thread.isOpen()) return;
+    const { search, refreshes } = thread;
+    if (thread.plain.search !== search) thread.plain = createPlainHistory(search);
+    refreshes.started += 1;
+    const number = refreshes.started;
+    const isCurrent = () => thread.isOpen() && thread.search === search && number >= refreshes.applied;
+    const markApplied = () => {
+      refreshes.applied = number;
+    };
+
+    let page = search || thread.plainOnly ? null : await window.refresh(thread);
+    if (!isCurrent()) return;
+    if (page) markApplied();
+    else if (search || thread.plainOnly) page = await refreshPlain(thread, isCurrent, markApplied);
+    if (page && isCurrent()) await follow(thread, page, isCurrent);
+  }
+
+  async function loadOlder(thread: OpenThread): Promise<void> {
+    if (thread.session && !thread.search) return window.move(thread, "before");
+    const { plain, search } = thread;
+    const cursor = plain.nextCursor;
+    if (!thread.isOpen() || !cursor || plain.busy) return;
+    const isCurrent = () => thread.isOpen() && thread.plain === plain && thread.search === search;
+    plain.busy = true;
+    showPlainButton(thread);
+    try {
+      const page = await readPlain(api, thread, search, cursor);
+      if (!isCurrent()) return;
+      await onOlderPage(thread, page);
+      if (!isCurrent()) return;
+      plain.older = mergeHistory(page.messages, plain.older);
+      plain.nextCursor = page.nextCursor ?? null;
+      plain.loaded = true;
+      state.messages = mergeHistory(plain.older, state.messages);
+      draw(thread);
+    } catch (error) {
+      if (isCurrent()) app.notice(messageOf(error, String(error)));
+    } finally {
+      plain.busy = false;
+      if (isCurrent()) showPlainButton(thread);
+    }
+  }
+
+  return { refresh, loadOlder };
+}
+
+export type ThreadRefresh = ReturnType<typeof createThreadRefresh>;

@@ -1,0 +1,24 @@
+import { isRecord } from "../kit/records";
+import type { Api } from "../shell/app";
+import type { ThreadPage } from "./chat-records";
+import type { OpenThread } from "./open-thread";
+import type { ThreadPageRequest } from "./reading-position";
+
+/** The two ways to read a conversation from the server. */
+
+function readThreadPage(value: unknown): ThreadPage {
+  if (!isRecord(value) || !Array.isArray(value.messages)) throw new Error("Не удалось загрузить данные");
+  return value as unknown as ThreadPage;
+}
+
+async function read(api: Api, { owner, address }: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
+  return readThreadPage(await api(`thread?${new URLSearchParams({ ...address, ...fields })}`, undefined, owner));
+}
+
+/** One page around a place. */
+export const readWindow = (api: Api, thread: OpenThread, { mode, value }: ThreadPageRequest): Promise<ThreadPage> =>
+  read(api, thread, mode === "latest" ? { window: "1" } : { window: "1", [mode]: value });
+
+/** The newest messages that hold the text, or those before a cursor. */
+export const readPlain = (api: Api, thread: OpenThread, q: string, before?: string): Promise<ThreadPage> =>
+  read(api, thread, before === undefined ? { q } : { q, before });

@@ -1,0 +1,41 @@
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import type { ChatMessage, Flag } from "./chat-records";
+
+/** A bubble of the conversation: a message of the server, one that waits here, or both in one. */
+export type ThreadRow = Pick<ChatMessage, "id" | "sender" | "body" | "created" | "media"> &
+  Partial<Omit<ChatMessage, "id" | "sender" | "body" | "created" | "media">> &
+  Partial<Omit<QueuedMessageRow, "id" | "sender" | "body" | "created" | "media">>;
+
+export interface RowsOptions {
+  owner: string;
+  messages: readonly ChatMessage[];
+  queued: readonly QueuedMessageRow[];
+  /** The newest page is shown: what waits follows it. */
+  atNewest: boolean;
+  search: string;
+  starredOnly: boolean;
+}
+
+/** The server's copy of an own message, with what this device knows better. */
+function joinQueued(message: ChatMessage, row: QueuedMessageRow | undefined): ThreadRow {
+  if (!row) return message;
+  if (row.queueStatus === "cancel_requested" || row.queueStatus === "cancelled") return { ...message, ...row };
+  const playsLocal = row.localUrl && row.media === message.media && !message.deleted;
+  return playsLocal ? { ...message, localUrl: row.localUrl } : message;
+}
+
+export function threadRows({ owner, messages, queued, atNewest, search, starredOnly }: RowsOptions): ThreadRow[] {
+  const waiting = new Map(queued.map((row) => [row.id, row]));
+  const rows = messages.map((message): ThreadRow => {
+    if (message.sender !== owner || !waiting.size) return message;
+    const row = waiting.get(message.id);
+    waiting.delete(message.id);
+    return joinQueued(message, row);
+  });
+  if (atNewest) rows.push(...waiting.values());
+  const wanted = search.toLowerCase();
+  const isStarred = (favorite: Flag | undefined) => Boolean(favorite);
+  return rows.filter(
+    (row) => (!starredOnly || isStarred(row.favorite)) && (!wanted || row.body.toLowerCase().includes(wanted)),
+  );
+}

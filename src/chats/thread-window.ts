@@ -1,0 +1,152 @@
+import { fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { keepSame } from "../kit/same-data";
+import { ApiError } from "../shell/api";
+import type { App } from "../shell/app";
+import type { ThreadPage } from "./chat-records";
+import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
+import { markBusy, showWindowButtons } from "./history-buttons";
+import type { OpenThread } from "./open-thread";
+import type { DrawThread } from "./thread-drawing";
+import { createThreadHistorySession, type ThreadHistorySession } from "./thread-history-session";
+import { readWindow } from "./thread-requests";
+import type { ThreadViewStore } from "./thread-view-store";
+
+export interface ThreadWindowOptions {
+  app: App;
+  bookmarks: ThreadViewStore;
+  draw: DrawThread;
+}
+
+const scrollKeys = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
+
+/** The history around the reading place: one page, moved by the buttons above it. */
+export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions) {
+  function startSession(thread: OpenThread): ThreadHistorySession {
+    const { owner, address } = thread;
+    const list = thread.part("messages");
+    const isCurrent = () => thread.isOpen() && thread.search === "";
+
+    function show(page: ThreadPage | null, restoring: boolean): void {
+      thread.page = page;
+      app.state.messages = keepSame(app.state.messages, page?.messages ?? []);
+      draw(thread, { keepPlace: !restoring });
+      showWindowButtons(thread, page?.window ?? null);
+    }
+
+    return createThreadHistorySession({
+      owner,
+      target: { scope: address.scope, id: address.target },
+      bookmarks,
+      current: isCurrent,
+      async fetchPage(_owner, _target, request) {
+        const page = await readWindow(app.api, thread, request);
+        if (page.capabilities?.windowedHistory === 1) return page;
+        if (isCurrent()) thread.plainOnly = true;
+        throw new ApiError("Сервер пока не поддерживает восстановление места чтения.", 426);
+      },
+      capture: () => captureChatViewport(list),
+      restore: (place) => restoreChatViewport(list, place),
+      render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
+      onMetadata(page) {
+        thread.page = page;
+        showWindowButtons(thread, page.window ?? null);
+      },
+      onBusy(busy) {
+        // a poll must neither swallow a press nor take the focus from a button
+        if (thread.isOpen() && !(busy && thread.polling)) markBusy(thread, busy);
+      },
+      onError(error) {
+        if (!thread.isOpen() || thread.plainOnly) return;
+        const status = error instanceof ApiError ? error.status : 0;
+        const text =
+          status === 404
+            ? "Сохранённое место чтения недоступно. Можно перейти к новым сообщениям."
+            : messageOf(error, String(error));
+        thread.part("syncStatus").textContent = text;
+        if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
+        if (status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
+      },
+    });
+  }
+
+  async function poll(thread: OpenThread, session: ThreadHistorySession): Promise<void> {
+    // a wish that comes during a poll needs a page read after it
+    while (thread.polling) await thread.polling;
+    thread.polling = session.refresh().finally(() => {
+      thread.polling = null;
+    });
+    await thread.polling;
+  }
+
+  return {
+    /** The page on the screen, fresh; null when there is none that may be acknowledged. */
+    async refresh(thread: OpenThread): Promise<ThreadPage | null> {
+      const session = thread.session ?? startSession(thread);
+      if (thread.session) await poll(thread, session);
+      else {
+        thread.session = session;
+        await session.open();
+        if (thread.plainOnly) this.stop(thread);
+      }
+      return session.canAcknowledge() ? thread.page : null;
+    },
+
+    async move(thread: OpenThread, direction: "before" | "after"): Promise<void> {
+      // the session moves from a page that has come to rest
+      await thread.polling;
+      await thread.session?.move(direction);
+    },
+
+    stop(thread: OpenThread): void {
+      thread.session?.stop();
+      thread.session = null;
+      showWindowButtons(thread, null);
+    },
+
+    /** Follows the hand: where it stops is the place to come back to. */
+    watchScrolling(thread: OpenThread): void {
+      const { life } = thread;
+      const list = thread.part("messages");
+      keepLowerEdge(thread, list);
+      const gesture = () => thread.session?.interact();
+      let pause: ReturnType<typeof setTimeout> | undefined;
+      life.own(() => clearTimeout(pause));
+      const passive = { passive: true };
+      life.listen(
+        list,
+        "scroll",
+        () => {
+          clearTimeout(pause);
+          pause = setTimeout(() => thread.session?.save(), 180);
+        },
+        passive,
+      );
+      for (const type of ["wheel", "touchstart", "pointerdown"]) life.listen(list, type, gesture, passive);
+      life.listen(list, "keydown", (event: KeyboardEvent) => scrollKeys.has(event.key) && gesture(), passive);
+    },
+  };
+}
+
+/** Keyboard and composer take their room from above: what was last in view stays last in view. */
+function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
+  let edge = 0;
+  let isAtEnd = false;
+  const remember = () => {
+    edge = list.scrollTop + list.clientHeight;
+    isAtEnd = list.scrollHeight - edge < 2;
+  };
+  const observer = new ResizeObserver(() => {
+    if (edge > 0) list.scrollTop = edge - list.clientHeight;
+    remember();
+  });
+  observer.observe(list);
+  life.own(() => observer.disconnect());
+  life.listen(list, "scroll", remember, { passive: true });
+  // the buttons of a waiting message unfold below the end
+  life.listen(list, "animationend", () => {
+    if (isAtEnd) list.scrollTop = list.scrollHeight;
+  });
+}
+
+export type ThreadWindowControl = ReturnType<typeof createThreadWindow>;

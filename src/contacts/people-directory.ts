@@ -1,0 +1,81 @@
+import { initials } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { head } from "../kit/screen-parts";
+import type { App } from "../shell/app";
+
+/** The members that the signed-in account may see: write to one, add him to the contacts, block him. */
+
+interface PublicPerson {
+  id: string;
+  name: string;
+  nickname: string;
+  phone: string;
+  bio: string;
+  roles: string[];
+  place: string;
+  courierRadius: number | null;
+}
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
+function readPerson(row: unknown): PublicPerson | null {
+  if (!isRecord(row) || !text(row.id)) return null;
+  const roles = Array.isArray(row.roles) ? row.roles.map(text) : [text(row.role)];
+  const distance = typeof row.distance === "number" ? `${row.distance} км` : "";
+  return {
+    id: text(row.id),
+    name: text(row.name),
+    nickname: text(row.nickname),
+    phone: text(row.phone),
+    bio: text(row.bio),
+    roles: [...roles, text(row.courier)].filter(Boolean),
+    place: [text(row.city), text(row.district), distance].filter(Boolean).join(" · "),
+    courierRadius: roles.includes("Курьер") && typeof row.radius === "number" ? row.radius : null,
+  };
+}
+
+const card = (person: PublicPerson, isMe: boolean): Markup => html`<article class="card person">
+  <span class="avatar" data-peer-avatar="${person.id}">${initials(person.name)}</span>
+  <div><h3>${person.name}</h3>
+    <p>${[person.nickname && `@${person.nickname}`, person.phone].filter(Boolean).join(" · ")}</p>
+    <p>${[person.roles.join(" · "), person.place].filter(Boolean).join(" · ")}</p>
+    ${person.courierRadius !== null && html`<p>Заявленный радиус работы: ${person.courierRadius} км</p>`}
+    ${person.bio && html`<p dir="auto">${person.bio}</p>`}</div>
+  <div class="card-actions">${
+    isMe
+      ? html`<button class="secondary" type="button" data-edit-profile>Мой профиль</button>`
+      : html`<button class="secondary" type="button" data-peer="${person.id}">Написать</button>
+        <button class="secondary" type="button" data-contact="${person.id}">Добавить в мои контакты</button>
+        <button class="secondary" type="button" data-block="${person.id}">Заблокировать</button>`
+  }</div></article>`;
+
+const results = (people: PublicPerson[], owner: string | null): Markup =>
+  people.length > 0
+    ? html`${people.map((person) => card(person, person.id === owner))}`
+    : html`<div class="empty"><h2>Пока никого не нашли</h2><p>Попробуйте другое имя, @ник, телефон или почту.</p></div>`;
+
+export function createPeopleDirectory(app: App, main: HTMLElement) {
+  let query = "";
+
+  return async function people(): Promise<void> {
+    const ticket = app.takeTicket();
+    const reply = await app.api(query ? `people?${new URLSearchParams({ q: query })}` : "people");
+    if (!ticket.isCurrent()) return;
+    const found = Array.isArray(reply) ? reply.flatMap((row) => readPerson(row) ?? []) : [];
+    fill(
+      main,
+      html`${head("Найти человека")}
+        <form id="searchForm" class="inbox-search" role="search"><input name="q" type="search" value="${query}" maxlength="200" placeholder="Имя, @ник, телефон или почта" aria-label="Найти человека">
+          <button id="demoFindPerson" type="submit">Найти</button></form>
+        <div class="cards">${results(found, app.getOwner())}</div>`,
+    );
+    const form = main.querySelector<HTMLFormElement>("#searchForm");
+    if (!form) return;
+    form.onsubmit = (event) => {
+      event.preventDefault();
+      query = String(new FormData(form).get("q") ?? "").trim();
+      app.route("people");
+    };
+  };
+}

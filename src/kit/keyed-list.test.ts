@@ -1,0 +1,94 @@
+import { beforeEach, expect, test } from "vitest";
+import { html } from "./html";
+import { patchList } from "./keyed-list";
+
+interface Row {
+  id: string;
+  text: string;
+}
+
+let list: HTMLElement;
+let draws: string[];
+
+beforeEach(() => {
+  list = document.createElement("div");
+  draws = [];
+});
+
+const rows = (ids: string): Row[] => [...ids].map((id) => ({ id, text: id }));
+
+function patch(items: Row[]): boolean {
+  return patchList(
+    list,
+    items,
+    "data-row",
+    (row) => row.id,
+    (row) => {
+      draws.push(row.id);
+      return html`<p data-row="${row.id}"><b>name</b><i>${row.text}</i></p>`;
+    },
+    (one, other) => one.text === other.text,
+  );
+}
+
+const shown = () => [...list.children].map((row) => row.getAttribute("data-row")).join("");
+
+for (const [before, after] of [
+  ["", "abc"],
+  ["abcde", "eabcd"],
+  ["abcde", "bcdea"],
+  ["abcde", "edcba"],
+  ["abcde", "axcye"],
+  ["abcde", "c"],
+  ["abcde", ""],
+  ["abcdef", "badcfe"],
+] as const) {
+  test(`"${before}" becomes "${after}" and keeps its rows`, () => {
+    patch(rows(before));
+    const elements = new Map([...list.children].map((row) => [row.getAttribute("data-row"), row]));
+    draws = [];
+    expect(patch(rows(after))).toBe(true);
+    expect(shown()).toBe(after);
+    for (const row of list.children) {
+      const old = elements.get(row.getAttribute("data-row"));
+      if (old) expect(row).toBe(old);
+    }
+    expect(draws.sort().join("")).toBe(
+      [...after]
+        .filter((id) => !before.includes(id))
+        .sort()
+        .join(""),
+    );
+    expect(patch(rows(after))).toBe(false);
+  });
+}
+
+test("one row that goes up or down moves alone", async () => {
+  patch(rows("abcdefgh"));
+  for (const order of ["habcdefg", "abcdefgh"]) {
+    const moved = new Set<Node>();
+    const observer = new MutationObserver(() => undefined);
+    observer.observe(list, { childList: true });
+    patch(rows(order));
+    for (const { addedNodes } of observer.takeRecords()) for (const node of addedNodes) moved.add(node);
+    observer.disconnect();
+    expect([...moved].map((row) => (row as Element).getAttribute("data-row"))).toEqual(["h"]);
+  }
+});
+
+test("a changed row keeps what came to its unchanged parts", () => {
+  patch(rows("ab"));
+  const name = list.querySelector("b");
+  name?.append(document.createElement("img"));
+  expect(patch([{ id: "a", text: "new" }, ...rows("b")])).toBe(true);
+  expect(list.querySelector("b")).toBe(name);
+  expect(name?.querySelector("img")).not.toBeNull();
+  expect(list.querySelector("i")?.textContent).toBe("new");
+});
+
+test("whoever emptied the list meanwhile finds it complete again", () => {
+  patch(rows("abc"));
+  list.replaceChildren(document.createElement("hr"));
+  patch(rows("abc"));
+  expect(shown()).toBe("abc");
+});

@@ -1,0 +1,12 @@
+import { html, type Markup } from "./html";
+
+/** What many screens begin with or consist of. */
+
+export const head = (title: string, button?: Markup): Markup =>
+  html`<div class="page-head"><h1>${title}</h1>${button}</div>`;
+
+export const showEmpty = (title: string, body: string): Markup =>
+  html`<div class="empty"><h2>${title}</h2><p>${body}</p></div>`;
+
+export const options = (values: readonly string[], current = ""): Markup =>
+  html`${values.map((value) => html`<option value="${value}"${value === current && html` selected`}>${value || "Все"}</option>`)}`;

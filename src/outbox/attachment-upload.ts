@@ -1,0 +1,45 @@
+import { messageOf, statusOf } from "../kit/records";
+import { HeldMessageError } from "./held-message";
+import { type ExternalFileMetadata, largeFileKey } from "./large-file-binding";
+import type { DeviceStore } from "./queue-store";
+import type { FileRecord, QueuedMessage } from "./queued-message";
+
+export interface AttachmentUploads {
+  /** Resolves to what the server calls the file; a repeat with the same id is the same file. */
+  upload: (bytes: Blob, file: FileRecord & { uploadId: string }) => Promise<string>;
+  /** Absent where large files can't be sent, as in the service worker: such a message waits for the app. */
+  uploadExternal?: (file: ExternalFileMetadata) => Promise<string>;
+}
+
+async function uploadLargeFile(
+  owner: string,
+  { scope, target, attachmentRevision, revision, blobPath }: QueuedMessage,
+  file: ExternalFileMetadata,
+  uploadExternal: AttachmentUploads["uploadExternal"],
+): Promise<string> {
+  if (blobPath || file.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
+    throw new HeldMessageError("Привязка вложения повреждена", 409);
+  if (!uploadExternal) throw new HeldMessageError("Большое вложение сохранено. Обновите приложение для отправки.", 415);
+  try {
+    return await uploadExternal(file);
+  } catch (error) {
+    // the file itself has changed
+    throw statusOf(error) === 409 ? new HeldMessageError(messageOf(error), 409) : error;
+  }
+}
+
+/** Brings the attachment to the server. Answers what the server calls it; null for a message without one. */
+export async function uploadAttachment(
+  store: Pick<DeviceStore, "loadSnapshot">,
+  owner: string,
+  entry: QueuedMessage,
+  { upload, uploadExternal }: AttachmentUploads,
+): Promise<string | null> {
+  // asked every time: the server may have dropped an unfinished file
+  if (entry.externalFile) return uploadLargeFile(owner, entry, entry.externalFile, uploadExternal);
+  if (entry.media || !entry.blobPath || !entry.file) return entry.media;
+  const bytes = (await store.loadSnapshot(owner, entry.blobPath))?.value;
+  if (!(bytes instanceof Blob) || bytes.size !== entry.file.size)
+    throw new HeldMessageError("Вложение очереди недоступно. Отправка сохранена.");
+  return upload(bytes, { ...entry.file, uploadId: entry.id });
+}

@@ -1,0 +1,46 @@
+import { withDeadline } from "../kit/deadline";
+import * as offlineStore from "../store/offline-store";
+import { createMessageQueueController, type MessageQueueController } from "./message-queue-controller";
+
+/** Sending after the page was closed: the page asks for it, the platform wakes the service worker for it. */
+
+export const MESSAGE_SYNC_TAG = "quilba-message-queue-v1";
+
+interface SyncRegistration extends ServiceWorkerRegistration {
+  sync?: { register(tag: string): Promise<void> };
+}
+
+export interface BackgroundMessageSyncOptions {
+  store?: Pick<typeof offlineStore, "offlineOwner">;
+  controller?: Pick<MessageQueueController, "sync">;
+}
+
+/** The worker's side. A failed run is the platform's sign to wake it again. */
+export function createBackgroundMessageSync({
+  store = offlineStore,
+  controller = createMessageQueueController(),
+}: BackgroundMessageSyncOptions = {}) {
+  return {
+    async run() {
+      const owner = await store.offlineOwner();
+      return owner ? controller.sync(owner) : { sent: 0, pending: 0, stopped: true };
+    },
+  };
+}
+
+/** The page's side. Answers whether the platform will wake the worker. */
+export async function registerBackgroundMessages({
+  serviceWorker = navigator.serviceWorker,
+  timeoutMs = 2000,
+}: {
+  serviceWorker?: Pick<ServiceWorkerContainer, "ready">;
+  timeoutMs?: number;
+} = {}): Promise<boolean> {
+  if (!serviceWorker) return false;
+  const register = async () => {
+    const { sync }: SyncRegistration = await serviceWorker.ready;
+    await sync?.register(MESSAGE_SYNC_TAG);
+    return sync !== undefined;
+  };
+  return withDeadline(timeoutMs, register, () => new Error("no answer in time")).catch(() => false);
+}

@@ -1,0 +1,45 @@
+import { isRecord } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
+import type { ChatScope } from "../store/chat-address";
+
+/** What ties a large file to one account, conversation and draft, and the record that travels in its place. */
+
+export interface ExternalFileMetadata {
+  kind: "resumable-v1";
+  id: string;
+  name: string;
+  type: string;
+  size: number;
+  sha256: string;
+}
+
+const largestFile = 512 * 1024 * 1024;
+
+const isText = (value: unknown, least: number, most: number): value is string =>
+  typeof value === "string" && value.length >= least && value.length <= most;
+
+/** The same in every window: nobody has to hand it on. */
+export async function largeFileKey(owner: string, scope: ChatScope, target: string, revision: string): Promise<string> {
+  const isBound = isText(owner, 1, 200) && isText(target, 1, 200) && isText(revision, 1, 100);
+  if (!isBound || (scope !== "chat" && scope !== "group")) throw new Error("Неверная привязка вложения");
+  return `large-${await textDigest(JSON.stringify([owner, scope, target, revision]))}`;
+}
+
+/** A copy with these six fields in this order: it is compared as text. */
+export function externalFileMetadata(value: unknown): ExternalFileMetadata {
+  if (isRecord(value)) {
+    const { kind, id, name, type, size, sha256 } = value;
+    const isSound =
+      kind === "resumable-v1" &&
+      isText(id, 70, 70) &&
+      /^large-[a-f0-9]{64}$/.test(id) &&
+      isText(name, 1, 300) &&
+      isText(type, 0, 150) &&
+      Number.isSafeInteger(size) &&
+      isText(sha256, 64, 64) &&
+      /^[a-f0-9]{64}$/.test(sha256);
+    if (isSound && Number(size) >= 1 && Number(size) <= largestFile)
+      return { kind, id, name, type, size: Number(size), sha256 };
+  }
+  throw new Error("Не удалось проверить большое вложение");
+}

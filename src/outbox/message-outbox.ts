@@ -1,0 +1,75 @@
+import { isRecord } from "../kit/records";
+import type { ChatScope } from "../store/chat-address";
+import * as offlineStore from "../store/offline-store";
+import type { FileRecord } from "./queued-message";
+
+/**
+ * The single send per conversation that earlier versions of the app kept. Nothing writes new ones: those that are left
+ * are taken over by the queue, or settled when their message turns up.
+ */
+
+export interface LegacyOutboxSend {
+  id: string;
+  status: "pending" | "acknowledged";
+  revision: string;
+  body: string;
+  media: string | null;
+  file: FileRecord | null;
+  created: number;
+}
+
+export type OutboxDevice = Pick<typeof offlineStore, "loadSnapshot" | "updateSnapshot">;
+export type MessageOutbox = ReturnType<typeof createMessageOutbox>;
+
+function pathOf(scope: ChatScope, target: string): string {
+  const isChat = (scope === "chat" || scope === "group") && target !== "" && target.length <= 200;
+  if (!isChat) throw new Error("Неверная переписка");
+  return `pending-send/${scope}/${target}`;
+}
+
+const textOr = <Other>(value: unknown, other: Other) => (typeof value === "string" ? value : other);
+
+function readFile(value: unknown): FileRecord | null {
+  if (!isRecord(value)) return null;
+  const size = Number(value.size);
+  return {
+    name: textOr(value.name, "").slice(0, 300) || "Вложение",
+    type: textOr(value.type, "").slice(0, 100),
+    size: Number.isFinite(size) ? size : 0,
+  };
+}
+
+function readSend(value: unknown): LegacyOutboxSend | null {
+  if (!isRecord(value) || typeof value.id !== "string") return null;
+  return {
+    id: value.id,
+    status: value.status === "pending" ? "pending" : "acknowledged",
+    revision: textOr(value.revision, ""),
+    body: textOr(value.body, ""),
+    media: textOr(value.media, null) || null,
+    file: readFile(value.file),
+    created: typeof value.created === "number" ? value.created : Number.NaN,
+  };
+}
+
+export function createMessageOutbox(store: OutboxDevice = offlineStore) {
+  return {
+    async read(owner: string, scope: ChatScope, target: string): Promise<LegacyOutboxSend | null> {
+      return readSend((await store.loadSnapshot(owner, pathOf(scope, target)))?.value);
+    },
+
+    /** The send with this id has arrived or was cancelled; only its id and revision are kept. */
+    async acknowledge(owner: string, scope: ChatScope, target: string, id: string, epoch: number): Promise<void> {
+      await store.updateSnapshot(
+        owner,
+        pathOf(scope, target),
+        (record) => {
+          const send = readSend(record);
+          if (send?.status !== "pending" || send.id !== id) return undefined;
+          return { ...send, status: "acknowledged", body: "", media: null, file: null };
+        },
+        epoch,
+      );
+    },
+  };
+}

@@ -1,0 +1,319 @@
+import { describe, expect, test } from "vitest";
+import { createTestDevice } from "./outbox-testing";
+
+const photo = (bytes = 5000) => new File([new Uint8Array(bytes)], "Ладога.png", { type: "image/png" });
+const filePath = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=anna`;
+
+describe("a message arrives once", () => {
+  for (const [accident, trouble, path] of [
+    ["the answer to the message is lost", "lost", "POST /api/thread"],
+    ["the answer to the upload is lost", "lost", "POST /api/upload"],
+    ["the server is down between upload and message", "down", "POST /api/thread"],
+    ["the server fails", { status: 500 }, "POST /api/thread"],
+  ] as const) {
+    test(`although ${accident} and the browser is killed`, async () => {
+      const { server, write, sync, entries, openWindow } = await createTestDevice();
+      await write("Фото с Ладоги", { file: photo() });
+      server.next(path, trouble);
+      await expect(sync()).rejects.toThrow();
+      expect(await entries()).toMatchObject([{ status: "pending" }]);
+
+      const restarted = openWindow();
+      expect(await restarted.sync()).toMatchObject({ sent: 1, pending: 0 });
+      expect(server.bodies()).toEqual(["Фото с Ладоги"]);
+      expect(server.files.size).toBe(1);
+      await restarted.saveHistory();
+      await restarted.sync();
+      expect(await entries()).toEqual([]);
+    });
+  }
+
+  test("although two windows send at once, in the order of writing", async () => {
+    const { server, write, openWindow } = await createTestDevice();
+    const texts = Array.from({ length: 20 }, (_, index) => `Текст ${index}`);
+    for (const text of texts) await write(text, { target: Number(text.at(-1)) % 2 ? "anna" : "boris" });
+    await Promise.all([openWindow().sync(), openWindow().sync()]);
+    expect(server.bodies()).toEqual(texts);
+    expect(server.calls.filter((call) => call === "POST /api/thread")).toHaveLength(texts.length);
+  });
+
+  test("although its draft is sent again, in any state", async () => {
+    const { server, write, sync, entries, saveHistory } = await createTestDevice();
+    const first = await write("Привет", { revision: "one" });
+    expect(await write(" Привет ", { revision: "one" })).toMatchObject({ id: first.id });
+    await expect(write("Пока", { revision: "one" })).rejects.toThrow("Сообщение изменилось");
+    await expect(write("Привет", { revision: "one", replyTo: "m1" })).rejects.toThrow("Исходное сообщение изменилось");
+    await sync();
+    await saveHistory();
+    await sync();
+    expect(await entries()).toEqual([]);
+    expect(await write("Привет", { revision: "one" })).toMatchObject({ id: first.id, status: "sent" });
+    await sync();
+    expect(server.bodies()).toEqual(["Привет"]);
+  });
+
+  test("and at once, although it was written while the last run ended", async () => {
+    const { server, owner, openWindow, write } = await createTestDevice();
+    const late: Promise<unknown>[] = [];
+    const { controller } = openWindow(async ({ type }) => {
+      if (type !== "sync" || late.length > 0) return;
+      await write("Второе");
+      late.push(controller.sync(owner));
+    });
+    await write("Первое");
+    await controller.sync(owner);
+    await Promise.all(late);
+    expect(server.bodies()).toEqual(["Первое", "Второе"]);
+  });
+});
+
+describe("trouble with one message holds up its conversation alone", () => {
+  const refusals = [403, 404, 410, 413, 415].flatMap((status) => [
+    { path: "POST /api/thread", status },
+    { path: "POST /api/upload", status },
+  ]);
+  for (const { path, status } of refusals) {
+    test(`${status} to ${path}`, async () => {
+      const { server, write, sync, entries } = await createTestDevice();
+      await write("Отказ", { file: photo() });
+      await write("Следом за ним");
+      await write("Борису", { target: "boris" });
+      server.next(path, { status });
+      await expect(sync()).rejects.toMatchObject({ status, message: `Отказ ${status}` });
+      expect(server.bodies()).toEqual(["Борису"]);
+      expect((await entries()).map((entry) => entry.status)).toEqual(["pending", "pending", "sent"]);
+      await sync();
+      expect(server.bodies()).toEqual(["Борису", "Отказ", "Следом за ним"]);
+    });
+  }
+
+  for (const status of [403, 404, 410]) {
+    test(`${status} to a cancellation`, async () => {
+      const { server, write, sync, controller, owner } = await createTestDevice();
+      const { id } = await write("Отменить");
+      await write("Борису", { target: "boris" });
+      await controller.cancel(owner, id);
+      server.next("POST /api/message-cancel", { status });
+      await expect(sync()).rejects.toMatchObject({ status });
+      expect(server.bodies()).toEqual(["Борису"]);
+    });
+  }
+
+  for (const [reason, fail, text] of [
+    ["answers that the server doesn't know", () => undefined, "Ответ сохранён. Сервер ещё не поддерживает"],
+    ["a history too slow to read", () => Promise.reject(new Error("Долго")), "Долго"],
+  ] as const) {
+    test(reason, async () => {
+      const { server, write, sync } = await createTestDevice();
+      server.replies = false;
+      server.next("GET /api/thread", fail);
+      await write("Ответ", { replyTo: "m1" });
+      await write("Борису", { target: "boris" });
+      await expect(sync()).rejects.toThrow(text);
+      expect(server.bodies()).toEqual(["Борису"]);
+      server.replies = true;
+      await sync();
+      expect(server.messages.size).toBe(2);
+    });
+  }
+
+  test("an attachment that the device has lost", async () => {
+    const { server, owner, write, sync, store } = await createTestDevice();
+    const { id } = await write("Фото", { file: photo() });
+    await write("Борису", { target: "boris" });
+    await store.removeSnapshot(owner, `pending-send/message-file/${id}`);
+    await expect(sync()).rejects.toThrow("Вложение очереди недоступно. Отправка сохранена.");
+    expect(server.bodies()).toEqual(["Борису"]);
+  });
+});
+
+test("an outage ends the run, and nothing is lost", async () => {
+  const { server, write, sync, entries } = await createTestDevice();
+  for (const target of ["anna", "boris", "vera"]) await write(target, { target });
+  server.next("POST /api/thread", "down", "boris");
+  await expect(sync()).rejects.toThrow("Не удалось связаться с сервером");
+  expect(server.bodies()).toEqual(["anna"]);
+  expect((await entries()).map((entry) => entry.status)).toEqual(["sent", "pending", "pending"]);
+});
+
+test("another account stops the run before its next message", async () => {
+  const { server, write, sync, store, owner } = await createTestDevice();
+  await write("Первое");
+  await write("Второе");
+  server.next("POST /api/thread", () => store.activateOfflineOwner("another", undefined, true));
+  await sync();
+  expect(server.bodies()).toEqual(["Первое"]);
+  await store.activateOfflineOwner(owner, undefined, true);
+  await sync();
+  expect(server.bodies()).toEqual(["Первое", "Второе"]);
+  server.account = "another";
+  await write("Третье");
+  await expect(sync()).rejects.toThrow("Аккаунт изменился. Очередь сохранена.");
+  expect(server.messages.size).toBe(2);
+});
+
+describe("a message is taken back", () => {
+  test("before it was sent, past everything that waits", async () => {
+    const { server, owner, write, sync, controller, entries, changes } = await createTestDevice();
+    await write("Остаётся");
+    const { id } = await write("Отменить", { revision: "one" });
+    await controller.cancel(owner, id);
+    await sync();
+    expect(server.calls.filter((call) => call.startsWith("POST"))).toEqual([
+      "POST /api/message-cancel",
+      "POST /api/thread",
+    ]);
+    expect(server.bodies()).toEqual(["Остаётся"]);
+    expect(changes.map(({ type }) => type)).toContain("cancelled");
+    expect(await entries()).toMatchObject([{ body: "Остаётся" }]);
+    await expect(write("Отменить", { revision: "one" })).rejects.toThrow("Эта отправка отменена");
+  });
+
+  test("by another window, between two messages", async () => {
+    const { server, owner, write, sync, openWindow } = await createTestDevice();
+    await write("Первое");
+    const { id } = await write("Второе");
+    server.next("POST /api/thread", () => openWindow().controller.cancel(owner, id));
+    await sync();
+    expect([...server.messages.values()].map(({ body }) => body)).toEqual(["Первое"]);
+  });
+
+  test("while it is on its way", async () => {
+    const { server, owner, write, sync, openWindow } = await createTestDevice();
+    const { id } = await write("Отменить");
+    server.next("POST /api/thread", async () => {
+      const other = openWindow().controller;
+      await other.cancel(owner, id);
+      await other.flushCancellation(owner, id);
+    });
+    await sync();
+    expect(server.bodies()).toEqual([]);
+  });
+
+  test("after it arrived, although the first answer is lost", async () => {
+    const { server, owner, write, sync, controller, entries, store } = await createTestDevice();
+    const { id } = await write("Отменить");
+    await sync();
+    await controller.cancel(owner, id);
+    server.next("POST /api/message-cancel", "lost");
+    await expect(controller.flushCancellation(owner, id)).rejects.toThrow();
+    await controller.flushCancellation(owner, id);
+    expect(server.bodies()).toEqual([]);
+    expect(await entries()).toEqual([]);
+    const marks = await store.loadSnapshot(owner, "message-local-marks/chat/anna");
+    expect(marks?.value).toMatchObject({ marks: { [id]: { delete: true } } });
+  });
+});
+
+describe("a sent message leaves the queue", () => {
+  test("when the history shows it, and its bytes become the saved copy", async () => {
+    const { owner, write, sync, entries, saveHistory, store } = await createTestDevice();
+    const { id } = await write("Фото", { file: photo() });
+    await sync();
+    expect(await entries()).toMatchObject([{ status: "sent" }]);
+    await saveHistory();
+    await sync();
+    expect(await entries()).toEqual([]);
+    const copy = (await store.loadSnapshot(owner, filePath(id)))?.value;
+    expect(copy).toMatchObject({ name: "Ладога.png", type: "image/png", size: 5000 });
+    expect(await store.loadSnapshot(owner, `pending-send/message-file/${id}`)).toBeNull();
+  });
+
+  test("when the history shows a later one of the same conversation", async () => {
+    const { server, write, sync, entries, saveHistory } = await createTestDevice();
+    const { id } = await write("Выше страницы");
+    await write("На странице");
+    await write("Борису", { target: "boris" });
+    await sync();
+    server.messages.delete(id);
+    await saveHistory();
+    await sync();
+    expect(await entries()).toMatchObject([{ body: "Борису" }]);
+  });
+
+  for (const [reason, more] of [
+    ["somebody else wrote it", { sender: "boris" }],
+    ["it says something else", { body: "Другое" }],
+    ["it answers something else", { reply_to: "m1" }],
+  ] as const) {
+    test(`but not when ${reason}`, async () => {
+      const { write, sync, entries, saveHistory } = await createTestDevice();
+      await write("Привет");
+      await sync();
+      await saveHistory("anna", more);
+      await sync();
+      expect(await entries()).toMatchObject([{ status: "sent" }]);
+    });
+  }
+
+  test("but not while its draft can come back", async () => {
+    const { owner, write, sync, entries, saveHistory, drafts, openWindow } = await createTestDevice();
+    await write("Привет", { revision: "one" });
+    await sync();
+    await saveHistory();
+    await drafts.save(owner, "chat", "anna", "Привет", "one");
+    const { controller } = openWindow();
+    expect(await controller.queue.forget(owner, 0, await entries())).toEqual([]);
+    await sync();
+    expect(await entries()).toEqual([]);
+    expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "" });
+  });
+});
+
+test("a draft is cleared when its message is safe, not before", async () => {
+  const { owner, write, drafts } = await createTestDevice();
+  await drafts.save(owner, "chat", "anna", "Привет", "one");
+  await expect(write("Привет", { revision: "one", file: photo(16 * 1024 * 1024) })).rejects.toThrow("не больше 15 МБ");
+  expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "Привет" });
+  await write("Привет", { revision: "one" });
+  expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "" });
+});
+
+test("the queue takes 500 messages", async () => {
+  const { owner, store, write, entries } = await createTestDevice();
+  const { id, ...first } = await write("Первое");
+  const full = Array.from({ length: 499 }, (_, index) => ({ ...first, id: `m${index}`, revision: `r${index}` }));
+  await store.saveSnapshot(owner, "pending-send/message-queue", { version: 1, entries: full });
+  await write("Пятисотое");
+  await expect(write("Лишнее", { file: photo() })).rejects.toThrow("Очередь заполнена. Дождитесь синхронизации.");
+  expect(await entries()).toHaveLength(500);
+  expect(id).toBeTruthy();
+});
+
+describe("the send that an earlier version left behind", () => {
+  async function createOldDevice() {
+    const device = await createTestDevice();
+    const send = {
+      id: "old-1",
+      status: "pending",
+      revision: "old",
+      body: "Привет",
+      media: null,
+      file: null,
+      created: 5,
+    };
+    await device.store.saveSnapshot(device.owner, "pending-send/chat/anna", send);
+    return device;
+  }
+
+  test("goes out under its old id", async () => {
+    const { server, owner, write, sync, entries, saveHistory, legacy } = await createOldDevice();
+    await expect(write("Другое")).rejects.toThrow("Есть прежняя неподтверждённая отправка. Сначала проверьте её");
+    expect(await write("Привет", { revision: "old" })).toMatchObject({ id: "old-1", created: 5 });
+    await sync();
+    await saveHistory();
+    await sync();
+    expect([...server.messages.keys()]).toEqual(["old-1"]);
+    expect(await entries()).toEqual([]);
+    expect(await legacy.read(owner, "chat", "anna")).toMatchObject({ status: "acknowledged", body: "" });
+    await write("Другое");
+  });
+
+  test("is taken over when the user asks", async () => {
+    const { owner, controller, sync, server } = await createOldDevice();
+    await controller.reviewLegacy(owner, "chat", "anna");
+    await sync();
+    expect(server.bodies()).toEqual(["Привет"]);
+    expect(await controller.reviewLegacy(owner, "chat", "anna")).toBeNull();
+  });
+});

@@ -1,0 +1,212 @@
+import type { ChatAddress, ChatScope } from "../store/chat-address";
+import * as draftStore from "../store/draft-store";
+import * as offlineStore from "../store/offline-store";
+import { holdsConversation } from "./held-message";
+import { createMessageOutbox, type LegacyOutboxSend } from "./message-outbox";
+import { createMessageQueue } from "./message-queue";
+import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } from "./message-settling";
+import type { OutgoingMessage } from "./outgoing-message";
+import type { Delivery, DrainResult } from "./queue-drain";
+import { accountChanged, isCurrentOwner } from "./queue-store";
+import { isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
+import { createQueuedMessageTransport } from "./queued-message-transport";
+
+/**
+ * Through this the app sends, cancels and settles messages, in the order on which their safety rests: a message is
+ * stored before its draft is cleared, and leaves the queue only when its outcome can be seen without a network.
+ */
+
+export type MessageQueueChange = { owner: string } & (
+  | { type: "queued"; entry: QueuedMessage | MessageReceiptProof; cleanupPending: boolean }
+  | { type: "cancel-requested" | "cancelled"; entry: QueuedMessage }
+  | { type: "sync"; result: DrainResult; error: unknown; cleanupPending: boolean }
+);
+
+export interface MessageQueueControllerOptions extends Partial<Omit<MessageSettlingOptions, "onCancelled">> {
+  transportFactory?: (options: { owner: string }) => Delivery & { verify(): Promise<true> };
+  onChange?: (change: MessageQueueChange) => unknown;
+}
+
+export type MessageQueueController = ReturnType<typeof createMessageQueueController>;
+
+const otherSend = (text: string) => new Error(`Есть прежняя неподтверждённая отправка${text}`);
+
+/** While an older send is unsettled, only that same message may go out: with its id it can't arrive twice. */
+function checkSameSend(message: OutgoingMessage, legacy: LegacyOutboxSend): void {
+  if (message.externalFile)
+    throw otherSend(". Большое вложение сохранено отдельно; сначала проверьте прежнюю отправку.");
+  if (message.replyTo) throw otherSend(" без цитаты. Сначала проверьте её; новый ответ сохранён в черновике.");
+  const isSame =
+    message.revision === legacy.revision &&
+    message.body.trim() === legacy.body.trim() &&
+    (message.media ?? null) === legacy.media;
+  if (!isSame) throw otherSend(". Сначала проверьте её; новый текст сохранён в черновике.");
+}
+
+interface SyncResult extends DrainResult {
+  cleanupPending?: boolean;
+  /** The device belongs to another account now. */
+  stopped?: true;
+}
+
+export function createMessageQueueController({
+  store = offlineStore,
+  queue = createMessageQueue({ store }),
+  legacy = createMessageOutbox(store),
+  drafts = draftStore,
+  attachments,
+  transportFactory = createQueuedMessageTransport,
+  onChange,
+}: MessageQueueControllerOptions = {}) {
+  const settle = createMessageSettling({
+    store,
+    queue,
+    legacy,
+    drafts,
+    attachments,
+    onCancelled: (entry, owner, epoch) => report(epoch, { type: "cancelled", owner, entry }),
+  });
+  const syncs = new Map<string, { run: Promise<SyncResult>; wanted: boolean }>();
+
+  const isCurrent = (owner: string, epoch: number) => isCurrentOwner(store, owner, epoch);
+
+  async function captureEpoch(owner: string, expected?: number): Promise<number> {
+    const epoch = expected ?? (await store.offlineEpoch());
+    if (!(await isCurrent(owner, epoch))) throw accountChanged();
+    return epoch;
+  }
+
+  async function report(epoch: number, change: MessageQueueChange): Promise<void> {
+    if (!(await isCurrent(change.owner, epoch))) return;
+    try {
+      await onChange?.(change);
+    } catch {
+      // what the page makes of it changes nothing here
+    }
+  }
+
+  async function adopt(owner: string, address: ChatAddress, older: LegacyOutboxSend, epoch: number, revision?: string) {
+    const attachmentRevision = revision ?? (await uploadedDraft(store, owner, address, older.media));
+    const { scope, target } = address;
+    const entry = await queue.adoptLegacy({ owner, scope, target, legacy: older, attachmentRevision, epoch });
+    if (entry?.status === "cancelled") await legacy.acknowledge(owner, scope, target, entry.id, epoch);
+    return entry;
+  }
+
+  async function drain(owner: string): Promise<DrainResult> {
+    if (!(await queue.read(owner)).some(isWaiting)) return { sent: 0, pending: 0 };
+    const transport = transportFactory({ owner });
+    await transport.verify();
+    return queue.drain(owner, transport);
+  }
+
+  async function syncRound(owner: string): Promise<SyncResult> {
+    const epoch = await store.offlineEpoch();
+    if (!(await isCurrent(owner, epoch))) return { sent: 0, pending: 0, stopped: true };
+    const [drained] = await Promise.allSettled([drain(owner)]);
+    const cleanupPending = await settle(owner, epoch).then(
+      () => false,
+      () => true,
+    );
+    const result = drained.status === "fulfilled" ? drained.value : { sent: 0, pending: 0 };
+    const error: unknown = drained.status === "rejected" ? drained.reason : undefined;
+    await report(epoch, { type: "sync", owner, result, error, cleanupPending });
+    if (drained.status === "rejected") throw error;
+    return { ...result, cleanupPending };
+  }
+
+  /** A message that came too late for the last round gets one of its own; an outage ends them all. */
+  async function syncRounds(owner: string): Promise<SyncResult> {
+    for (;;) {
+      const [round] = await Promise.allSettled([syncRound(owner)]);
+      const state = syncs.get(owner);
+      const mayGoOn = round.status === "fulfilled" || holdsConversation(round.reason);
+      if (!state?.wanted || !mayGoOn) {
+        syncs.delete(owner);
+        if (round.status === "rejected") throw round.reason;
+        return round.value;
+      }
+      state.wanted = false;
+    }
+  }
+
+  return {
+    queue,
+
+    /** Resolves when the message is safe on the device. `cleanupPending`: its draft still has to be cleared. */
+    async enqueue(message: OutgoingMessage) {
+      const { owner, scope, target } = message;
+      const epoch = await captureEpoch(owner, message.epoch);
+      const older = await legacy.read(owner, scope, target);
+      const isUnsettled = older?.status === "pending";
+      if (isUnsettled) checkSameSend(message, older);
+      const entry =
+        (isUnsettled && (await adopt(owner, message, older, epoch, message.attachmentRevision ?? undefined))) ||
+        (await queue.enqueue({ ...message, epoch }));
+      if (!(await isCurrent(owner, epoch))) return { entry, cleanupPending: true };
+      if (entry.status === "cancelled" || entry.status === "cancel_requested")
+        throw new Error("Эта отправка отменена. Измените сообщение, чтобы создать новую отправку.");
+
+      const isAdopted = "legacy" in entry;
+      const attachment = ("attachmentRevision" in entry && entry.attachmentRevision) || message.attachmentRevision;
+      let cleanupPending = false;
+      try {
+        await drafts.sentDraft(owner, scope, target, message.revision, epoch);
+        // an adopted send may have nothing but the server's name for its file
+        if (attachment && !isAdopted) await attachments?.clear(owner, scope, target, attachment, epoch);
+      } catch {
+        cleanupPending = true;
+      }
+      await report(epoch, { type: "queued", owner, entry, cleanupPending });
+      return { entry, cleanupPending };
+    },
+
+    /** Stores the wish; the server hears of it before any new message. */
+    async cancel(owner: string, id: string): Promise<QueuedMessage> {
+      const epoch = await captureEpoch(owner);
+      const entry = await queue.requestCancel(owner, id, epoch);
+      await report(epoch, { type: "cancel-requested", owner, entry });
+      return entry;
+    },
+
+    /** Cancels one message now, past everything that waits. */
+    async flushCancellation(owner: string, id: string): Promise<void> {
+      const epoch = await captureEpoch(owner);
+      const entry = (await queue.read(owner)).find((other) => other.id === id);
+      if (entry?.status !== "cancel_requested" && entry?.status !== "cancelled")
+        throw new Error("Запрос отмены не найден");
+      if (entry.status === "cancel_requested") {
+        await transportFactory({ owner }).cancel(entry);
+        if (!(await isCurrent(owner, epoch))) throw accountChanged();
+        await queue.confirmCancellation(owner, id, epoch);
+      }
+      await settle(owner, epoch);
+    },
+
+    /** Takes over the older send of a conversation, to be sent again under its old id. */
+    async reviewLegacy(owner: string, scope: ChatScope, target: string) {
+      const epoch = await captureEpoch(owner);
+      const older = await legacy.read(owner, scope, target);
+      const entry = older && (await adopt(owner, { scope, target }, older, epoch));
+      if (entry) await report(epoch, { type: "queued", owner, entry, cleanupPending: false });
+      return entry;
+    },
+
+    /** `historyPath`: where the device keeps the page of history that has just come. */
+    async reconcile(owner: string, historyPath?: string): Promise<void> {
+      await settle(owner, await store.offlineEpoch(), historyPath);
+    },
+
+    /** Sends what waits, and settles what has arrived even when sending failed. */
+    async sync(owner: string): Promise<SyncResult> {
+      const running = syncs.get(owner);
+      if (running) {
+        running.wanted = true;
+        return running.run;
+      }
+      const run = syncRounds(owner);
+      syncs.set(owner, { run, wanted: false });
+      return run;
+    },
+  };
+}

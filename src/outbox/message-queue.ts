@@ -1,0 +1,217 @@
+import { isId, uuid } from "../kit/ids";
+import * as offlineStore from "../store/offline-store";
+import { largeFileKey } from "./large-file-binding";
+import type { LegacyOutboxSend } from "./message-outbox";
+import {
+  type CheckedMessage,
+  checkOutgoing,
+  existingEntry,
+  type OutgoingMessage,
+  sourceChanged,
+} from "./outgoing-message";
+import { createQueueDeparture, type LargeFileHooks } from "./queue-departure";
+import { createQueueDrain } from "./queue-drain";
+import { accountChanged, changeEach, createQueueStore, type DeviceStore, isCurrentOwner } from "./queue-store";
+import {
+  blobPathOf,
+  isSameChat,
+  type MessageReceiptProof,
+  type QueuedMessage,
+  queueLimit,
+  readProof,
+  receiptPath,
+} from "./queued-message";
+
+/**
+ * Outgoing messages of an account, on the device until the server has them for certain. Each gets its id once, here; the
+ * server knows a repeat by it. Page and service worker work on the same list.
+ */
+
+export interface MessageQueueOptions extends LargeFileHooks {
+  store?: DeviceStore;
+  makeId?: () => string;
+  /** Keeps two windows from sending at once. Without locks the ids alone keep a message from arriving twice. */
+  locks?: Pick<LockManager, "request">;
+  /** ms */
+  now?: () => number;
+}
+
+export interface LegacyAdoption {
+  owner: string;
+  scope: QueuedMessage["scope"];
+  target: string;
+  legacy: LegacyOutboxSend;
+  epoch?: number;
+  attachmentRevision?: string | null;
+}
+
+export type MessageQueue = ReturnType<typeof createMessageQueue>;
+
+const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
+
+/** The large file belongs to this very message, and is still whole when the message is written. */
+async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, revision }: CheckedMessage) {
+  const { owner, scope, target, externalFile, commitGuards = [] } = message;
+  if (!externalFile) return null;
+  if (externalFile.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
+    throw new Error("Вложение относится к другой отправке");
+  const paths = ["resumable-files/index-v1", `resumable-files/${externalFile.id}/job`];
+  const isGuarded = commitGuards.length === 2 && paths.every((path, index) => commitGuards[index]?.path === path);
+  if (!isGuarded) throw new Error("Не подтверждена сохранность большого вложения");
+  return commitGuards;
+}
+
+export function createMessageQueue(options: MessageQueueOptions = {}) {
+  const { store = offlineStore, makeId = uuid, locks = navigator.locks } = options;
+  const list = createQueueStore(store, options.now);
+  const departure = createQueueDeparture(store, list, options);
+
+  const readReceipt = async (owner: string, message: Parameters<typeof receiptPath>[1]) =>
+    readProof((await store.loadSnapshot(owner, await receiptPath(owner, message)))?.value);
+
+  /** The entry after the change; null when there is none, or the account has changed. */
+  async function changeEntry(
+    owner: string,
+    id: string,
+    epoch: number,
+    isMeant: (entry: QueuedMessage) => boolean,
+    change: Partial<QueuedMessage>,
+  ): Promise<QueuedMessage | null> {
+    const pick = (entry: QueuedMessage) => entry.id === id && isMeant(entry);
+    const pickAndChange = changeEach(pick, (entry) => ({ ...entry, ...change }));
+    const entries = await list.update(owner, epoch, pickAndChange);
+    return entries?.find((entry) => entry.id === id) ?? null;
+  }
+
+  /** Stores the message; resolves when nothing can lose it any more. A revision that is known already is not new. */
+  async function enqueue(message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> {
+    const checked = checkOutgoing(message);
+    const { owner, file } = message;
+    const epoch = message.epoch ?? (await store.offlineEpoch());
+    const guards = await checkLargeFile(message, checked);
+    if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+    const proof = await readReceipt(owner, checked);
+    if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
+    if (proof) return proof;
+    const known = existingEntry(await list.read(owner), checked);
+    if (known) return known;
+
+    const id = makeId();
+    if (!isId(id)) throw new Error("Не удалось создать номер отправки");
+    const blobPath = file ? blobPathOf(id) : null;
+    if (file && blobPath && !(await store.saveBlobSnapshot(owner, blobPath, file, epoch)))
+      throw new Error("Не удалось сохранить вложение на устройстве");
+    const entry: QueuedMessage = {
+      id,
+      ...checked,
+      originalMedia: checked.media,
+      deliveredMedia: null,
+      blobPath,
+      status: "pending",
+      created: Date.now(),
+    };
+    let stored: QueuedMessage | undefined;
+    try {
+      const entries = await list.update(
+        owner,
+        epoch,
+        (all) => {
+          if (existingEntry(all, checked)) return undefined;
+          if (all.length >= queueLimit) throw queueFull();
+          if (all.some((other) => other.id === id)) throw new Error("Номер отправки уже используется");
+          return [...all, entry];
+        },
+        guards,
+      );
+      stored = existingEntry(entries ?? [], checked);
+      if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
+      return stored;
+    } finally {
+      // another window was faster, or the message was refused: nothing refers to these bytes
+      if (blobPath && stored?.blobPath !== blobPath)
+        await store.removeSnapshot(owner, blobPath, epoch).catch(() => undefined);
+    }
+  }
+
+  /** Takes over the single send that an earlier version kept, with its id: it may have arrived. */
+  async function adoptLegacy({ owner, scope, target, legacy, ...more }: LegacyAdoption) {
+    if (legacy.status !== "pending") return null;
+    const { id, body, revision, media = null } = legacy;
+    const { attachmentRevision } = more;
+    const checked = checkOutgoing({ owner, scope, target, body, revision, media, attachmentRevision });
+    const proof = await readReceipt(owner, checked);
+    if (proof?.status === "cancelled") {
+      if (proof.id === id) return proof;
+      throw new Error("Номер прежней отправки изменился");
+    }
+    if (!isId(id)) throw new Error("Не удалось перенести прежнюю отправку");
+    if (legacy.file && !media) throw new Error("Прежнее вложение ещё не загружено. Оно сохранено в черновике.");
+    const epoch = more.epoch ?? (await store.offlineEpoch());
+    if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+    const entry: QueuedMessage = {
+      id,
+      ...checked,
+      file: legacy.file,
+      legacy: true,
+      originalMedia: media,
+      deliveredMedia: null,
+      blobPath: null,
+      status: "pending",
+      created: Number.isFinite(legacy.created) ? legacy.created : Date.now(),
+    };
+    const entries = await list.update(owner, epoch, (all) => {
+      const isSameSend = (other: QueuedMessage) => isSameChat(other, entry) && other.revision === revision;
+      const known = all.find((other) => other.id === id || isSameSend(other));
+      if (known) {
+        const isSameContent = known.status === "sent" || (known.body === entry.body && known.media === media);
+        if (known.id === id && isSameSend(known) && isSameContent) return undefined;
+        throw new Error("Прежняя отправка отличается от очереди. Данные сохранены.");
+      }
+      if (all.length >= queueLimit) throw queueFull();
+      return [...all, entry].sort((a, b) => a.created - b.created);
+    });
+    const stored = entries?.find((other) => other.id === id);
+    if (!stored) throw new Error("Прежняя отправка пока не перенесена");
+    return stored;
+  }
+
+  const drain = createQueueDrain({ store, list, locks });
+
+  return {
+    read: list.read,
+    enqueue,
+    adoptLegacy,
+    drain,
+    historyReady: departure.historyReady,
+    forget: departure.forget,
+
+    /** Also a message that has arrived can be taken back: the server then deletes it for everybody. */
+    async requestCancel(owner: string, id: string, epoch: number): Promise<QueuedMessage> {
+      if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+      const isOpen = ({ status }: QueuedMessage) => status === "pending" || status === "sent";
+      const entry = await changeEntry(owner, id, epoch, isOpen, { status: "cancel_requested" });
+      if (!entry) throw new Error("Отправка не найдена");
+      return entry;
+    },
+
+    async confirmCancellation(owner: string, id: string, epoch: number): Promise<boolean> {
+      const entry = await changeEntry(owner, id, epoch, ({ status }) => status !== "cancelled", {
+        status: "cancelled",
+      });
+      return entry?.status === "cancelled";
+    },
+
+    /** The cancellation is certain, whether the message is still here or only its proof. */
+    async cancellationConfirmed(owner: string, entry: QueuedMessage, epoch: number): Promise<boolean> {
+      if (!(await isCurrentOwner(store, owner, epoch))) return false;
+      const entries = await list.read(owner);
+      const known = entries.find(({ id }) => id === entry.id) ?? (await readReceipt(owner, entry));
+      const isCancelled =
+        known?.status === "cancelled" &&
+        known.id === entry.id &&
+        known.revision === entry.revision &&
+        isSameChat(known, entry);
+      return isCancelled && isCurrentOwner(store, owner, epoch);
+    },
+  };
+}

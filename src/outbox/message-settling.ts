@@ -1,0 +1,88 @@
+import { isRecord } from "../kit/records";
+import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type * as draftStore from "../store/draft-store";
+import { rememberMessageAction } from "../worker/offline-message-marks";
+import type { MessageOutbox } from "./message-outbox";
+import type { MessageQueue } from "./message-queue";
+import { conversationsOf } from "./queue-departure";
+import { type DeviceStore, isCurrentOwner } from "./queue-store";
+import { isWaiting, type QueuedMessage } from "./queued-message";
+
+export interface MessageSettlingOptions {
+  store: DeviceStore;
+  queue: MessageQueue;
+  legacy: MessageOutbox;
+  drafts: Pick<typeof draftStore, "inspectDraftVersions" | "sentDraft">;
+  /** The attachment that the composer keeps for a conversation. */
+  attachments?: {
+    clear(owner: string, scope: ChatScope, target: string, revision: string, epoch: number): Promise<boolean>;
+  };
+  onCancelled: (entry: QueuedMessage, owner: string, epoch: number) => Promise<void>;
+}
+
+/** The revision of the composer's attachment when the server knows it under this name. */
+export async function uploadedDraft(
+  store: Pick<DeviceStore, "loadSnapshot">,
+  owner: string,
+  { scope, target }: ChatAddress,
+  media: string | null,
+): Promise<string | null> {
+  if (!media) return null;
+  const draft = (await store.loadSnapshot(owner, `draft-attachment/${scope}/${target}`))?.value;
+  return isRecord(draft) && draft.uploaded === media && typeof draft.revision === "string" ? draft.revision : null;
+}
+
+/**
+ * Lets go of messages whose outcome can be seen on this device: their drafts are cleared, then proofs take their places.
+ * One conversation's trouble stays its own.
+ */
+export function createMessageSettling(options: MessageSettlingOptions) {
+  const { store, queue, legacy, drafts, attachments, onCancelled } = options;
+
+  /** Clears what of these messages of one conversation could still stand in the composer. */
+  async function clearDrafts(owner: string, epoch: number, entries: readonly QueuedMessage[]): Promise<void> {
+    const [first] = entries;
+    if (!first) return;
+    const { scope, target } = first;
+    const draft = await drafts.inspectDraftVersions(owner, scope, target);
+    const revisions = [draft, ...(draft?.conflicts ?? [])].map((version) => version?.revision);
+    for (const entry of entries) {
+      const isDraft = revisions.includes(entry.revision);
+      const adopted = entry.legacy && isDraft ? await uploadedDraft(store, owner, first, entry.deliveredMedia) : null;
+      for (const revision of new Set([adopted, entry.attachmentRevision]))
+        if (revision) await attachments?.clear(owner, scope, target, revision, epoch);
+      if (isDraft) await drafts.sentDraft(owner, scope, target, entry.revision, epoch);
+    }
+  }
+
+  async function settleConversation(
+    owner: string,
+    epoch: number,
+    entries: readonly QueuedMessage[],
+    historyPath?: string,
+  ): Promise<void> {
+    for (const { legacy: isLegacy, scope, target, id } of entries)
+      if (isLegacy) await legacy.acknowledge(owner, scope, target, id, epoch);
+    const sent = entries.filter(({ status }) => status === "sent");
+    const leaving = await queue.historyReady(owner, epoch, sent, historyPath);
+    for (const entry of entries) {
+      if (entry.status !== "cancelled") continue;
+      const { scope, target, id } = entry;
+      // a history saved earlier must not bring the message back
+      const mark = { owner, epoch, scope, target, message: id, action: "delete" };
+      if (await rememberMessageAction(store, mark)) leaving.push(entry);
+    }
+    await clearDrafts(owner, epoch, leaving);
+    const gone = await queue.forget(owner, epoch, leaving, historyPath);
+    for (const entry of gone) if (entry.status === "cancelled") await onCancelled(entry, owner, epoch);
+  }
+
+  return async (owner: string, epoch: number, historyPath?: string): Promise<void> => {
+    if (!(await isCurrentOwner(store, owner, epoch))) return;
+    const settled = (await queue.read(owner)).filter((entry) => !isWaiting(entry));
+    const failures: unknown[] = [];
+    for (const entries of conversationsOf(settled))
+      await settleConversation(owner, epoch, entries, historyPath).catch((error) => failures.push(error));
+    if (failures.length > 0) throw failures[0];
+  };
+}

@@ -1,0 +1,165 @@
+import { createLifetime } from "../kit/lifetime";
+import { isRecord, messageOf, statusOf } from "../kit/records";
+import type { ChatAddress } from "../store/chat-address";
+import * as offlineStore from "../store/offline-store";
+import { registerBackgroundMessages } from "./background-message-sync";
+import { createMessageOutbox } from "./message-outbox";
+import {
+  createMessageQueueController,
+  type MessageQueueChange,
+  type MessageQueueController,
+  type MessageQueueControllerOptions,
+} from "./message-queue-controller";
+import { bindMessageQueueRecovery } from "./message-queue-recovery";
+import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
+import type { DeviceStore } from "./queue-store";
+import { isWaiting } from "./queued-message";
+import { createQueuedMessageDialogs, type QueuedMessageDialogsOptions } from "./queued-message-dialogs";
+import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
+
+export interface OutboxOptions extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal"> {
+  /** Loads the open conversation anew; nothing happens without one. */
+  refreshMessages: () => Promise<void>;
+  /** Reads its waiting messages anew. */
+  refreshQueuedMessages: () => Promise<void>;
+  store?: DeviceStore;
+  createController?: (options: MessageQueueControllerOptions) => MessageQueueController;
+}
+
+const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
+
+function keptText(status: number): string {
+  switch (status) {
+    case 401:
+      return "Сообщения сохранены на устройстве. Для отправки войдите в свой аккаунт.";
+    case 403:
+    case 404:
+    case 410:
+      return "Сообщения для недоступного чата сохранены на устройстве. Проверьте доступ к собеседнику или группе.";
+    case 429:
+      return "Сообщения сохранены на устройстве. Сервер просит подождать перед повторной отправкой.";
+    default:
+      return "";
+  }
+}
+
+/** The queue in the app page: when it runs, what the page shows of it, and what the user can do about it. */
+export function createOutbox(options: OutboxOptions) {
+  const { getOwner, getChat, notice, refreshMessages, refreshQueuedMessages } = options;
+  const { store = offlineStore, createController = createMessageQueueController } = options;
+  const controller = createController({ store, onChange });
+  const outbox = createMessageOutbox(store);
+  const view = createMessageQueueView({ store });
+
+  const refreshRows = () => refreshQueuedMessages().catch(() => undefined);
+
+  function onChange({ type }: MessageQueueChange): void {
+    if (type === "queued" || type === "cancel-requested") scheduleQueuedBackground();
+    if (type === "cancelled") notice("Отправка отменена");
+    refreshRows();
+  }
+
+  const hasPending = async (owner: string) => (await controller.queue.read(owner)).some(isWaiting);
+
+  /** Asks the platform to go on sending when the page is closed. */
+  async function scheduleQueuedBackground(): Promise<boolean> {
+    const owner = getOwner();
+    try {
+      return (
+        owner !== null && (await hasPending(owner)) && getOwner() === owner && (await registerBackgroundMessages())
+      );
+    } catch {
+      return false;
+    }
+  }
+
+  /** `explicit`: the user has asked, and reads in a toast why it failed. */
+  async function syncQueuedMessages(explicit = false): Promise<void> {
+    const owner = getOwner();
+    if (!owner) return;
+    try {
+      const { sent } = await controller.sync(owner);
+      if ((sent > 0 || explicit) && getOwner() === owner && getChat()) await refreshMessages();
+    } catch (error) {
+      if (getOwner() !== owner) return;
+      const text = keptText(statusOf(error)) || (explicit && messageOf(error)) || waitsForNetwork;
+      const line = document.querySelector("#syncStatus");
+      if (explicit) notice(text);
+      else if (line) line.textContent = text;
+    }
+  }
+
+  const dialogs = createQueuedMessageDialogs({
+    ...options,
+    controller,
+    outbox,
+    scheduleBackground: scheduleQueuedBackground,
+    sync: () => syncQueuedMessages(true),
+  });
+
+  async function retry(button: HTMLButtonElement): Promise<void> {
+    const text = button.textContent;
+    button.disabled = true;
+    button.textContent = "Проверяем отправку…";
+    await syncQueuedMessages(true);
+    button.disabled = false;
+    button.textContent = text;
+  }
+
+  async function readQueued(
+    { owner, address }: { owner: string; address: ChatAddress },
+    messages: QueueViewRequest["messages"],
+  ): Promise<QueuedMessageRow[]> {
+    return view.read({ owner, ...address, messages, entries: await controller.queue.read(owner) });
+  }
+
+  return {
+    controller,
+    scheduleQueuedBackground,
+    syncQueuedMessages,
+    ...dialogs,
+
+    /** What the conversation screen needs. */
+    conversation: {
+      enqueue: controller.enqueue,
+      reconcile: controller.reconcile,
+      syncQueue: () => void syncQueuedMessages(),
+      outbox,
+      readQueued,
+      queuedControls: queuedMessageControls,
+      queuedMedia: queuedMediaHtml,
+    },
+
+    /** Buttons of the page, by their data attribute. */
+    actions: {
+      queueRetry: (_: string, button: HTMLButtonElement) => retry(button),
+      queueCancel: dialogs.cancelQueuedMessage,
+      legacySendReview: dialogs.reviewLegacySend,
+    },
+
+    /** Starts the triggers of the page. */
+    bind() {
+      const life = createLifetime();
+      const recovery = bindMessageQueueRecovery({ sync: syncQueuedMessages, hasPending, getOwner });
+      life.own(recovery.stop);
+      life.listen(window, "pagehide", view.clear);
+      const { serviceWorker } = navigator;
+      if (serviceWorker) {
+        life.listen(serviceWorker, "controllerchange", scheduleQueuedBackground);
+        life.listen(serviceWorker, "message", ({ data }: MessageEvent<unknown>) => {
+          if (!isRecord(data) || data.type !== "quilba-queue-sync") return;
+          refreshRows();
+          if (getOwner() && getChat()) refreshMessages().catch(() => undefined);
+        });
+      }
+      return {
+        /** The account is known: what an earlier page left behind goes out now. */
+        resume(): void {
+          scheduleQueuedBackground();
+          recovery.run();
+        },
+        stop: life.end,
+      };
+    },
+  };
+}

@@ -1,0 +1,79 @@
+import { isId } from "../kit/ids";
+import { sameData } from "../kit/same-data";
+import type { ChatScope } from "../store/chat-address";
+import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
+import { attachmentLimit, fileRecord, isSameChat, type QueuedMessage } from "./queued-message";
+
+/** A message on its way into the queue: checked, and compared with what already waits there. */
+
+/** Another record that must be unchanged when the message is written. */
+export interface CommitGuard {
+  path: string;
+  etag: string | null;
+}
+
+export interface OutgoingMessage {
+  owner: string;
+  /** The epoch of the device store that the sender saw; the current one when absent. */
+  epoch?: number;
+  scope: ChatScope;
+  target: string;
+  body: string;
+  revision: string;
+  media?: string | null;
+  file?: Blob | null;
+  attachmentRevision?: string | null;
+  replyTo?: string | null;
+  /** A large file, which is uploaded in parts; never together with `file` or `media`. */
+  externalFile?: ExternalFileMetadata | null;
+  commitGuards?: readonly CommitGuard[];
+}
+
+export type CheckedMessage = Pick<
+  QueuedMessage,
+  "scope" | "target" | "revision" | "body" | "media" | "attachmentRevision" | "replyTo" | "file" | "externalFile"
+>;
+
+const isText = (value: unknown, most: number): value is string =>
+  typeof value === "string" && value.length > 0 && value.length <= most;
+const isTextOrNull = (value: unknown, most: number) => value === null || isText(value, most);
+
+/** Refuses with a sentence for the user. */
+export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
+  const { scope, target, revision, media = null, attachmentRevision = null, replyTo = null, file = null } = message;
+  const isSound =
+    (scope === "chat" || scope === "group") &&
+    isText(target, 200) &&
+    (message.body === "" || isText(message.body, 4000)) &&
+    isText(revision, 100) &&
+    isTextOrNull(media, 100);
+  if (!isSound) throw new Error("Не удалось подготовить сообщение");
+  if (file && (!(file instanceof Blob) || file.size > attachmentLimit))
+    throw new Error("Вложение должно быть не больше 15 МБ");
+  if (!isTextOrNull(attachmentRevision, 100)) throw new Error("Не удалось подготовить вложение");
+  if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
+  const externalFile = message.externalFile && externalFileMetadata(message.externalFile);
+  if (externalFile && (file || media)) throw new Error("Выберите один источник вложения");
+  const body = message.body.trim();
+  if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
+  const checked = { scope, target, revision, body, media, attachmentRevision, replyTo };
+  if (!externalFile) return { ...checked, file: file && fileRecord(file) };
+  const { name, type, size } = externalFile;
+  return { ...checked, file: { name, type, size }, externalFile };
+}
+
+export const sourceChanged = () => new Error("Исходное сообщение изменилось. Подготовьте новую отправку.");
+
+/** The entry that already carries this revision. What was accepted or cancelled once answers every later try. */
+export function existingEntry(entries: readonly QueuedMessage[], message: CheckedMessage): QueuedMessage | undefined {
+  const entry = entries.find((other) => isSameChat(other, message) && other.revision === message.revision);
+  if (!entry) return undefined;
+  if (entry.replyTo !== message.replyTo) throw sourceChanged();
+  const isSame =
+    entry.body === message.body &&
+    entry.originalMedia === message.media &&
+    sameData(entry.file, message.file) &&
+    sameData(entry.externalFile, message.externalFile);
+  if (entry.status === "pending" && !isSame) throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
+  return entry;
+}

@@ -1,0 +1,170 @@
+import { isRecord } from "../kit/records";
+import type { ChatAddress } from "../store/chat-address";
+import { offlineCacheKey } from "../worker/offline-policy";
+import { type DeviceStore, isCurrentOwner, type QueueStore } from "./queue-store";
+import { isSameChat, type MessageReceiptProof, type QueuedMessage, receiptPath } from "./queued-message";
+
+/**
+ * How messages leave the queue. A sent one stays until the history on this device shows it, with its attachment. Then a
+ * small proof takes its place, written first: a crash between the two steps costs a repeat, never the knowledge that
+ * this revision was sent.
+ */
+
+/** What a large file needs, which is kept in parts elsewhere. Without them such a message stays. */
+export interface LargeFileHooks {
+  /** The file can be read from the device through the message's history. */
+  largeHistoryReady?: (owner: string, epoch: number, entry: QueuedMessage, historyPath: string) => Promise<boolean>;
+  /** The queue's hold on the file is released under the proof. */
+  releaseLargeReceipt?: (
+    owner: string,
+    epoch: number,
+    entry: QueuedMessage,
+    proofPath: string,
+    historyPath: string,
+  ) => Promise<boolean>;
+}
+
+export function conversationsOf(entries: readonly QueuedMessage[]): QueuedMessage[][] {
+  const groups: QueuedMessage[][] = [];
+  for (const entry of entries) {
+    const group = groups.find(([first]) => first && isSameChat(first, entry));
+    if (group) group.push(entry);
+    else groups.push([entry]);
+  }
+  return groups;
+}
+
+/** Where the device keeps a page of this conversation; null when the path names no such page. */
+function historyKey({ scope, target }: ChatAddress, path: string): string | null {
+  const [name, fields] = path.split("?");
+  const query = new URLSearchParams(fields);
+  const isPage =
+    name === "/api/thread" && query.get("scope") === scope && query.get("target") === target && !query.get("q");
+  return isPage ? offlineCacheKey(path) : null;
+}
+
+const firstPage = ({ scope, target }: ChatAddress) => `/api/thread?${new URLSearchParams({ scope, target })}`;
+
+const fileKey = ({ scope, target, id }: QueuedMessage) =>
+  offlineCacheKey(`/api/chat-file?${new URLSearchParams({ scope, target, message: id })}`);
+
+/** The server's copy says the same; after an edit or a deletion its text is its own affair. */
+function isCopy(message: Record<string, unknown> | undefined, entry: QueuedMessage): boolean {
+  if (!message || (message.reply_to ?? null) !== entry.replyTo) return false;
+  if (message.deleted || message.edited) return true;
+  return message.body === entry.body && (message.media ?? null) === entry.deliveredMedia;
+}
+
+type Editable = Record<"older" | "text" | "file", unknown>;
+
+/** While its own draft can come back, a message stays: together they show that it was sent. */
+function isEditable(entry: QueuedMessage, { older, text, file }: Editable): boolean {
+  const isCancelled = entry.status === "cancelled";
+  if (entry.legacy && isRecord(older) && older.status === "pending" && (isCancelled || older.id === entry.id))
+    return true;
+  if (isCancelled) return false;
+  if (isRecord(text) && text.revision === entry.revision && text.body) return true;
+  if (!isRecord(file) || file.cleared || !file.blobPath) return false;
+  if (entry.attachmentRevision !== null && file.revision === entry.attachmentRevision) return true;
+  return entry.legacy === true && entry.deliveredMedia !== null && file.uploaded === entry.deliveredMedia;
+}
+
+export function createQueueDeparture(
+  store: DeviceStore,
+  list: QueueStore,
+  { largeHistoryReady, releaseLargeReceipt }: LargeFileHooks,
+) {
+  const load = async (owner: string, path: string): Promise<unknown> =>
+    (await store.loadSnapshot(owner, path))?.value ?? null;
+
+  /** The bytes that were sent become the device copy: nobody has to fetch them back. */
+  async function keepFile(owner: string, epoch: number, entry: QueuedMessage): Promise<boolean> {
+    const path = fileKey(entry);
+    if ((await load(owner, path)) instanceof Blob) return true;
+    const bytes = entry.blobPath && (await load(owner, entry.blobPath));
+    if (!(bytes instanceof Blob)) return false;
+    const file = new File([bytes], entry.file?.name ?? "Вложение", { type: bytes.type });
+    return store.saveBlobSnapshot(owner, path, file, epoch);
+  }
+
+  /**
+   * Those of one conversation's sent messages, given in their order, that its saved history shows. One that arrived
+   * before them but is missing there stands further up, or was deleted since.
+   */
+  async function historyReady(
+    owner: string,
+    epoch: number,
+    entries: readonly QueuedMessage[],
+    historyPath?: string,
+  ): Promise<QueuedMessage[]> {
+    const [first] = entries;
+    if (!first) return [];
+    const path = historyPath ?? firstPage(first);
+    const key = historyKey(first, path);
+    const page = key && (await load(owner, key));
+    if (!isRecord(page) || !Array.isArray(page.messages)) return [];
+    const own = page.messages.filter(isRecord).filter(({ sender }) => sender === owner);
+    const messages = new Map(own.map((message) => [message.id, message]));
+    const isShown = (entry: QueuedMessage) => isCopy(messages.get(entry.id), entry);
+    const arrived = entries
+      .slice(0, entries.findLastIndex(isShown) + 1)
+      .filter((entry) => isShown(entry) || !messages.has(entry.id));
+
+    const ready: QueuedMessage[] = [];
+    for (const entry of arrived) {
+      const message = messages.get(entry.id);
+      const needsFile =
+        entry.deliveredMedia !== null && (!message || (message.media === entry.deliveredMedia && !message.deleted));
+      const hasFile = () =>
+        entry.externalFile ? (largeHistoryReady?.(owner, epoch, entry, path) ?? false) : keepFile(owner, epoch, entry);
+      if (!needsFile || (await hasFile())) ready.push(entry);
+    }
+    return (await isCurrentOwner(store, owner, epoch)) ? ready : [];
+  }
+
+  /** What could still be edited and sent again in this conversation. */
+  async function readEditable(owner: string, { scope, target }: ChatAddress) {
+    const paths = ["pending-send", "draft", "draft-attachment"].map((kind) => `${kind}/${scope}/${target}`);
+    const [older, text, file] = await Promise.all(paths.map((path) => load(owner, path)));
+    return { older, text, file };
+  }
+
+  async function prove(owner: string, epoch: number, entry: QueuedMessage, historyPath: string): Promise<boolean> {
+    const { id, scope, target, revision, created, replyTo } = entry;
+    const status = entry.status === "cancelled" ? "cancelled" : "sent";
+    const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo };
+    const path = await receiptPath(owner, entry);
+    if (!(await store.saveSnapshot(owner, path, proof, epoch))) return false;
+    if (!entry.externalFile || status === "cancelled") return true;
+    return releaseLargeReceipt?.(owner, epoch, entry, path, historyPath) ?? false;
+  }
+
+  /** Replaces sent and cancelled messages of one conversation by their proofs; answers those that have left. */
+  async function forget(
+    owner: string,
+    epoch: number,
+    entries: readonly QueuedMessage[],
+    historyPath?: string,
+  ): Promise<QueuedMessage[]> {
+    const [first] = entries;
+    if (!first) return [];
+    const editable = await readEditable(owner, first);
+    const proven = new Map<string, QueuedMessage>();
+    for (const entry of entries) {
+      if (isEditable(entry, editable)) continue;
+      if (await prove(owner, epoch, entry, historyPath ?? firstPage(entry))) proven.set(entry.id, entry);
+    }
+    // one that is being cancelled since then stays
+    const isDone = (entry: QueuedMessage) => proven.get(entry.id)?.status === entry.status;
+    const left = await list.update(owner, epoch, (all) =>
+      all.some(isDone) ? all.filter((entry) => !isDone(entry)) : undefined,
+    );
+    if (!left) return [];
+    const gone = [...proven.values()].filter(({ id }) => !left.some((entry) => entry.id === id));
+    const blobs = gone.flatMap(({ blobPath }) => blobPath ?? []);
+    await Promise.allSettled(blobs.map((path) => store.removeSnapshot(owner, path, epoch)));
+    return gone;
+  }
+
+  return { historyReady, forget };
+}

@@ -1,0 +1,128 @@
+import { createAcceptedMessages } from "./accepted-messages";
+import { type AttachmentUploads, uploadAttachment } from "./attachment-upload";
+import { HeldMessageError, holdsConversation } from "./held-message";
+import { changeEach, type DeviceStore, isCurrentOwner, type QueueStore } from "./queue-store";
+import { isSameChat, type QueuedMessage } from "./queued-message";
+
+/** What reaches the server. Each of them resolves only when the server itself has confirmed. */
+export interface Delivery extends AttachmentUploads {
+  send: (entry: QueuedMessage) => Promise<{ cancelled: boolean }>;
+  cancel: (entry: QueuedMessage) => Promise<unknown>;
+}
+
+export interface DrainResult {
+  sent: number;
+  /** Messages that still wait. */
+  pending: number;
+}
+
+/**
+ * The list is read again before a message when it is older than this. On a fast line many messages share one reading;
+ * a cancellation in another window that is younger crosses its message on the way, and the server takes it back.
+ */
+const freshMs = 100;
+
+export interface QueueDrainOptions {
+  store: DeviceStore;
+  list: QueueStore;
+  locks?: Pick<LockManager, "request">;
+}
+
+/**
+ * Sends what waits, in order, cancellations first. What is wrong with one message holds up its conversation alone; what
+ * is wrong with the network, the server or the account ends the run. Nothing is lost either way: the next run goes on.
+ */
+export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
+  async function run(owner: string, delivery: Delivery): Promise<DrainResult> {
+    const epoch = await store.offlineEpoch();
+    const held: { entry: QueuedMessage; error: unknown }[] = [];
+    const accepted = createAcceptedMessages((ids) =>
+      list.update(
+        owner,
+        epoch,
+        changeEach(
+          ({ id, status }) => status === "pending" && ids.has(id),
+          (entry) => ({ ...entry, status: "sent", deliveredMedia: entry.media }),
+        ),
+      ),
+    );
+
+    const readNow = (maxAgeMs = 0) => list.readRecent(owner, epoch, maxAgeMs);
+
+    function choose(entries: readonly QueuedMessage[]): QueuedMessage | undefined {
+      const isFree = (entry: QueuedMessage) => !held.some((other) => isSameChat(other.entry, entry));
+      return (
+        entries.find((entry) => entry.status === "cancel_requested" && isFree(entry)) ??
+        entries.find((entry) => entry.status === "pending" && !accepted.has(entry.id) && isFree(entry))
+      );
+    }
+
+    const change = (entry: QueuedMessage, isMeant: (now: QueuedMessage) => boolean, fields: Partial<QueuedMessage>) =>
+      list.update(
+        owner,
+        epoch,
+        changeEach(
+          (now) => now.id === entry.id && isMeant(now),
+          (now) => ({ ...now, ...fields }),
+        ),
+      );
+    const markCancelled = (entry: QueuedMessage) => change(entry, () => true, { status: "cancelled" });
+
+    /** The message with its attachment on the server; none when it was cancelled meanwhile. */
+    async function withAttachment(entry: QueuedMessage): Promise<QueuedMessage | undefined> {
+      const media = await uploadAttachment(store, owner, entry, delivery);
+      if (media === entry.media) return entry;
+      const isAsSeen = (now: QueuedMessage) => now.status === "pending" && now.media === entry.media;
+      const entries = await change(entry, isAsSeen, { media });
+      const now = entries?.find(({ id, status }) => id === entry.id && status === "pending");
+      if (now && now.media !== media) throw new HeldMessageError("Привязка файла изменилась", 409);
+      return now;
+    }
+
+    async function deliver(entry: QueuedMessage): Promise<void> {
+      if (entry.status === "cancel_requested") {
+        await delivery.cancel(entry);
+        await markCancelled(entry);
+        return;
+      }
+      const ready = await withAttachment(entry);
+      if (!ready) return;
+      const { cancelled } = await delivery.send(ready);
+      if (cancelled) await markCancelled(entry);
+      else accepted.add(entry.id);
+    }
+
+    async function deliverAll(): Promise<void> {
+      // the first reading is new: another window may have sent while this run waited for its turn
+      for (let entries = await readNow(); entries; entries = await readNow(freshMs)) {
+        const entry = choose(entries);
+        if (!entry) return;
+        try {
+          await deliver(entry);
+        } catch (error) {
+          const now = await readNow();
+          // a message that was cancelled and forgotten meanwhile can't fail any more
+          if (now && !now.some(({ id }) => id === entry.id)) continue;
+          if (!now || !holdsConversation(error)) throw error;
+          held.push({ entry, error });
+        }
+      }
+    }
+
+    if (!(await isCurrentOwner(store, owner, epoch))) return { sent: 0, pending: 0 };
+    try {
+      await deliverAll();
+    } finally {
+      await accepted.finish();
+    }
+    if (held[0]) throw held[0].error;
+    const left = (await readNow()) ?? [];
+    return { sent: accepted.size, pending: left.filter(({ status }) => status === "pending").length };
+  }
+
+  /** One run for an account at a time, over all windows and the service worker. */
+  return async (owner: string, delivery: Delivery): Promise<DrainResult> => {
+    const work = () => run(owner, delivery);
+    return locks ? locks.request(`quilba-message-drain-${owner}`, work) : work();
+  };
+}

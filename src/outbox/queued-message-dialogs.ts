@@ -1,0 +1,97 @@
+import { html, type Markup } from "../kit/html";
+import { messageOf } from "../kit/records";
+import type { ChatAddress } from "../store/chat-address";
+import { holdsConversation } from "./held-message";
+import type { MessageOutbox } from "./message-outbox";
+import type { MessageQueueController } from "./message-queue-controller";
+import { isSameChat } from "./queued-message";
+
+export interface QueuedMessageDialogsOptions {
+  controller: MessageQueueController;
+  outbox: Pick<MessageOutbox, "read">;
+  getOwner: () => string | null;
+  getChat: () => ChatAddress | null;
+  notice: (text: string) => void;
+  modal: (title: string, body: Markup) => void;
+  scheduleBackground: () => Promise<unknown>;
+  /** Sends now and tells the user when it fails. */
+  sync: () => Promise<void>;
+}
+
+/** Taking a waiting message back, and settling a send that an earlier version left behind. */
+export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions) {
+  const { controller, outbox, getOwner, getChat, notice, modal, scheduleBackground, sync } = options;
+
+  /** Who asks, and where: an answer that comes later counts only there. */
+  function captureChat() {
+    const owner = getOwner();
+    const chat = getChat();
+    if (!owner || !chat) return null;
+    const isCurrent = () => {
+      const now = getChat();
+      return getOwner() === owner && now !== null && isSameChat(now, chat);
+    };
+    return { owner, chat, isCurrent };
+  }
+
+  /** Runs `act` at a click on the dialog's button, once at a time. */
+  function onConfirm(id: string, isCurrent: () => boolean, act: (close: () => void) => Promise<void>): void {
+    const button = document.querySelector<HTMLButtonElement>(`#${id}`);
+    if (!button) return;
+    button.onclick = async () => {
+      if (!isCurrent()) return;
+      button.disabled = true;
+      try {
+        await act(() => button.closest("dialog")?.close());
+      } catch (error) {
+        if (isCurrent()) notice(messageOf(error));
+      } finally {
+        button.disabled = false;
+      }
+    };
+  }
+
+  return {
+    async cancelQueuedMessage(id: string): Promise<void> {
+      const asked = captureChat();
+      if (!asked) return;
+      const { owner, chat, isCurrent } = asked;
+      const entries = await controller.queue.read(owner);
+      if (!isCurrent() || !entries.some((entry) => entry.id === id && isSameChat(entry, chat))) return;
+      modal(
+        "Отменить отправку?",
+        html`<p>Запрос отмены сохранится и будет выполнен при подключении. Если сообщение уже доставлено, оно будет удалено у участников. Уже прочитанный текст и сохранённые копии отменить невозможно.</p><div class="dialog-actions"><button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button></div>`,
+      );
+      onConfirm("confirmQueuedCancellation", isCurrent, async (close) => {
+        await controller.cancel(owner, id);
+        close();
+        notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
+        scheduleBackground();
+        try {
+          await controller.flushCancellation(owner, id);
+        } catch (error) {
+          // without a connection the toast has said it all: the queue repeats the request
+          if (!holdsConversation(error)) return;
+        }
+        await sync();
+      });
+    },
+
+    async reviewLegacySend(): Promise<void> {
+      const asked = captureChat();
+      if (!asked) return;
+      const { owner, chat, isCurrent } = asked;
+      const older = await outbox.read(owner, chat.scope, chat.target);
+      if (older?.status !== "pending" || !isCurrent()) return;
+      modal(
+        "Прежняя отправка",
+        html`<blockquote>${older.body || "Сообщение с вложением"}</blockquote><p>Подтверждение этой отправки не получено. Повторим с прежним номером сообщения, чтобы избежать дубля. Текущий черновик останется.</p><div class="dialog-actions"><button id="confirmLegacySend" class="primary" type="button">Повторить прежнюю отправку</button><button class="secondary" type="button" data-close>Проверить позже</button></div>`,
+      );
+      onConfirm("confirmLegacySend", isCurrent, async (close) => {
+        await controller.reviewLegacy(owner, chat.scope, chat.target);
+        close();
+        await sync();
+      });
+    },
+  };
+}

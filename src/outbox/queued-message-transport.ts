@@ -1,0 +1,142 @@
+import { cutText } from "../kit/cut-text";
+import { isId } from "../kit/ids";
+import { isRecord, messageOf, statusOf } from "../kit/records";
+import { type Fetcher, readFailed, requestJson } from "../shell/request-json";
+import type { ChatAddress } from "../store/chat-address";
+import { HeldMessageError } from "./held-message";
+import { attachmentLimit, type QueuedMessage } from "./queued-message";
+
+/**
+ * The network side of the queue, for one account and one run. Nothing counts as done that the server itself has not
+ * confirmed, and nothing is repeated here: the queue decides when to try again.
+ */
+
+export interface TransportOptions {
+  owner: string;
+  fetcher?: Fetcher;
+  readTimeoutMs?: number;
+  sendTimeoutMs?: number;
+  uploadTimeoutMs?: number;
+}
+
+export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
+
+/** Makes the service worker ask the network first, even when it has a saved copy or believes to be offline. */
+const networkFirst = { "x-quilba-connectivity-probe": "1" };
+
+export function createQueuedMessageTransport({
+  owner,
+  fetcher,
+  readTimeoutMs = 8000,
+  sendTimeoutMs = 20_000,
+  uploadTimeoutMs = 120_000,
+}: TransportOptions) {
+  if (!owner || owner.length > 200) throw new Error("Не удалось определить аккаунт очереди");
+  let account: Promise<true> | null = null;
+  const answering = new Set<string>();
+
+  async function exchange(url: string, options: RequestInit, timeoutMs: number): Promise<Record<string, unknown>> {
+    const request: RequestInit = { credentials: "same-origin", cache: "no-store", ...options };
+    const { response, data } = await requestJson(url, request, { fetcher, timeoutMs }).catch((error: unknown) => {
+      // the browser's own words for a lost connection
+      throw error instanceof TypeError ? new Error(readFailed, { cause: error }) : error;
+    });
+    if (response.headers.has("x-quilba-offline")) throw new Error("Для отправки нужна связь с сервером");
+    const reply = isRecord(data) ? data : {};
+    if (response.ok) return reply;
+    const text = typeof reply.error === "string" && reply.error;
+    throw Object.assign(new Error(text || "Отправка не подтверждена"), { status: response.status });
+  }
+
+  const read = (url: string) => exchange(url, { headers: networkFirst }, readTimeoutMs);
+
+  const write = (path: string, body: Record<string, unknown>) =>
+    exchange(
+      path,
+      {
+        method: "POST",
+        headers: { "content-type": "application/json", "x-quilba-account": owner },
+        body: JSON.stringify(body),
+      },
+      sendTimeoutMs,
+    );
+
+  async function askAccount(): Promise<true> {
+    const { id } = await read("/api/me");
+    if (id !== owner) throw new Error("Аккаунт изменился. Очередь сохранена.");
+    return true;
+  }
+
+  /** Asks the server who is signed in. The answer holds for this run. */
+  async function verify(): Promise<true> {
+    const asked = askAccount();
+    account = asked;
+    try {
+      return await asked;
+    } catch (error) {
+      if (account === asked) account = null;
+      throw error;
+    }
+  }
+  const verified = () => account ?? verify();
+
+  /** A server that doesn't know replies would send the answer without what it answers. */
+  async function checkReplies({ scope, target }: ChatAddress): Promise<void> {
+    const query = String(new URLSearchParams({ scope, target }));
+    if (answering.has(query)) return;
+    const { capabilities } = await read(`/api/thread?${query}`).catch((error: unknown) => {
+      // a page that comes too slowly is no reason to keep the other conversations waiting
+      throw statusOf(error) ? error : new HeldMessageError(messageOf(error));
+    });
+    if (!isRecord(capabilities) || capabilities.replies !== 1)
+      throw new HeldMessageError("Ответ сохранён. Сервер ещё не поддерживает привязку к исходному сообщению.");
+    answering.add(query);
+  }
+
+  return {
+    async verify(): Promise<true> {
+      return verify();
+    },
+
+    async upload(bytes: Blob, { uploadId, name }: { uploadId: string; name: string }): Promise<string> {
+      await verified();
+      if (bytes.size > attachmentLimit) throw new HeldMessageError("Вложение очереди недоступно");
+      if (!isId(uploadId)) throw new HeldMessageError("Не удалось определить вложение очереди. Отправка остановлена.");
+      const headers = {
+        "x-quilba-account": owner,
+        "x-quilba-upload-id": uploadId,
+        "content-type": bytes.type || "application/octet-stream",
+        "x-file-name": encodeURIComponent(cutText(name, 300) || "Вложение"),
+      };
+      const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes }, uploadTimeoutMs);
+      if (!isId(id)) throw new Error("Нет подтверждения загрузки вложения");
+      return id;
+    },
+
+    async cancel({ scope, target, id }: QueuedMessage): Promise<void> {
+      await verified();
+      const reply = await write("/api/message-cancel", { scope, target, id });
+      if (reply.ok !== true || reply.cancelled !== true) throw new Error("Отмена не подтверждена сервером");
+    },
+
+    /** `cancelled`: the server knows this id as taken back, and has shown the message to nobody. */
+    async send(entry: QueuedMessage): Promise<{ cancelled: boolean }> {
+      await verified();
+      const { scope, target, id, body, media, revision, replyTo } = entry;
+      if (!isId(id) || (!body.trim() && !media))
+        throw new HeldMessageError("Сообщение очереди повреждено. Отправка остановлена.");
+      if (replyTo) await checkReplies(entry);
+      const reply = await write("/api/thread", {
+        scope,
+        target,
+        id,
+        body,
+        media,
+        draftRevision: revision,
+        replyTo: replyTo ?? undefined,
+      });
+      if (reply.ok !== true) throw new Error("Нет подтверждения отправки сообщения");
+      return { cancelled: reply.cancelled === true };
+    },
+  };
+}

@@ -1,0 +1,94 @@
+import { cutText } from "../kit/cut-text";
+import { isRecord } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
+import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { ExternalFileMetadata } from "./large-file-binding";
+
+/** What the device keeps of outgoing messages, and where. */
+
+export type QueueStatus = "pending" | "cancel_requested" | "cancelled" | "sent";
+
+/** The name, type and size of an attachment. */
+export interface FileRecord {
+  name: string;
+  type: string;
+  size: number;
+}
+
+export interface QueuedMessage {
+  /** Made once, with the entry. Upload, send and cancellation carry it: the server knows a repeat by it. */
+  id: string;
+  scope: ChatScope;
+  target: string;
+  body: string;
+  /** The draft that this message was written as: a conversation sends each revision once. */
+  revision: string;
+  /** What the server calls the attachment, once it has it. */
+  media: string | null;
+  /** `media` as the message was queued with it. */
+  originalMedia: string | null;
+  /** `media` as the server accepted the message with it. */
+  deliveredMedia: string | null;
+  attachmentRevision: string | null;
+  replyTo: string | null;
+  file: FileRecord | null;
+  /** Where the bytes of the attachment are. */
+  blobPath: string | null;
+  externalFile?: ExternalFileMetadata;
+  status: QueueStatus;
+  /** Taken over from the single send per conversation that earlier versions kept. */
+  legacy?: true;
+  created: number;
+}
+
+/** What remains of a message that has left the queue: its revision is never sent again. */
+export interface MessageReceiptProof {
+  id: string;
+  status: "sent" | "cancelled";
+  scope: ChatScope;
+  target: string;
+  revision: string;
+  created: number;
+  replyTo: string | null;
+}
+
+export const queueLimit = 500;
+export const attachmentLimit = 15 * 1024 * 1024;
+
+export const queuePath = "pending-send/message-queue";
+export const blobPathOf = (id: string): string => `pending-send/message-file/${id}`;
+
+export async function receiptPath(owner: string, { scope, target, revision }: ChatAddress & { revision: string }) {
+  return `pending-send/message-receipt/${await textDigest(JSON.stringify([owner, scope, target, revision]))}`;
+}
+
+/** The server still has to hear of it. */
+export const isWaiting = ({ status }: Pick<QueuedMessage, "status">): boolean =>
+  status === "pending" || status === "cancel_requested";
+
+export const isSameChat = (one: ChatAddress, other: ChatAddress): boolean =>
+  one.scope === other.scope && one.target === other.target;
+
+export const fileRecord = (file: Blob): FileRecord => ({
+  name: (file instanceof File && cutText(file.name, 300)) || "Вложение",
+  type: file.type,
+  size: file.size,
+});
+
+const isEntry = (value: unknown): value is QueuedMessage =>
+  isRecord(value) &&
+  (value.scope === "chat" || value.scope === "group") &&
+  ["id", "target", "body", "revision", "status"].every((name) => typeof value[name] === "string");
+
+/** The entries of the stored record, in their order. The first ones had no reply target. */
+export function readEntries(record: unknown): QueuedMessage[] {
+  if (!isRecord(record) || !Array.isArray(record.entries)) return [];
+  return record.entries
+    .filter(isEntry)
+    .map((entry) => (entry.replyTo === undefined ? { ...entry, replyTo: null } : entry));
+}
+
+export function readProof(value: unknown): MessageReceiptProof | null {
+  const isProof = isRecord(value) && (value.status === "sent" || value.status === "cancelled");
+  return isProof && typeof value.id === "string" ? (value as unknown as MessageReceiptProof) : null;
+}

@@ -1,0 +1,79 @@
+import { expect, test } from "vitest";
+import { createApi } from "./api";
+import { requestJson } from "./request-json";
+
+function setUp(answer: () => Response | Promise<Response>, owner: string | null = "u1") {
+  const calls: { url: string; options: RequestInit }[] = [];
+  const log: string[] = [];
+  const api = createApi({
+    getOwner: () => owner,
+    access: {
+      capture: async () => null,
+      confirm: async () => void log.push("confirm"),
+      reject: async () => void log.push("reject"),
+    },
+    offlineEpoch: async () => 1,
+    watchGroup: (_, target) => log.push(`watch ${target}`),
+    onInbox: (_, rows) => log.push(`inbox ${rows.length}`),
+    request: (url, options) =>
+      requestJson(url, options, {
+        timeoutMs: 50,
+        fetcher: async (address, sent = {}) => {
+          calls.push({ url: address, options: sent });
+          return answer();
+        },
+      }),
+  });
+  return { api, calls, log };
+}
+
+const json = (body: unknown, status = 200, headers = {}) => Response.json(body, { status, headers });
+const silence = () => new Promise<Response>(() => {});
+const uncertain = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
+const unreachable = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
+
+for (const [name, answer, body, expected] of [
+  ["a refusal", () => json({ error: "Нельзя" }, 403), undefined, { message: "Нельзя", status: 403 }],
+  ["a refusal without words", () => json({}, 500), undefined, { message: "Не удалось загрузить данные", status: 500 }],
+  ["an HTML page on a read", () => new Response("<p>"), undefined, { message: unreachable }],
+  ["an empty reply on a write", () => new Response(null, { status: 204 }), {}, { message: uncertain }],
+  ["silence on a read", silence, undefined, { message: unreachable }],
+  ["silence on a write", silence, {}, { message: uncertain }],
+] as const) {
+  test(name, async () => {
+    const { api } = setUp(answer);
+    await expect(api("inbox", body)).rejects.toMatchObject(expected);
+  });
+}
+
+test("null is a write, and only a signed-in account is named", async () => {
+  const signedIn = setUp(() => json({}));
+  await signedIn.api("x", null);
+  expect(signedIn.calls[0]?.options).toMatchObject({
+    method: "POST",
+    body: "null",
+    headers: { "x-quilba-account": "u1" },
+  });
+  const signedOut = setUp(() => json({}), null);
+  await signedOut.api("me");
+  expect(signedOut.calls[0]?.options.headers).toEqual({});
+});
+
+test("a page of a group confirms its access; a copy from the device confirms nothing", async () => {
+  const fresh = setUp(() => json({ messages: [] }));
+  const page = await fresh.api("thread?window=1&q=&target=g1&scope=group");
+  expect(fresh.log).toEqual(["confirm", "watch g1"]);
+  expect(page).toHaveProperty("localHistoryPath", "/api/thread?scope=group&target=g1&window=1");
+  expect(JSON.stringify(page)).toBe('{"messages":[]}');
+
+  const copy = setUp(() => json({ messages: [] }, 200, { "x-quilba-offline": "1" }));
+  expect(await copy.api("thread?scope=group&target=g1")).toEqual({ messages: [], offlineCache: true });
+  expect(copy.log).toEqual(["watch g1"]);
+  await copy.api("inbox");
+  expect(copy.log).toHaveLength(1);
+
+  const denied = setUp(() => json({ error: "Нет доступа" }, 403));
+  await expect(denied.api("thread?scope=group&target=g1")).rejects.toThrow("Нет доступа");
+  await expect(denied.api("thread?scope=chat&target=c1")).rejects.toThrow("Нет доступа");
+  expect(denied.log).toEqual(["reject"]);
+});

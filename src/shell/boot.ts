@@ -1,0 +1,78 @@
+import { fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { ApiError } from "./api";
+import type { App, CurrentAccount } from "./app";
+
+export interface BootOptions {
+  app: App;
+  main: HTMLElement;
+  /** What the account needs before its first screen. */
+  prepare: () => void;
+  /** The route and conversation to open first. */
+  firstRoute: () => string;
+  /** What follows without anybody waiting for it. */
+  settle: () => void;
+  leave?: (address: string) => void;
+}
+
+/** Reads the signed-in account and draws its first screen. One boot at a time. */
+export function createBoot({
+  app,
+  main,
+  prepare,
+  firstRoute,
+  settle,
+  leave = (url) => location.replace(url),
+}: BootOptions) {
+  let pending: Promise<void> | null = null;
+  let retryRequested = false;
+  let retryAllowed = false;
+
+  async function bootOnce(): Promise<void> {
+    retryAllowed = false;
+    try {
+      app.state.me = (await app.api("me")) as CurrentAccount;
+      window.dispatchEvent(new Event("quilba-account-context-changed"));
+      prepare();
+      await app.route(firstRoute());
+      settle();
+    } catch (error) {
+      const status = error instanceof ApiError ? error.status : 0;
+      if (status === 401) return leave("/login");
+      retryAllowed = true;
+      // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot
+      if (!app.state.me && (status === 0 || status >= 500))
+        window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: true } }));
+      showFailure(messageOf(error));
+    }
+  }
+
+  function showFailure(text: string): void {
+    fill(
+      main,
+      html`<div class="empty" role="alert"><h2>Не удалось подключиться</h2><p>${text}</p>
+        <button id="retryBoot" class="primary" type="button">Повторить</button></div>`,
+    );
+    const button = main.querySelector<HTMLButtonElement>("#retryBoot");
+    if (button) button.onclick = () => boot();
+  }
+
+  function boot(): Promise<void> {
+    if (pending) return pending;
+    retryRequested = false;
+    pending = bootOnce().finally(() => {
+      pending = null;
+      if (retryRequested && retryAllowed && !app.state.me) boot();
+    });
+    return pending;
+  }
+
+  return {
+    boot,
+    /** The server answers again while nobody is signed in: one more boot, now or after the running one. */
+    retry(): void {
+      if (pending) retryRequested = true;
+      else boot();
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import type { Fetcher } from "./request-json";
+import type { ReviewRequestOptions } from "./review-requests";
+
+/**
+ * On the review origins the page answers saved reads itself, without a service worker. Everywhere else each request goes
+ * on untouched, and nothing of that is loaded.
+ */
+
+const localOrigins = ["127.0.0.1", "localhost"].flatMap((host) => [`http://${host}:8769`, `http://${host}:8871`]);
+
+export interface DemoOfflineRequestOptions extends Partial<Omit<ReviewRequestOptions, "origin">> {
+  origin?: () => string;
+  /** Takes the requests that are none of this layer's. */
+  fallback?: Fetcher;
+}
+
+/** The service worker has no page, and so no review layer. */
+const pageOrigin = () => (typeof document === "undefined" ? "" : location.origin);
+
+/** The deployment names its review host in the page's head. */
+function isReviewOrigin(origin: string): boolean {
+  if (localOrigins.includes(origin)) return true;
+  const host = typeof document === "undefined" ? null : document.querySelector('meta[name="quilba-review-origin"]');
+  return host !== null && host.getAttribute("content") === origin;
+}
+
+function isOwnAddress(address: string, origin: string): boolean {
+  try {
+    return new URL(address, origin).origin === origin;
+  } catch {
+    return false;
+  }
+}
+
+export function createDemoOfflineRequest({
+  origin = pageOrigin,
+  fallback = (address, options) => fetch(address, options),
+  ...layer
+}: DemoOfflineRequestOptions = {}): Fetcher {
+  let requests: Promise<Fetcher> | undefined;
+
+  async function load(own: string): Promise<Fetcher> {
+    const { createReviewRequests } = await import("./review-requests");
+    return createReviewRequests({ ...layer, origin: own });
+  }
+
+  return async (address, options) => {
+    const own = origin();
+    if (!isReviewOrigin(own) || !isOwnAddress(address, own)) return fallback(address, options);
+    requests ??= load(own).catch((error: unknown) => {
+      requests = undefined;
+      throw error;
+    });
+    return (await requests)(address, options);
+  };
+}
+
+export const demoOfflineRequest = createDemoOfflineRequest();

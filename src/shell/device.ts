@@ -1,0 +1,46 @@
+import { phoneLayout } from "./phone-layout";
+
+/** Fits the frame round the screens to the device: the keyboard's room, the open conversation, the menu, the field. */
+
+const root = document.documentElement;
+const shell = document.querySelector<HTMLElement>(".shell");
+const main = document.querySelector<HTMLElement>("#main");
+const menu = document.querySelector<HTMLDetailsElement>(".header-actions");
+
+/** The shell is as high as what the on-screen keyboard leaves free. */
+function fitHeight(): void {
+  if (window.visualViewport && matchMedia(phoneLayout).matches)
+    root.style.setProperty("--app-height", `${window.visualViewport.height}px`);
+  else root.style.removeProperty("--app-height");
+}
+
+function markOpenThread(): void {
+  shell?.classList.toggle("thread-open", document.querySelector(".messenger.open") !== null);
+}
+
+function growMessageField(event: Event): void {
+  const field = event.target;
+  if (!(field instanceof HTMLTextAreaElement) || field.id !== "messageInput") return;
+  field.style.setProperty("--demo-message-height", "32px");
+  const height = Math.min(84, Math.max(32, field.scrollHeight));
+  field.style.setProperty("--demo-message-height", `${height}px`);
+}
+
+fitHeight();
+window.visualViewport?.addEventListener("resize", fitHeight);
+window.addEventListener("resize", fitHeight);
+
+if (main) {
+  // the messenger marks itself on an element right below the screen area
+  new MutationObserver(markOpenThread).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
+  markOpenThread();
+}
+
+document.addEventListener("click", (event) => {
+  if (!menu?.open || !(event.target instanceof Element)) return;
+  if (!event.target.closest(".header-actions") || event.target.closest(".header-menu :is(a, button)"))
+    menu.open = false;
+});
+document.addEventListener("input", growMessageField);
+document.addEventListener("focusin", growMessageField);
+if (/android/i.test(navigator.userAgent)) document.body.classList.add("quilba-android");

@@ -1,0 +1,37 @@
+import { messageOf } from "../kit/records";
+
+export type FormRecord = Record<string, FormDataEntryValue>;
+
+/**
+ * Binds the action of a form: one run at a time, a failure stands in the form's error line, or else in a toast.
+ * The record holds the last value of each name.
+ */
+export function createFormRun(notice: (text: string) => void) {
+  return (selector: string, action: (fields: FormRecord, form: HTMLFormElement) => Promise<void>): void => {
+    const form = document.querySelector<HTMLFormElement>(selector);
+    if (!form) throw new Error(`no form ${selector}`);
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      const submit =
+        [...form.elements].find((field): field is HTMLButtonElement => "type" in field && field.type === "submit") ??
+        form.querySelector<HTMLButtonElement>("button.primary");
+      if (submit?.disabled) return;
+      const line = form.querySelector(".form-error");
+      if (submit) submit.disabled = true;
+      if (line) line.textContent = "";
+      try {
+        await action(Object.fromEntries(new FormData(form)), form);
+      } catch (error) {
+        const text = messageOf(error, String(error));
+        if (line) {
+          line.textContent = text;
+          line.className = "form-error error";
+        } else notice(text);
+      } finally {
+        if (submit) submit.disabled = false;
+      }
+    };
+  };
+}
+
+export type FormRun = ReturnType<typeof createFormRun>;

@@ -1,0 +1,185 @@
+import { createPeerAvatars } from "../account/peer-avatars";
+import { createPrivacyLists } from "../account/privacy-lists";
+import { createChatList } from "../chats/chat-list";
+import { createConversation } from "../chats/conversation";
+import { createDemoReceiptClient, visibleReceiptIds } from "../chats/demo-receipt-client";
+import { createGroupThreadAccess } from "../chats/group-thread-access";
+import { createPeopleDirectory } from "../contacts/people-directory";
+import { createOutbox } from "../outbox/outbox";
+import { loadSnapshot, offlineEpoch, updateSnapshot } from "../store/offline-store";
+import { createThreadOfflineAccess } from "../worker/thread-offline-access";
+import { createApi } from "./api";
+import type { App, State } from "./app";
+import { createBoot } from "./boot";
+import { bindButtonActions } from "./button-actions";
+import { createFormRun } from "./form-run";
+import { drawFeatures, drawSections } from "./information";
+import { createModal } from "./modal";
+import { mountNetworkCheck } from "./network-check";
+import { createNotice } from "./notice";
+import { createRouter } from "./router";
+import { bindScreenLifecycle, createScreenResume } from "./screen-resume";
+import { setupSwipeNavigation } from "./swipe-navigation";
+
+/**
+ * The UI root puts the house together and does nothing else. First the controllers, in the order in which they need each
+ * other; then the listeners and timers of the page, in the order in which they run; then the start.
+ */
+
+const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const main = $("#main");
+const dialog = $<HTMLDialogElement>("#modal");
+const profileButton = $<HTMLButtonElement>("#profileButton");
+
+/* ---------- Controllers ---------- */
+
+const state: State = { me: null, route: "chats", chat: null, group: null, chats: [], messages: [], busy: false };
+const getOwner = () => state.me?.id ?? null;
+const notice = createNotice($("#notice"));
+const modal = createModal(dialog, $("#modalBody"));
+const formRun = createFormRun(notice);
+const peerPhotos = createPeerAvatars({ getOwner });
+const access = createThreadOfflineAccess({ loadSnapshot, updateSnapshot });
+const api = createApi({
+  getOwner,
+  access,
+  offlineEpoch,
+  watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
+  onInbox: peerPhotos.refreshFromInbox,
+});
+const screenResume = createScreenResume({
+  getOwner,
+  getScreen: () => state,
+  routes: new Set(["chats", "features", "more", "people", "privacy"]),
+});
+const router = createRouter({
+  state,
+  main,
+  bar: $(".bottom"),
+  getOwner,
+  notice,
+  departures: [() => conversation.flushThreadPosition()],
+  saveScreen: screenResume.save,
+  screens: {
+    chats: { draw: () => chatList.chats(), busyTitle: "Чаты" },
+    people: { draw: () => people() },
+    privacy: { draw: () => privacyLists.privacy() },
+    features: { draw: () => drawFeatures(app, main) },
+    more: { draw: () => drawSections(main) },
+  },
+  fallback: { draw: () => drawSections(main) },
+});
+const app: App = { state, api, route: router.route, notice, modal, getOwner, takeTicket: router.takeTicket };
+const outbox = createOutbox({
+  getOwner,
+  notice,
+  modal,
+  getChat: () => conversation.openAddress(),
+  refreshMessages: () => conversation.refreshMessages(),
+  refreshQueuedMessages: () => conversation.refreshQueuedMessages(),
+});
+const receipts = createDemoReceiptClient({
+  getContext: () => {
+    const owner = getOwner();
+    const address = conversation.openAddress();
+    return owner && address ? { owner, ...address } : null;
+  },
+  getVisibleIds: () =>
+    visibleReceiptIds({
+      element: main.querySelector("#messages"),
+      messages: state.messages,
+      owner: getOwner() ?? "",
+      searching: conversation.isSearching(),
+    }),
+  send: (body, owner) => api("demo-receipts", body, owner),
+});
+const conversation = createConversation({
+  ...outbox.conversation,
+  app,
+  formRun,
+  receipts,
+  depart: router.depart,
+  saveScreen: screenResume.save,
+  rememberNavigationHistory: router.rememberNavigationHistory,
+  needProfile: () => state.me?.profile != null,
+  renderChatList: () => chatList.renderChatList(),
+});
+const ensureGroupThreadAccess = createGroupThreadAccess({
+  app,
+  access,
+  closeConversation: conversation.closeConversation,
+});
+const chatList = createChatList({
+  app,
+  main,
+  openChat: conversation.openChat,
+  refreshMessages: conversation.refreshMessages,
+  hasScreen: router.hasScreen,
+});
+const people = createPeopleDirectory(app, main);
+const privacyLists = createPrivacyLists(app, main, dialog);
+const { boot, retry } = createBoot({
+  app,
+  main,
+  prepare() {
+    profileButton.textContent = state.me?.profile?.name || "Заполнить профиль";
+  },
+  firstRoute() {
+    const fragment = location.hash.slice(1);
+    const saved = screenResume.read(fragment, { resumeSameRoute: true });
+    state.chat = saved.chat;
+    return fragment || saved.route;
+  },
+  settle: () => queueTriggers.resume(),
+});
+
+/* ---------- Listeners and timers ---------- */
+
+const queueTriggers = outbox.bind();
+mountNetworkCheck({ target: $(".header-menu") });
+bindScreenLifecycle({ document, events: window, save: screenResume.save });
+router.bindHistory();
+setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });
+$("#brand").onclick = () => router.route("chats");
+bindButtonActions(
+  document,
+  {
+    close: () => dialog.close(),
+    route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
+    chat: conversation.openChat,
+    peer: (peer) => {
+      dialog.close();
+      return conversation.startChat(peer);
+    },
+    contact: privacyLists.addContact,
+    block: privacyLists.blockPerson,
+    privacyRemove: (kind, button) => privacyLists.remove(kind, button.dataset.user ?? ""),
+    replyJump: conversation.jumpToReplyOriginal,
+    ...chatList.actions,
+    ...outbox.actions,
+  },
+  notice,
+);
+
+const leavePage = () => conversation.flushThreadPosition();
+document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
+window.addEventListener("pagehide", leavePage);
+window.addEventListener("focus", receipts.flush);
+window.addEventListener("pageshow", receipts.flush);
+document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });
+setInterval(chatList.pollInbox, 3000);
+
+/** What was typed into the screen must survive the return of the network. */
+let editedForm: Element | null = null;
+main.addEventListener("input", (event) => {
+  editedForm = event.target instanceof Element ? event.target.closest("form") : null;
+});
+window.addEventListener("quilba-online", () => {
+  if (!getOwner()) retry();
+  else if (state.route !== "chats" && !main.contains(editedForm)) router.route(state.route);
+});
+
+/* ---------- Start ---------- */
+
+window.quilbaBack = router.quilbaBack;
+window.__quilbaBootReady = boot();

@@ -1,0 +1,13 @@
+import { fill, html, type Markup } from "../kit/html";
+
+/** The one dialog of the page. A second call replaces the content of the open dialog. */
+export function createModal(dialog: HTMLDialogElement, body: HTMLElement): (title: string, content: Markup) => void {
+  return (title, content) => {
+    body.classList.remove("market-detail");
+    fill(
+      body,
+      html`<div class="modal-head"><h2>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
+    );
+    if (!dialog.open) dialog.showModal();
+  };
+}

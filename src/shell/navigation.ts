@@ -1,0 +1,36 @@
+/** The floating Back button, and the step that closes the topmost dialog. Loaded by every page of the app. */
+
+export function dismissTopDialog(page: Document): boolean {
+  const dialog = [...page.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
+  if (!dialog) return false;
+  if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
+  return true;
+}
+
+function mountBackButton(): void {
+  if (document.querySelector("#quilbaFloatingNav")) return;
+  const nav = document.createElement("nav");
+  nav.id = "quilbaFloatingNav";
+  nav.setAttribute("aria-label", "Возврат и главная");
+  const button = document.createElement("button");
+  button.type = "button";
+  button.setAttribute("aria-label", "Назад");
+  const sign = document.createElement("span");
+  sign.setAttribute("aria-hidden", "true");
+  sign.textContent = "‹";
+  const caption = document.createElement("small");
+  caption.textContent = "Назад";
+  button.append(sign, caption);
+  button.onclick = () => {
+    if (window.quilbaDismissKeyboard?.() || window.quilbaDismissDialog?.()) return;
+    if (window.quilbaBack) window.quilbaBack();
+    else location.href = "/#chats";
+  };
+  nav.append(button);
+  const bar = document.querySelector(".bottom");
+  bar?.classList.add("has-back");
+  (bar ?? document.body).append(nav);
+}
+
+window.quilbaDismissDialog = () => dismissTopDialog(document);
+mountBackButton();

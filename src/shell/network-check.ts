@@ -1,0 +1,142 @@
+import { withDeadline } from "../kit/deadline";
+import { elementOf, html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import { tellNetworkRestored } from "../store/connectivity";
+import type { Fetcher } from "./request-json";
+
+export interface NetworkCheckOptions {
+  /** The menu that gets the entry. */
+  target: Element | null;
+  document?: Document;
+  events?: Window;
+  device?: QuilbaDevice;
+  fetcher?: Fetcher;
+  timeoutMs?: number;
+}
+
+const noConnection = "Не удалось связаться с сервером QUILBA через текущую сеть.";
+const words = new Map<unknown, string>([
+  ["dns_timeout", "DNS текущей сети не ответил вовремя. Соединение с сервером ещё не проверено."],
+  ["dns_busy", "Предыдущие DNS-проверки ещё ожидают ответ сети. Повторите позже."],
+  [
+    "dns",
+    "Не определяется адрес QUILBA (DNS). Wi-Fi может быть подключён, но адрес сайта недоступен через текущую сеть.",
+  ],
+  ["tls", "Ошибка защищённого соединения с QUILBA (TLS)."],
+  ["timeout", "Сервер QUILBA не ответил вовремя."],
+  ["connection", noConnection],
+  ["response", "Сервер вернул неожиданный ответ."],
+  ["busy", "Предыдущая проверка ещё выполняется. Повторите немного позже."],
+]);
+
+/** What the native shell or the server's health page has shown; other categories get the general sentence. */
+interface CheckResult {
+  httpsOk: boolean;
+  category?: unknown;
+  status?: unknown;
+}
+
+function describe({ httpsOk, category, status }: CheckResult): string {
+  if (httpsOk) return "Соединение с сервером QUILBA работает.";
+  if (category === "http") return `Сервер QUILBA вернул ошибку HTTP ${status ?? ""}.`;
+  return words.get(category) ?? "Не удалось проверить соединение с QUILBA.";
+}
+
+const readResult = (value: unknown): CheckResult =>
+  isRecord(value)
+    ? { httpsOk: value.httpsOk === true, category: value.category, status: value.status }
+    : { httpsOk: false };
+
+/** The entry "Проверить соединение" and its dialog. A server that answers brings the page back online at once. */
+export function mountNetworkCheck({
+  target,
+  document: page = document,
+  events = window,
+  device = events.QuilbaDevice,
+  fetcher = (url, options) => fetch(url, options),
+  timeoutMs = 25_000,
+}: NetworkCheckOptions): HTMLElement | null {
+  if (!target) return null;
+
+  function askDevice(bridge: QuilbaDevice, run: Lifetime): Promise<CheckResult> {
+    const id = uuid();
+    return new Promise((resolve) => {
+      run.listen(events, "quilba-network-check", ({ detail }: CustomEvent<unknown>) => {
+        if (isRecord(detail) && detail.requestId === id) resolve(readResult(detail.result));
+      });
+      bridge.requestNetworkCheck?.(id);
+    });
+  }
+
+  async function askServer(run: Lifetime): Promise<CheckResult> {
+    const request = new AbortController();
+    run.own(() => request.abort());
+    const { signal } = request;
+    const response = await fetcher("/healthz", { credentials: "omit", cache: "no-store", signal });
+    if (response.headers.has("x-quilba-offline")) return { httpsOk: false, category: "connection" };
+    const health: unknown = await response.json();
+    const httpsOk = response.ok && isRecord(health) && health.ok === true;
+    return { httpsOk, category: httpsOk ? "reachable" : "http", status: response.status };
+  }
+
+  function bringBack(): void {
+    events.__quilbaServerReachable = true;
+    events.__quilbaNativeOffline = false;
+    tellNetworkRestored(device);
+    events.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: false } }));
+  }
+
+  function openDialog(): Lifetime {
+    const life = createLifetime();
+    const dialog = elementOf(html`<dialog class="network-check" aria-label="Соединение QUILBA">
+      <h2>Соединение QUILBA</h2><p role="status"></p>
+      <button class="primary" type="button">Проверить снова</button>
+      <button class="secondary" type="button">Закрыть</button></dialog>`) as HTMLDialogElement;
+    const [status] = dialog.getElementsByTagName("p");
+    const [again, close] = dialog.getElementsByTagName("button");
+
+    async function check(): Promise<void> {
+      if (!status || !again || again.disabled) return;
+      again.disabled = true;
+      status.textContent = "Проверяем адрес сайта и защищённое соединение…";
+      const run = createLifetime();
+      life.own(run.end);
+      let text: string;
+      try {
+        const isNative = typeof device?.requestNetworkCheck === "function";
+        const answer = async () => (isNative ? askDevice(device, run) : askServer(run));
+        const late = () => new DOMException("", "TimeoutError");
+        const result = await withDeadline(timeoutMs, answer, late);
+        text = describe(result);
+        if (result.httpsOk && !life.ended) bringBack();
+      } catch (error) {
+        const isLate = error instanceof DOMException && error.name === "TimeoutError";
+        text = isLate ? "Проверка не завершилась вовремя. Повторите позже." : noConnection;
+      } finally {
+        run.end();
+      }
+      // after closing nobody reads this any more
+      status.textContent = text;
+      again.disabled = false;
+    }
+
+    if (again) again.onclick = check;
+    if (close) close.onclick = () => dialog.close();
+    dialog.onclose = life.end;
+    life.own(() => dialog.remove());
+    page.body.append(dialog);
+    dialog.showModal();
+    check();
+    return life;
+  }
+
+  let open: Lifetime | null = null;
+  const entry = elementOf(html`<button type="button">Проверить соединение</button>`);
+  entry.onclick = () => {
+    if (!open || open.ended) open = openDialog();
+  };
+  target.append(entry);
+  return entry;
+}

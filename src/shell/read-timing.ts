@@ -1,0 +1,83 @@
+import { elementOf, html } from "../kit/html";
+import type { JsonReply } from "./request-json";
+
+/** How long the reads took that the user waits for most, listed in the menu. */
+export interface ReadTiming {
+  label: string;
+  ms: number;
+  status: number | "ошибка";
+  /** A copy from the device. */
+  cached: boolean;
+}
+
+const labels = new Map([
+  ["/api/me", "Профиль"],
+  ["/api/inbox", "Список чатов"],
+  ["/api/thread", "Переписка"],
+]);
+const mostRows = 30;
+const rows: ReadTiming[] = [];
+
+export function timingLabel(address: string, { method = "GET" }: RequestInit = {}): string | null {
+  if (method.toUpperCase() !== "GET") return null;
+  try {
+    return labels.get(new URL(address, "http://page").pathname) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+const line = ({ label, ms, status, cached }: ReadTiming) =>
+  `${label}: ${ms} мс · ${status}${cached ? " · сохранённая копия" : ""}`;
+
+function showTiming(row: ReadTiming): void {
+  rows.push(row);
+  if (rows.length > mostRows) rows.shift();
+  // the service worker reads too, and has no menu
+  const menu = typeof document === "undefined" ? null : document.querySelector(".header-menu");
+  if (!menu) return;
+  let panel = menu.querySelector("#demo-read-timings");
+  if (!panel) {
+    panel = elementOf(
+      html`<details id="demo-read-timings"><summary>Время загрузки демо</summary><pre></pre></details>`,
+    );
+    menu.append(panel);
+  }
+  const list = panel.querySelector("pre");
+  if (list) list.textContent = rows.map(line).join("\n");
+}
+
+/** Gives what the operation gives, and fails as it fails. */
+export async function measureDemoRead(
+  address: string,
+  options: RequestInit,
+  operation: () => Promise<JsonReply>,
+  {
+    now = () => performance.now(),
+    record = showTiming,
+  }: { now?: () => number; record?: (row: ReadTiming) => void } = {},
+): Promise<JsonReply> {
+  const label = timingLabel(address, options);
+  if (label === null) return operation();
+  const started = now();
+  const finish = (reply?: JsonReply) => {
+    try {
+      record({
+        label,
+        ms: Math.max(0, Math.round(now() - started)),
+        status: reply?.response.status ?? "ошибка",
+        cached: reply?.response.headers.has("x-quilba-offline") ?? false,
+      });
+    } catch {
+      // a list that cannot be shown disturbs no request
+    }
+  };
+  try {
+    const reply = await operation();
+    finish(reply);
+    return reply;
+  } catch (error) {
+    finish();
+    throw error;
+  }
+}

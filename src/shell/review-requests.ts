@@ -1,0 +1,76 @@
+import * as offlineStore from "../store/offline-store";
+import { type NetworkStateDetail, offlineJsonPath } from "../worker/offline-policy";
+import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
+import type { Fetcher } from "./request-json";
+
+export interface ReviewRequestOptions {
+  origin: string;
+  fetcher?: (address: string | Request, options?: RequestInit) => Promise<Response>;
+  store?: OfflineHandlerOptions["store"];
+  online?: () => boolean;
+  notify?: (offline: boolean, saved?: number, detail?: Partial<NetworkStateDetail>) => void;
+  readTimeoutMs?: number;
+  cachedReadTimeoutMs?: number;
+}
+
+/** After one of these another account may be signed in. */
+const transitions = new Set(
+  ["logout", "verify", "call-status", "account-switch", "account-forget", "phone-account-choice", "pin-verify"].map(
+    (name) => `/auth/${name}`,
+  ),
+);
+
+/** The page's own road to the server on a review origin: saved reads answered here, the owner parked before sign-ins. */
+export function createReviewRequests({
+  origin,
+  fetcher = (address, options) => fetch(address, options),
+  store = offlineStore,
+  online = () => navigator.onLine,
+  notify = (offline, saved, detail) =>
+    window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { ...detail, offline, saved } })),
+  readTimeoutMs = 8000,
+  cachedReadTimeoutMs = 50,
+}: ReviewRequestOptions): Fetcher {
+  const saved = createOfflineHandlers({
+    fetcher,
+    store,
+    isOnline: online,
+    notify,
+    readTimeoutMs,
+    cachedReadTimeoutMs,
+  });
+  /** A write has reached the server under this epoch: the next read must see it. */
+  let freshReadEpoch: number | null = null;
+  let freshReadRevision = 0;
+
+  async function readSaved(url: URL, options?: RequestInit): Promise<Response> {
+    const epoch = await store.offlineEpoch();
+    const revision = freshReadRevision;
+    const isForced = freshReadEpoch === epoch;
+    const request = new Request(url, options);
+    if (isForced) request.headers.set("x-quilba-connectivity-probe", "1");
+    const reply = await saved.api(request, url);
+    const isAnswer = reply.ok && !reply.headers.has("x-quilba-offline");
+    if (isForced && isAnswer && freshReadEpoch === epoch && freshReadRevision === revision) freshReadEpoch = null;
+    return reply;
+  }
+
+  return async (address, options) => {
+    const url = new URL(address, origin);
+    const method = options?.method?.toUpperCase() ?? "GET";
+    if (method === "GET" && offlineJsonPath(url.pathname)) return readSaved(url, options);
+    if (method === "POST" && transitions.has(url.pathname)) await store.parkOfflineOwner(await store.offlineEpoch());
+
+    const epoch = await store.offlineEpoch();
+    const reply = await fetcher(address, options);
+    if (reply.ok && url.pathname.startsWith("/api/") && !reply.headers.has("x-quilba-offline")) {
+      await saved.confirmNetworkReachable(epoch).catch(() => false);
+      if (!["GET", "HEAD"].includes(method) && (await store.offlineEpoch()) === epoch) {
+        freshReadEpoch = epoch;
+        freshReadRevision += 1;
+      }
+    }
+    if (reply.status === 401) await store.suspendSnapshots(epoch);
+    return reply;
+  };
+}

@@ -1,0 +1,198 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { State } from "./app";
+import { createRouter, type Screen } from "./router";
+
+const main = document.createElement("main");
+const bar = document.createElement("nav");
+const address = location.href;
+let owner: string | null = "u1";
+let state: State;
+let stops: AbortController;
+
+/** Events of the real window, for this test's router only. */
+function windowEvents(): EventTarget {
+  const events = new EventTarget();
+  for (const type of ["popstate", "hashchange"])
+    window.addEventListener(type, () => events.dispatchEvent(new Event(type)), { signal: stops.signal });
+  return events;
+}
+
+function setUp(more: Record<string, Screen> = {}, departures: (() => Promise<boolean>)[] = []) {
+  const draw = () => {
+    main.textContent = state.chat ? `${state.route} ${state.chat}` : state.route;
+  };
+  const screens = Object.fromEntries(["chats", "stories", "groups", "more"].map((name) => [name, { draw }]));
+  const notices: string[] = [];
+  const router = createRouter({
+    state,
+    main,
+    bar,
+    screens: { ...screens, ...more },
+    fallback: { draw },
+    getOwner: () => owner,
+    departures,
+    saveScreen: () => undefined,
+    notice: (text) => notices.push(text),
+  });
+  router.bindHistory(windowEvents());
+  return { ...router, notices };
+}
+
+const shows = (text: string) => vi.waitFor(() => expect(main.textContent).toBe(text));
+
+beforeEach(() => {
+  stops = new AbortController();
+  owner = "u1";
+  state = { me: null, route: "chats", chat: null, group: null, chats: [], messages: [], busy: false };
+  history.replaceState(null, "", address);
+});
+afterEach(() => {
+  stops.abort();
+  history.replaceState(null, "", address);
+});
+
+test("Back walks the routes that the user came by, then stays on the chats", async () => {
+  const { route, quilbaBack } = setUp();
+  await route("chats");
+  await route("stories");
+  await route("groups");
+  for (const expected of ["stories", "chats", "chats"]) {
+    await quilbaBack();
+    expect(state.route).toBe(expected);
+  }
+});
+
+test("two quick presses of Back go two steps, and Back works on afterwards", async () => {
+  const { route, quilbaBack } = setUp();
+  await route("stories");
+  await route("groups");
+  await Promise.all([quilbaBack(), quilbaBack()]);
+  expect(state.route).toBe("chats");
+  await route("more");
+  await route("groups");
+  await quilbaBack();
+  expect(state.route).toBe("more");
+});
+
+test("the app's Back after the browser's Back goes further back, not forward again", async () => {
+  const { route, quilbaBack } = setUp();
+  await route("chats");
+  await route("stories");
+  await route("groups");
+  history.back();
+  await shows("stories");
+  await quilbaBack();
+  expect(state.route).toBe("chats");
+});
+
+test("a history step brings the conversation of its entry back", async () => {
+  const { route, rememberNavigationHistory } = setUp();
+  await route("chats");
+  state.chat = "c7";
+  rememberNavigationHistory();
+  await route("stories");
+  expect(location.hash).toBe("#stories");
+  history.back();
+  await shows("chats c7");
+  expect(location.hash).toBe("#chats");
+  history.back();
+  await shows("chats");
+});
+
+test("closing a conversation adds no entry", async () => {
+  const { route, rememberNavigationHistory } = setUp();
+  await route("chats");
+  state.chat = "c7";
+  rememberNavigationHistory();
+  const entries = history.length;
+  await route("chats", { openList: true });
+  expect(history.length).toBe(entries);
+  expect(history.state).toMatchObject({ route: "chats", chat: null });
+});
+
+test("a tab pressed while a history step still loads gets its own entry", async () => {
+  let finish = () => {};
+  const slow = { draw: () => new Promise<void>((done) => (finish = done)) };
+  const { route } = setUp({ slow });
+  await route("chats");
+  const opening = route("slow");
+  await vi.waitFor(() => expect(state.route).toBe("slow"));
+  finish();
+  await opening;
+  await route("stories");
+  history.back();
+  await vi.waitFor(() => expect(state.route).toBe("slow"));
+  await route("groups");
+  expect(history.state).toMatchObject({ route: "groups" });
+  expect(location.hash).toBe("#groups");
+  finish();
+  expect(main.textContent).toBe("groups");
+});
+
+for (const [fragment, expected] of [
+  ["#stories", "stories"],
+  ["#unknown-name", "unknown-name"],
+  ["#Stories", "chats"],
+  ["#a1", "chats"],
+  [`#${"a".repeat(41)}`, "chats"],
+] as const) {
+  test(`the fragment ${fragment.slice(0, 20)} opens ${expected}`, async () => {
+    const { route } = setUp();
+    await route("more");
+    location.hash = fragment;
+    await vi.waitFor(() => expect(state.route).toBe(expected));
+  });
+}
+
+test("another account finds neither the way back nor the history entries", async () => {
+  const { route, quilbaBack } = setUp();
+  await route("stories");
+  await route("groups");
+  owner = "u2";
+  await quilbaBack();
+  expect(state.route).toBe("chats");
+  expect(history.state).toMatchObject({ owner: "u2" });
+});
+
+test("a screen that fails says so and can be tried again; a left one fails silently", async () => {
+  let attempts = 0;
+  let fail = (_: Error) => {};
+  const { route } = setUp({
+    broken: {
+      draw: () => {
+        attempts += 1;
+        throw new Error("Нет связи <b>");
+      },
+    },
+    slow: { draw: () => new Promise<void>((_, reject) => (fail = reject)) },
+  });
+  await route("broken");
+  expect(main.querySelector('[role="alert"]')?.textContent).toBe("Нет связи <b>");
+  main.querySelector<HTMLButtonElement>("#retry")?.click();
+  await vi.waitFor(() => expect(attempts).toBe(2));
+  const left = route("slow");
+  await vi.waitFor(() => expect(state.route).toBe("slow"));
+  await route("groups");
+  fail(new Error("поздно"));
+  await left;
+  expect(main.textContent).toBe("groups");
+});
+
+test("a screen that wants to keep the user changes nothing", async () => {
+  let stay = false;
+  const { route } = setUp({}, [async () => !stay]);
+  await route("stories");
+  stay = true;
+  await route("groups");
+  expect(state.route).toBe("stories");
+  expect(location.hash).toBe("#stories");
+});
+
+test("only the 40 latest steps are kept", async () => {
+  const { route, quilbaBack } = setUp();
+  for (let step = 0; step < 42; step++) await route(`r-${"a".repeat(step)}`);
+  for (let step = 0; step < 40; step++) await quilbaBack();
+  expect(state.route).toBe("r-a");
+  await quilbaBack();
+  expect(state.route).toBe("chats");
+});

@@ -1,0 +1,83 @@
+import { isRecord } from "../kit/records";
+
+/** Which screen an account had open on this device: navigation only, nothing of what stood on it. */
+export interface SavedScreen {
+  route: string;
+  chat: string | null;
+}
+
+export interface ScreenResumeOptions {
+  storage?: Pick<Storage, "getItem" | "setItem">;
+  getOwner: () => string | null;
+  getScreen: () => SavedScreen;
+  /** The routes that may open again by themselves. */
+  routes: ReadonlySet<string>;
+}
+
+const conversation = (value: unknown): string | null =>
+  typeof value === "string" && value.length >= 1 && value.length <= 200 ? value : null;
+
+export function createScreenResume({ storage, getOwner, getScreen, routes }: ScreenResumeOptions) {
+  const place = () => storage ?? localStorage;
+  const keyOf = (owner: string) => `quilba-screen-${owner}`;
+
+  function readSaved(owner: string): SavedScreen | null {
+    try {
+      const saved: unknown = JSON.parse(place().getItem(keyOf(owner)) ?? "null");
+      if (!isRecord(saved) || typeof saved.route !== "string" || !routes.has(saved.route)) return null;
+      return { route: saved.route, chat: conversation(saved.chat) };
+    } catch {
+      return null;
+    }
+  }
+
+  return {
+    save(): boolean {
+      const owner = getOwner();
+      if (!owner) return false;
+      const screen = getScreen();
+      const route = routes.has(screen.route) ? screen.route : "chats";
+      const chat = screen.route === "chats" ? conversation(screen.chat) : null;
+      try {
+        place().setItem(keyOf(owner), JSON.stringify({ route, chat }));
+        return true;
+      } catch {
+        return false;
+      }
+    },
+
+    /** An explicit destination wins; the saved conversation opens only together with the chat list. */
+    read(explicit = "", { resumeSameRoute = false } = {}): SavedScreen {
+      const owner = getOwner();
+      const requested = owner && routes.has(explicit) ? explicit : "";
+      const saved = owner ? readSaved(owner) : null;
+      const route = requested || saved?.route || "chats";
+      const mayResume = !requested || (resumeSameRoute && requested === saved?.route);
+      const chat = mayResume && route === "chats" && saved?.route === "chats" ? saved.chat : null;
+      return { route, chat };
+    },
+  };
+}
+
+export type ScreenResume = ReturnType<typeof createScreenResume>;
+
+/** Saves the screen whenever the page goes out of sight: it may never come back. */
+export function bindScreenLifecycle({
+  document,
+  events,
+  save,
+}: {
+  document: Document;
+  events: EventTarget;
+  save: () => void;
+}): () => void {
+  const hide = () => {
+    if (document.visibilityState === "hidden") save();
+  };
+  document.addEventListener("visibilitychange", hide);
+  events.addEventListener("pagehide", save);
+  return () => {
+    document.removeEventListener("visibilitychange", hide);
+    events.removeEventListener("pagehide", save);
+  };
+}

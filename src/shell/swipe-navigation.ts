@@ -1,0 +1,100 @@
+import { phoneLayout } from "./phone-layout";
+
+const swipedTabs = ["chats", "stories", "calls", "more"];
+
+export interface Swipe {
+  dx: number;
+  dy: number;
+  /** ms from the first touch to the last. */
+  elapsed: number;
+  route: string;
+  chatOpen: boolean;
+  blocked?: boolean;
+}
+
+/** The neighbouring tab that a quick horizontal swipe asks for. */
+export function swipeDestination(
+  { dx, dy, elapsed, route, chatOpen, blocked = false }: Swipe,
+  tabs: readonly string[] = swipedTabs,
+): string | null {
+  if (blocked || chatOpen || elapsed > 700) return null;
+  const distance = Math.abs(dx);
+  if (distance < 70 || distance < 1.8 * Math.abs(dy)) return null;
+  const place = tabs.indexOf(route);
+  if (place < 0) return null;
+  return tabs[place + (dx < 0 ? 1 : -1)] ?? null;
+}
+
+const ownGestures =
+  "input,select,textarea,button,a,video,audio,canvas,[contenteditable],.message-form,.chat-filters,.chat-space";
+
+export function setupSwipeNavigation({
+  main,
+  state,
+  route,
+  hasScreen,
+}: {
+  main: HTMLElement;
+  state: { route: string; chat: string | null };
+  route: (name: string) => Promise<void>;
+  hasScreen: (name: string) => boolean;
+}): void {
+  const tabs = swipedTabs.filter(hasScreen);
+  let start: { x: number; y: number; at: number } | null = null;
+  let swallowUntil = 0;
+
+  main.addEventListener(
+    "touchstart",
+    (event) => {
+      const touch = event.touches[0];
+      const target = event.target instanceof Element ? event.target : null;
+      const excluded = target?.closest(ownGestures) && !target.closest(".chat-row");
+      start =
+        event.touches.length === 1 && touch && !excluded
+          ? { x: touch.clientX, y: touch.clientY, at: event.timeStamp }
+          : null;
+    },
+    { passive: true },
+  );
+  main.addEventListener(
+    "touchmove",
+    (event) => {
+      if (event.touches.length !== 1) start = null;
+    },
+    { passive: true },
+  );
+  main.addEventListener("touchcancel", () => {
+    start = null;
+  });
+  main.addEventListener(
+    "touchend",
+    (event) => {
+      const from = start;
+      const touch = event.changedTouches[0];
+      start = null;
+      if (!from || !touch || !matchMedia(phoneLayout).matches || document.querySelector("dialog[open]")) return;
+      const swipe = {
+        dx: touch.clientX - from.x,
+        dy: touch.clientY - from.y,
+        elapsed: event.timeStamp - from.at,
+        route: state.route,
+        chatOpen: state.chat !== null,
+      };
+      const next = swipeDestination(swipe, tabs);
+      if (!next || next === state.route) return;
+      // the tap that ends the swipe must not open what lies under the finger
+      swallowUntil = performance.now() + 600;
+      route(next).catch(() => undefined);
+    },
+    { passive: true },
+  );
+  main.addEventListener(
+    "click",
+    (event) => {
+      if (performance.now() > swallowUntil) return;
+      event.preventDefault();
+      event.stopPropagation();
+    },
+    { capture: true },
+  );
+}

@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { createConnectivity } from "./connectivity";
+import type { OfflineRecoveryOptions } from "./offline-recovery";
+
+let events: Window;
+let log: string[];
+let probe: OfflineRecoveryOptions;
+
+beforeEach(() => {
+  const frame = document.createElement("iframe");
+  document.body.append(frame);
+  if (!frame.contentWindow) throw new Error("no window");
+  events = frame.contentWindow;
+  log = [];
+  events.addEventListener("quilba-online", () => log.push("online"));
+});
+afterEach(() => document.querySelector("iframe")?.remove());
+
+function setUp(isOnline = true) {
+  return createConnectivity({
+    document: events.document,
+    events,
+    isOnline: () => isOnline,
+    recovery(options) {
+      probe = options;
+      return { start: () => log.push("probe"), stop: () => log.push("rest") };
+    },
+  });
+}
+
+const isMarked = () => events.document.documentElement.classList.contains("quilba-offline");
+
+test("the return is announced once, whoever reports it", () => {
+  events.QuilbaDevice = { networkRestored: () => log.push("native") };
+  const { report, isOffline } = setUp(false);
+  expect([isMarked(), isOffline(), events.__quilbaServerReachable]).toEqual([true, true, false]);
+
+  // a copy that was shown while the read still runs proves nothing
+  report({ offline: false, savedFallback: true, reason: "pending" });
+  expect(isMarked()).toBe(true);
+  log = [];
+
+  events.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: false } }));
+  report({ offline: false });
+  events.dispatchEvent(new Event("online"));
+  expect(log.filter((entry) => entry !== "rest")).toEqual(["native", "online"]);
+  expect([isMarked(), isOffline()]).toEqual([false, false]);
+
+  events.dispatchEvent(new Event("offline"));
+  probe.onReachable();
+  expect(log.filter((entry) => entry === "online")).toHaveLength(2);
+  expect(events.__quilbaServerReachable).toBe(true);
+});
+
+test("the browser's word does not count while the native shell has no network", () => {
+  let hasNetwork = false;
+  events.QuilbaDevice = { isOffline: () => !hasNetwork };
+  const { isOffline } = setUp();
+  expect(isOffline()).toBe(true);
+  events.dispatchEvent(new Event("online"));
+  expect(isOffline()).toBe(true);
+  hasNetwork = true;
+  events.dispatchEvent(new Event("online"));
+  expect(isOffline()).toBe(false);
+});
+
+test("controls that need the server are held, also those that appear later, and come back as they were", async () => {
+  const page = events.document;
+  page.body.innerHTML = `<form id="sendForm"><button id="off" disabled></button><button id="send"></button>
+    <button id="local" data-offline-local="true"></button></form><button id="call" data-audio-call></button>`;
+  const state = () =>
+    Object.fromEntries([...page.querySelectorAll("button")].map((button) => [button.id, button.disabled]));
+  const { report } = setUp();
+  report({ offline: true });
+  expect(state()).toEqual({ off: true, send: true, local: false, call: false });
+
+  page.body.insertAdjacentHTML("beforeend", '<button id="recordVoice"></button>');
+  await expect.poll(() => state().recordVoice).toBe(true);
+  const voice = page.querySelector<HTMLButtonElement>("#recordVoice");
+  const off = page.querySelector<HTMLButtonElement>("#off");
+  if (!voice || !off) throw new Error("no buttons");
+  // a recording can always be finished
+  voice.dataset.recording = "1";
+  await expect.poll(() => state().recordVoice).toBe(false);
+  // the screen enables a control while there is no network
+  off.disabled = false;
+  await expect.poll(() => state().off).toBe(true);
+
+  report({ offline: false });
+  expect(state()).toEqual({ off: false, send: false, local: false, call: false, recordVoice: false });
+  expect(page.querySelector("[aria-disabled]")).toBeNull();
+});

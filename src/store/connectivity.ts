@@ -1,0 +1,88 @@
+import { isRecord } from "../kit/records";
+import { createNetworkControls } from "./network-controls";
+import { createOfflineRecovery, type OfflineRecoveryOptions } from "./offline-recovery";
+
+export interface ConnectivityOptions {
+  document?: Document;
+  events?: Window;
+  isOnline?: () => boolean;
+  recovery?: (options: OfflineRecoveryOptions) => Pick<ReturnType<typeof createOfflineRecovery>, "start" | "stop">;
+}
+
+/** A shell that throws has not answered. */
+export function isNativeOffline(events: Window): boolean {
+  if (events.__quilbaNativeOffline) return true;
+  try {
+    return events.QuilbaDevice?.isOffline?.() === true;
+  } catch {
+    return false;
+  }
+}
+
+export function tellNetworkRestored(device: QuilbaDevice | undefined): void {
+  try {
+    device?.networkRestored?.();
+  } catch {
+    // it only saves the shell a check of its own
+  }
+}
+
+/** What the page knows of the way to the server. Every screen reads the class, retries wait for "quilba-online". */
+export function createConnectivity({
+  document: page = document,
+  events = window,
+  isOnline = () => navigator.onLine,
+  recovery = createOfflineRecovery,
+}: ConnectivityOptions = {}) {
+  const root = page.documentElement;
+  const holdControls = createNetworkControls(page);
+  let isOffline = !isOnline() || isNativeOffline(events);
+
+  const probe = recovery({
+    isOffline: () => isOffline,
+    canCheck: () => !page.hidden,
+    onReachable() {
+      events.__quilbaServerReachable = true;
+      events.__quilbaNativeOffline = false;
+      mark(false);
+    },
+  });
+
+  /** Takes a `NetworkStateDetail` from a window event or a worker message. */
+  function report(detail: unknown): void {
+    if (isRecord(detail)) mark(detail.offline === true, detail.reason);
+  }
+
+  function mark(offline: boolean, reason?: unknown): void {
+    // a copy was shown while the network read still runs: that proves nothing
+    if (reason === "pending" && !offline) return;
+    if (offline) events.__quilbaServerReachable = false;
+    const isBack = isOffline && !offline;
+    isOffline = offline;
+    root.classList.toggle("quilba-offline", offline);
+    holdControls(offline);
+    if (offline) probe.start();
+    else probe.stop();
+    if (!isBack) return;
+    tellNetworkRestored(events.QuilbaDevice);
+    events.dispatchEvent(new Event("quilba-online"));
+  }
+
+  const watchAgain = () => {
+    if (isOffline) probe.start();
+  };
+  events.addEventListener("offline", () => mark(true));
+  events.addEventListener("online", () => {
+    if (isNativeOffline(events)) probe.start();
+    else mark(false);
+  });
+  events.addEventListener("quilba-local-network", (event) => {
+    if (event instanceof CustomEvent) report(event.detail);
+  });
+  page.addEventListener("visibilitychange", () => (page.hidden ? probe.stop() : watchAgain()));
+  events.addEventListener("pagehide", probe.stop);
+  events.addEventListener("pageshow", watchAgain);
+  if (isOffline) mark(true);
+
+  return { report, isOffline: () => isOffline };
+}

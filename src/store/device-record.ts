@@ -1,0 +1,45 @@
+import type { OfflineIdentity, OfflineStore } from "./offline-store";
+
+/** How a feature keeps its own record on the device: for one account, read with care, changed by a pure function. */
+
+export type IdentityDevice = Pick<OfflineStore, "offlineOwner" | "offlineEpoch">;
+export type RecordDevice = IdentityDevice & Pick<OfflineStore, "updateSnapshot">;
+
+/** Whether the account is still the one that an operation began under. */
+export async function isCurrentIdentity(store: IdentityDevice, { owner, epoch }: OfflineIdentity): Promise<boolean> {
+  return (await store.offlineEpoch()) === epoch && (await store.offlineOwner()) === owner;
+}
+
+/** Take it before the first wait. Null: somebody else, or nobody, uses the device. */
+export async function captureIdentity(store: IdentityDevice, owner: string): Promise<OfflineIdentity | null> {
+  // the epoch first: a switch between the two reads then shows
+  const epoch = await store.offlineEpoch();
+  return (await store.offlineOwner()) === owner ? { owner, epoch } : null;
+}
+
+export interface RecordChange<Value> {
+  value: Value | null;
+  /** False when the change gave nothing and the record stayed as another writer had left it. */
+  isOwn: boolean;
+}
+
+/** Null: the account has changed, nothing was written. `change` may run again when another window was faster. */
+export async function changeRecord<Value extends object>(
+  store: RecordDevice,
+  identity: OfflineIdentity,
+  path: string,
+  read: (stored: unknown) => Value | null,
+  change: (old: Value | null) => Value | undefined,
+): Promise<RecordChange<Value> | null> {
+  let last: RecordChange<Value> = { value: null, isOwn: false };
+  const step = (stored: unknown) => {
+    const old = read(stored);
+    const value = change(old);
+    last = value === undefined ? { value: old, isOwn: false } : { value, isOwn: true };
+    return value;
+  };
+  const stored = await store.updateSnapshot(identity.owner, path, step, identity.epoch);
+  // an absent record that stays absent looks like a refusal
+  if (stored === null && (last.isOwn || !(await isCurrentIdentity(store, identity)))) return null;
+  return last;
+}

@@ -1,0 +1,110 @@
+import type { Chain } from "../kit/chain";
+import type { OfflineDatabase, ReadTransaction, WriteTransaction } from "./offline-database";
+import { readOwnerState } from "./owner-state";
+import { readSnapshotKey, snapshotKey } from "./sealed-records";
+
+/**
+ * The copies of chat files that this device has downloaded, to be listed and removed. Nothing else can be reached from
+ * here: no draft, no queue, no history.
+ */
+
+export interface CachedFileEntry {
+  path: string;
+  etag: string;
+  /** Size on the device, sealed. */
+  bytes: number;
+}
+
+export interface RemovedFiles {
+  removed: number;
+  bytes: number;
+}
+
+const base = "https://device.invalid";
+
+/** The path of a chat file as the server names it, with nothing added. */
+export function downloadedChatFile(path: unknown): path is string {
+  if (typeof path !== "string" || !URL.canParse(path, base)) return false;
+  const { origin, pathname, searchParams } = new URL(path, base);
+  return (
+    origin === base &&
+    pathname === "/api/chat-file" &&
+    ["chat", "group"].includes(searchParams.get("scope") ?? "") &&
+    !!searchParams.get("target") &&
+    !!searchParams.get("message") &&
+    [...searchParams.keys()].every((name) => ["scope", "target", "message"].includes(name))
+  );
+}
+
+const largeHistory = (path: string) => path.startsWith("large-history/api/chat-file?");
+
+/** The account must be in use, and still in the epoch in which the caller asked. */
+async function isActive(transaction: ReadTransaction | WriteTransaction, owner: string, at: number): Promise<boolean> {
+  const { epoch, active, held } = await readOwnerState(transaction);
+  return epoch === at && active === owner && held === undefined;
+}
+
+export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
+  /** Null: the account has changed. */
+  const list = (
+    owner: string,
+    epoch: number,
+    version: 1 | 2,
+    isWanted: (path: string) => boolean,
+  ): Promise<CachedFileEntry[] | null> =>
+    queue(() =>
+      database.read(async (transaction) => {
+        if (!(await isActive(transaction, owner, epoch))) return null;
+        const snapshots = transaction.objectStore("snapshots");
+        const files: CachedFileEntry[] = [];
+        // keys first: most records are something else and need not be read
+        for (const key of await snapshots.getAllKeys()) {
+          const [keyOwner, path] = readSnapshotKey(key) ?? [];
+          if (keyOwner !== owner || path === undefined || !isWanted(path)) continue;
+          const record = await snapshots.get(key);
+          if (record?.version === version && record.etag)
+            files.push({ path, etag: record.etag, bytes: record.data?.byteLength ?? 0 });
+        }
+        return files;
+      }),
+    );
+
+  return {
+    async inspectDownloadedChatFiles(owner: string, epoch: number): Promise<CachedFileEntry[] | null> {
+      return list(owner, epoch, 2, downloadedChatFile);
+    },
+
+    /** What the device keeps of large attachments. They are removed by their own history. */
+    async inspectLargeHistoryFiles(owner: string, epoch: number): Promise<CachedFileEntry[] | null> {
+      return list(owner, epoch, 1, largeHistory);
+    },
+
+    /** A file that was downloaded anew since the inspection has another etag and stays. */
+    async removeDownloadedChatFiles(
+      owner: string,
+      entries: readonly Pick<CachedFileEntry, "path" | "etag">[],
+      epoch: number,
+    ): Promise<RemovedFiles | null> {
+      const isEntry = (entry: Partial<CachedFileEntry> | null) =>
+        downloadedChatFile(entry?.path) && typeof entry?.etag === "string";
+      if (!Array.isArray(entries) || !entries.every(isEntry)) throw new Error("Неверный список кэша");
+      const etags = new Map(entries.map(({ path, etag }) => [path, etag]));
+      return queue(() =>
+        database.write(async (transaction) => {
+          if (!(await isActive(transaction, owner, epoch))) return null;
+          const snapshots = transaction.objectStore("snapshots");
+          const result = { removed: 0, bytes: 0 };
+          for (const [path, etag] of etags) {
+            const key = snapshotKey(owner, path);
+            const record = await snapshots.get(key);
+            if (record?.version !== 2 || record.etag !== etag) continue;
+            await snapshots.delete(key);
+            result.removed += 1;
+            result.bytes += record.data?.byteLength ?? 0;
+          }
+          return result;
+        }),
+      );
+    },
+  };
+}

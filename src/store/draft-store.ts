@@ -1,0 +1,193 @@
+import { createChain } from "../kit/chain";
+import { isId, uuid } from "../kit/ids";
+import type { ChatScope } from "./chat-address";
+import {
+  type DraftPair,
+  discardStep,
+  isSameText,
+  readPair,
+  restoreStep,
+  type Step,
+  saveStep,
+  sentStep,
+  type TextDraftView,
+  viewOf,
+  writePair,
+} from "./draft-versions";
+import * as offlineStore from "./offline-store";
+
+export type { DraftCopy, TextDraft, TextDraftView } from "./draft-versions";
+
+/**
+ * One text in the making for each conversation. Several windows may write it at once: a text that was based on an
+ * outdated one never replaces the newer text, it is kept beside it, and its writer is told so.
+ */
+
+/** The text is safe as a version of its own; `copySaved` tells it from every other failure. */
+export class DraftConflictError extends Error {
+  override readonly name = "DraftConflictError";
+  readonly copySaved = true;
+  constructor() {
+    super("В другом окне есть более новый черновик. Ваша версия сохранена отдельно.");
+  }
+}
+
+export type DraftDevice = Pick<offlineStore.OfflineStore, "offlineEpoch" | "loadSnapshotPair" | "updateSnapshotPair">;
+
+const mostCharacters = 16_000;
+
+function confirmed(draft: DraftPair | null): TextDraftView {
+  const view = draft && viewOf(draft);
+  if (!view) throw new Error("Аккаунт или хранилище изменились");
+  return view;
+}
+
+const isShortText = (value: unknown): value is string =>
+  typeof value === "string" && value !== "" && value.length <= 200;
+
+function pairOf(scope: ChatScope, target: string): [string, string] {
+  if ((scope !== "chat" && scope !== "group") || !isShortText(target)) throw new Error("Неверная переписка");
+  return [`draft/${scope}/${target}`, `draft/versions-v1/${scope}/${encodeURIComponent(target)}`];
+}
+
+export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLength = 4000 } = {}) {
+  if (!Number.isSafeInteger(maxLength) || maxLength < 1 || maxLength > mostCharacters)
+    throw new Error("Неверный размер черновика");
+  const queue = createChain();
+  const writer = uuid();
+  /** The revision that this writer's texts are based on. */
+  const seen = new Map<string, string | null>();
+  const seenKey = (owner: string, pair: [string, string]) => JSON.stringify([owner, pair[0]]);
+
+  async function load(owner: string, pair: [string, string]): Promise<TextDraftView | null> {
+    const values = await store.loadSnapshotPair(owner, pair);
+    return values && viewOf(readPair(values));
+  }
+
+  /** Null: the device refused. */
+  async function change(owner: string, pair: [string, string], epoch: number, step: Step): Promise<DraftPair | null> {
+    const values = await store.updateSnapshotPair(
+      owner,
+      pair,
+      (stored) => {
+        const next = step(readPair(stored));
+        return next && writePair(next);
+      },
+      epoch,
+    );
+    return values && readPair(values);
+  }
+
+  /** Writes under the account of the call, however long the turn takes to come. */
+  function write<Result>(epoch: number | undefined, work: (epoch: number) => Promise<Result>): Promise<Result> {
+    const captured = epoch === undefined ? store.offlineEpoch() : Promise.resolve(epoch);
+    // a failure is told when the turn comes
+    captured.catch(() => undefined);
+    return queue(async () => work(await captured));
+  }
+
+  return {
+    async inspect(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
+      const pair = pairOf(scope, target);
+      return queue(() => load(owner, pair));
+    },
+
+    /** Like `inspect`, and the next save builds on what this gives. */
+    async read(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {
+      const pair = pairOf(scope, target);
+      return queue(async () => {
+        const view = await load(owner, pair);
+        seen.set(seenKey(owner, pair), view?.revision ?? null);
+        return view;
+      });
+    },
+
+    /** Fails with `DraftConflictError` when the text became a copy beside a newer one. */
+    async save(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      body: string,
+      revision: string,
+      expectedEpoch?: number,
+      replyTo: string | null = null,
+    ): Promise<TextDraftView> {
+      const pair = pairOf(scope, target);
+      if (typeof body !== "string" || body.length > maxLength) throw new Error("Черновик слишком длинный");
+      if (!isShortText(revision)) throw new Error("Некорректная версия черновика");
+      if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
+      return write(expectedEpoch, async (epoch) => {
+        const key = seenKey(owner, pair);
+        const next = { body, revision, replyTo, updated: Date.now() };
+        const draft = await change(owner, pair, epoch, saveStep(next, seen.get(key) ?? null, writer));
+        if (!draft) throw new Error("Черновик не сохранён: аккаунт или хранилище изменились");
+        const view = viewOf(draft);
+        if (!view || !isSameText(view, next)) throw new DraftConflictError();
+        seen.set(key, revision);
+        return view;
+      });
+    },
+
+    /** Makes another version the current text, under a new revision; the displaced text becomes a copy. */
+    async restore(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      revision: string,
+      expectedMainRevision: string,
+      expectedEpoch?: number,
+    ): Promise<TextDraftView> {
+      const pair = pairOf(scope, target);
+      return write(expectedEpoch, async (epoch) => {
+        const version = { revision: uuid(), writer: uuid(), now: Date.now() };
+        const draft = await change(owner, pair, epoch, restoreStep(revision, expectedMainRevision, version));
+        const view = confirmed(draft);
+        seen.set(seenKey(owner, pair), view.revision);
+        return view;
+      });
+    },
+
+    async discard(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      revision: string,
+      expectedMainRevision: string,
+      expectedEpoch?: number,
+    ): Promise<TextDraftView> {
+      const pair = pairOf(scope, target);
+      return write(expectedEpoch, async (epoch) =>
+        confirmed(await change(owner, pair, epoch, discardStep(revision, expectedMainRevision))),
+      );
+    },
+
+    /** The revision was queued or delivered: it leaves the message field, whatever was typed since stays. */
+    async sent(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      revision: string,
+      expectedEpoch?: number,
+    ): Promise<TextDraftView | null> {
+      const pair = pairOf(scope, target);
+      return write(expectedEpoch, async (epoch) => {
+        const cleared = uuid();
+        const draft = await change(owner, pair, epoch, sentStep(revision, { revision: cleared, now: Date.now() }));
+        if (draft?.current?.revision === cleared) seen.set(seenKey(owner, pair), cleared);
+        return draft && viewOf(draft);
+      });
+    },
+  };
+}
+
+export type TextDraftStore = ReturnType<typeof createTextDraftStore>;
+
+/** The drafts of the conversations: one instance for the page or the worker. */
+export const {
+  inspect: inspectDraftVersions,
+  read: readDraft,
+  save: saveDraft,
+  restore: restoreDraftVersion,
+  discard: discardDraftVersion,
+  sent: sentDraft,
+} = createTextDraftStore();

@@ -1,0 +1,147 @@
+import { isRecord } from "../kit/records";
+
+/**
+ * The two stored records of a draft, the current text and its other versions, and what an operation makes of them.
+ * Everything here is a pure function of the pair: the store runs it again when another window was faster.
+ */
+
+export interface TextDraft {
+  body: string;
+  revision: string;
+  /** Id of the message that is being answered. */
+  replyTo: string | null;
+  /** ms */
+  updated: number;
+}
+
+/** A text that was written without knowledge of the current one. */
+export interface DraftCopy extends TextDraft {
+  writer: string;
+}
+
+export interface DraftVersions {
+  /** The text that the store itself last wrote as current. */
+  backup: TextDraft | null;
+  copies: DraftCopy[];
+}
+
+export interface TextDraftView extends TextDraft {
+  conflicts: DraftCopy[];
+}
+
+export interface DraftPair {
+  current: TextDraft | null;
+  backup: TextDraft | null;
+  /** Every version beside the current one. */
+  copies: DraftCopy[];
+}
+
+const mostCopies = 20;
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
+function readText(value: unknown): TextDraft | null {
+  if (!isRecord(value)) return null;
+  const { body, revision, replyTo, updated } = value;
+  return {
+    body: textOf(body),
+    revision: textOf(revision),
+    replyTo: typeof replyTo === "string" ? replyTo : null,
+    updated: typeof updated === "number" ? updated : 0,
+  };
+}
+
+function readCopies(value: unknown): DraftCopy[] {
+  if (!Array.isArray(value)) return [];
+  return value.flatMap((entry: unknown) => {
+    const text = readText(entry);
+    return text?.revision && isRecord(entry) ? [{ ...text, writer: textOf(entry.writer) }] : [];
+  });
+}
+
+export function readPair([main, versions]: readonly [unknown, unknown]): DraftPair {
+  const current = readText(main);
+  const stored = isRecord(versions) ? versions : {};
+  const backup = readText(stored.backup);
+  // older releases kept the copies inside the current record
+  const copies = [...readCopies(stored.copies), ...readCopies(isRecord(main) ? main.conflicts : null)];
+  if (backup?.revision && backup.revision !== current?.revision)
+    copies.push({ ...backup, writer: `backup:${backup.revision}` });
+  return { current, backup, copies: [...new Map(copies.map((copy) => [copy.revision, copy])).values()] };
+}
+
+export const viewOf = ({ current, copies }: DraftPair): TextDraftView | null =>
+  current && { ...current, conflicts: copies };
+
+/** No version is ever dropped to make room for another one. */
+export function writePair({ current, backup, copies }: DraftPair): [TextDraft | null, DraftVersions] {
+  if (copies.length > mostCopies)
+    throw new Error("Слишком много сохранённых версий черновика. Скопируйте текст и откройте основной черновик.");
+  return [current, { backup, copies }];
+}
+
+const without = (copies: DraftCopy[], revision: string) => copies.filter((copy) => copy.revision !== revision);
+
+function currentOf({ current }: DraftPair, expectedRevision: string): TextDraft {
+  if (current?.revision !== expectedRevision)
+    throw new Error("Черновик изменился. Откройте сохранённые версии заново.");
+  return current;
+}
+
+/** What the draft becomes; undefined: it stays as it is. */
+export type Step = (pair: DraftPair) => DraftPair | undefined;
+
+/** Whether the draft holds this text already. */
+export const isSameText = (one: TextDraft | null, other: TextDraft): boolean =>
+  one?.revision === other.revision && one.body === other.body && one.replyTo === other.replyTo;
+
+/** A text that was based on another revision than the current one becomes this writer's one copy. */
+export const saveStep =
+  (next: TextDraft, seen: string | null, writer: string): Step =>
+  ({ current, backup, copies }) => {
+    if (isSameText(current, next)) return undefined;
+    if ((current?.revision ?? null) === seen) return { current: next, backup: next, copies };
+    const others = copies.filter((copy) => copy.writer !== writer);
+    return { current, backup: backup ?? current, copies: [...others, { ...next, writer }] };
+  };
+
+export interface NewVersion {
+  revision: string;
+  writer: string;
+  now: number;
+}
+
+export const restoreStep =
+  (chosen: string, expectedRevision: string, { revision, writer, now }: NewVersion): Step =>
+  (pair) => {
+    const displaced = currentOf(pair, expectedRevision);
+    if (chosen === displaced.revision) return undefined;
+    const version = pair.copies.find((copy) => copy.revision === chosen);
+    if (!version) throw new Error("Выбранная версия изменилась. Откройте список заново.");
+    const current = { body: version.body, revision, replyTo: version.replyTo, updated: now };
+    return { current, backup: current, copies: [...without(pair.copies, chosen), { ...displaced, writer }] };
+  };
+
+export const discardStep =
+  (revision: string, expectedRevision: string): Step =>
+  (pair) => {
+    const current = currentOf(pair, expectedRevision);
+    if (revision === current.revision) throw new Error("Текущий текст нельзя удалить как отдельную копию");
+    const copies = without(pair.copies, revision);
+    if (copies.length === pair.copies.length) throw new Error("Эта копия уже изменилась");
+    return { current, backup: pair.backup?.revision === revision ? null : pair.backup, copies };
+  };
+
+/** The revision is on its way or delivered: it must not stand in the message field again. */
+export const sentStep =
+  (revision: string, { revision: cleared, now }: Omit<NewVersion, "writer">): Step =>
+  ({ current, backup, copies }) => {
+    if (!current) return undefined;
+    const isCurrent = current.revision === revision;
+    const empty: TextDraft = { body: "", revision: cleared, replyTo: null, updated: now };
+    return {
+      current: isCurrent ? empty : current,
+      backup: backup?.revision === revision ? (isCurrent ? empty : null) : backup,
+      copies: without(copies, revision),
+    };
+  };

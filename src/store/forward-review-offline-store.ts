@@ -1,0 +1,1 @@
+export * from "./forward-review-offline-store-second";

@@ -1,0 +1,48 @@
+import { isRecord } from "../kit/records";
+import { createConnectivity } from "./connectivity";
+import { schedulePreparation } from "./preparation-schedule";
+import { createShellRegistration } from "./shell-registration";
+
+/**
+ * The page's side of working without a network. It runs before any code of an account: it knows whether the server can
+ * be reached, registers the service worker and has the account's data prepared.
+ */
+
+const { report, isOffline } = createConnectivity();
+const workers = isSecureContext ? navigator.serviceWorker : undefined;
+
+/** An update can wait until the first screen is there. */
+async function watchUpdates(registration: ServiceWorkerRegistration | undefined): Promise<void> {
+  if (!registration) return;
+  const { watchShellUpdates } = await import("../worker/shell-update-policy");
+  watchShellUpdates(registration);
+}
+
+/** A new worker fetches the whole shell: on a slow line that would hold up the first screen. */
+function afterFirstScreen(work: () => void): void {
+  const root = document.documentElement;
+  const start = () => {
+    clearTimeout(timer);
+    observer.disconnect();
+    work();
+  };
+  const timer = setTimeout(start, 15_000);
+  const observer = new MutationObserver(start);
+  observer.observe(root, { attributeFilter: ["data-quilba-first-screen-ms"] });
+}
+
+if (workers) {
+  const registerShell = createShellRegistration({ workers, watchUpdates });
+  // another window may have brought a new release while this page had no network
+  workers
+    .getRegistration()
+    .then(watchUpdates)
+    .catch(() => {});
+  workers.addEventListener("message", ({ data }) => {
+    if (isRecord(data) && data.type === "quilba-network") report(data);
+  });
+  window.addEventListener("quilba-online", registerShell);
+  if (workers.controller) registerShell();
+  else afterFirstScreen(registerShell);
+  schedulePreparation({ workers, isOffline });
+}

@@ -1,0 +1,86 @@
+import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB } from "idb";
+import type { SnapshotRecord } from "./offline-crypto";
+
+/** An owner's key; the first releases wrapped it in a record. */
+type OwnerKey = CryptoKey | { key: CryptoKey };
+
+interface OfflineSchema extends DBSchema {
+  accounts: { key: string; value: number | string | true | OwnerKey };
+  snapshots: { key: string; value: SnapshotRecord };
+}
+
+type Stores = ["accounts", "snapshots"];
+export type Connection = IDBPDatabase<OfflineSchema>;
+export type ReadTransaction = IDBPTransaction<OfflineSchema, Stores, "readonly">;
+export type WriteTransaction = IDBPTransaction<OfflineSchema, Stores, "readwrite">;
+
+const stores: Stores = ["accounts", "snapshots"];
+
+export interface OfflineDatabase {
+  connect(): Promise<Connection>;
+  /** All reads come from one moment. */
+  read<Result>(work: (transaction: ReadTransaction) => Promise<Result>): Promise<Result>;
+  /** All of its writes happen, or none. The work waits for nothing but this database. */
+  write<Result>(work: (transaction: WriteTransaction) => Promise<Result>): Promise<Result>;
+}
+
+async function finish<Transaction extends ReadTransaction | WriteTransaction, Result>(
+  transaction: Transaction,
+  work: (transaction: Transaction) => Promise<Result>,
+): Promise<Result> {
+  try {
+    const result = await work(transaction);
+    await transaction.done;
+    return result;
+  } catch (error) {
+    transaction.done.catch(() => undefined);
+    try {
+      transaction.abort();
+    } catch {
+      // it had ended by itself
+    }
+    throw error;
+  }
+}
+
+/** One connection, opened at the first use and again after it was lost. */
+export function createOfflineDatabase(name: string): OfflineDatabase {
+  let opened: Promise<Connection> | null = null;
+
+  function open(): Promise<Connection> {
+    let givenUp = false;
+    const forget = () => {
+      if (opened === opening) opened = null;
+    };
+    const opening = new Promise<Connection>((resolve, reject) => {
+      const giveUp = (error: unknown) => {
+        givenUp = true;
+        forget();
+        reject(error);
+      };
+      openDB<OfflineSchema>(name, 2, {
+        upgrade(database) {
+          for (const store of stores) if (!database.objectStoreNames.contains(store)) database.createObjectStore(store);
+        },
+        blocked: () => giveUp(new Error("Закройте другое окно QUILBA и повторите")),
+        // a newer release in another window waits for this connection to close
+        blocking(_version, _newer, event) {
+          if (event.target instanceof IDBDatabase) event.target.close();
+          forget();
+        },
+        terminated: forget,
+      }).then((database) => (givenUp ? database.close() : resolve(database)), giveUp);
+    });
+    return opening;
+  }
+
+  const connect = () => {
+    opened ??= open();
+    return opened;
+  };
+  return {
+    connect,
+    read: async (work) => finish((await connect()).transaction(stores, "readonly"), work),
+    write: async (work) => finish((await connect()).transaction(stores, "readwrite"), work),
+  };
+}

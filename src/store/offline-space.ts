@@ -1,0 +1,27 @@
+const mebibyte = 1_048_576;
+
+export type MediaSpace =
+  { allowed: true } | { allowed: false; reason: "unknown" | "automatic-limit" | "low-space" | "owner" };
+
+export interface MediaSpaceOptions {
+  estimate?: () => Promise<StorageEstimate | undefined>;
+  maxUsage?: number;
+  reserve?: number;
+  largestFile?: number;
+}
+
+const refused = (reason: "unknown" | "automatic-limit" | "low-space"): MediaSpace => ({ allowed: false, reason });
+
+/** Whether one more attachment may be kept without being asked for. */
+export async function automaticMediaSpace({
+  estimate = async () => navigator.storage?.estimate(),
+  maxUsage = 128 * mebibyte,
+  reserve = 20 * mebibyte,
+  largestFile = 15 * mebibyte,
+}: MediaSpaceOptions = {}): Promise<MediaSpace> {
+  const { usage = Number.NaN, quota = Number.NaN } = (await estimate().catch(() => undefined)) ?? {};
+  if (!Number.isFinite(usage) || !Number.isFinite(quota) || usage < 0 || quota <= 0) return refused("unknown");
+  if (usage + largestFile > maxUsage) return refused("automatic-limit");
+  if (quota - usage - largestFile < Math.max(reserve, quota / 5)) return refused("low-space");
+  return { allowed: true };
+}

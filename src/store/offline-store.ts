@@ -1,0 +1,116 @@
+import { createChain } from "../kit/chain";
+import { createDownloadedFiles } from "./downloaded-files";
+import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-crypto";
+import { createOfflineDatabase } from "./offline-database";
+import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
+import { readOwnerState } from "./owner-state";
+import { createSealedRecords, type OpenedRecord, snapshotKey } from "./sealed-records";
+import { createSnapshotChanges } from "./snapshot-changes";
+import { createWindowTurns } from "./window-turns";
+
+export type { CachedFileEntry, RemovedFiles } from "./downloaded-files";
+export type { SnapshotRecord } from "./offline-crypto";
+export type { SnapshotGuard } from "./sealed-records";
+export type { PairChange, PairValues, SnapshotChange, SnapshotPair } from "./snapshot-changes";
+
+/**
+ * Everything that this device keeps for an account: sealed records, each under its owner and path. There is one store
+ * in each page and one in the service worker; they meet only in the database.
+ *
+ * A refusal (another account, another epoch, somebody was faster) is a value: null or false. What a record holds may
+ * come from an older release: read it with care.
+ */
+
+export interface LoadedSnapshot extends OpenedRecord {
+  epoch: number;
+}
+
+/** What an operation captures before its first wait and compares after each one. */
+export interface OfflineIdentity {
+  owner: string;
+  epoch: number;
+}
+
+export interface OfflineStoreOptions extends Pick<OwnerChangesOptions, "outlivesSession"> {
+  name?: string;
+  ownerStorageKey?: string;
+}
+
+export function createOfflineStore({
+  name = "quilba-offline-v1",
+  ownerStorageKey = "quilba-offline-owner",
+  outlivesSession,
+}: OfflineStoreOptions = {}) {
+  const database = createOfflineDatabase(name);
+  const records = createSealedRecords(database);
+  const queue = createChain();
+  const offlineEpoch = async (): Promise<number> => (await database.read(readOwnerState)).epoch;
+
+  const save = (owner: string, path: string, epoch: number, seal: (key: CryptoKey) => Promise<SnapshotRecord>) =>
+    queue(async () => {
+      const key = await records.keyFor(owner, epoch);
+      return key !== null && records.commit(owner, epoch, [{ path, record: await seal(key) }]);
+    });
+
+  return {
+    offlineEpoch,
+
+    async offlineOwner(): Promise<string | null> {
+      return (await database.read(readOwnerState)).active ?? null;
+    },
+
+    async loadSnapshot(owner: string, path: string): Promise<LoadedSnapshot | null> {
+      return queue(async () => {
+        const { epoch, records: found } = await records.load(owner, [path]);
+        return found?.[0] ? { ...found[0], epoch } : null;
+      });
+    },
+
+    async saveSnapshot(owner: string, path: string, value: unknown, epoch?: number): Promise<boolean> {
+      return save(owner, path, epoch ?? (await offlineEpoch()), (key) => sealOffline(key, owner, path, value));
+    },
+
+    async saveBlobSnapshot(owner: string, path: string, blob: Blob, epoch?: number): Promise<boolean> {
+      return save(owner, path, epoch ?? (await offlineEpoch()), (key) => sealOfflineBlob(key, owner, path, blob));
+    },
+
+    /** Asks neither for the active owner nor for a hold. */
+    async removeSnapshot(owner: string, path: string, epoch?: number): Promise<void> {
+      await queue(() =>
+        database.write(async (transaction) => {
+          if (epoch !== undefined && epoch !== (await readOwnerState(transaction)).epoch) return;
+          await transaction.objectStore("snapshots").delete(snapshotKey(owner, path));
+        }),
+      );
+    },
+
+    ...createSnapshotChanges({ records, queue, turns: createWindowTurns(name), offlineEpoch }),
+    ...createOwnerChanges({ database, queue, ownerStorageKey, outlivesSession }),
+    ...createDownloadedFiles(database, queue),
+  };
+}
+
+export type OfflineStore = ReturnType<typeof createOfflineStore>;
+
+export const {
+  offlineEpoch,
+  offlineOwner,
+  loadSnapshot,
+  saveSnapshot,
+  saveBlobSnapshot,
+  updateSnapshot,
+  removeSnapshot,
+  loadSnapshotPair,
+  updateSnapshotPair,
+  saveBlobSnapshotGuarded,
+  updateSnapshotGuarded,
+  removeSnapshotGuarded,
+  activateOfflineOwner,
+  parkOfflineOwner,
+  suspendSnapshots,
+  clearOfflineOwner,
+  clearSnapshots,
+  inspectDownloadedChatFiles,
+  inspectLargeHistoryFiles,
+  removeDownloadedChatFiles,
+} = createOfflineStore();

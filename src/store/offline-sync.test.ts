@@ -1,0 +1,141 @@
+import { expect, test } from "vitest";
+import { warmOfflineData } from "./offline-sync";
+
+type Reply = unknown | ((query: URLSearchParams) => unknown);
+
+const sections = [
+  ...["people", "address-book", "address-book/members", "events", "calendar-preferences", "rental-bookings/mine"],
+  ...["storage", "highlights", "calls/history", "listings", "beauty/visits", "beauty/services", "beauty/my-slots"],
+  ...["beauty-business/list", "beauty-business/invitations", "beauty-business/details", "beauty-business/stock"],
+  ...["notebooks", "notes"],
+];
+
+/** A server behind a worker that keeps what passes through it, as long as `keeps` says so. */
+function setUp(replies: Record<string, Reply> = {}) {
+  const device = { owner: "u1", epoch: 4, keeps: (_path: string) => true, busy: false, hasSpace: true };
+  const copies = new Map<string, { value: unknown }>();
+  const asked: string[] = [];
+  const routes: Record<string, Reply> = {
+    ...Object.fromEntries(sections.map((name) => [name, []])),
+    me: { id: "u1" },
+    inbox: [
+      { id: "c1", scope: "chat" },
+      { id: "x", scope: "offer" },
+      { id: 7, scope: "chat" },
+    ],
+    thread: { messages: [{ id: "m1", media: "f1" }] },
+    "chat-file": () => new Blob(["photo"]),
+    ...replies,
+  };
+  const run = () =>
+    warmOfflineData({
+      async fetcher(url, options) {
+        const address = new URL(url, "http://device");
+        const path = address.pathname.slice("/api/".length);
+        address.searchParams.sort();
+        const key = address.pathname + address.search;
+        asked.push(key.slice("/api/".length));
+        if (path !== "chat-file") expect(new Headers(options?.headers).get("x-quilba-connectivity-probe")).toBe("1");
+        const reply = routes[path];
+        const value: unknown = typeof reply === "function" ? reply(address.searchParams) : reply;
+        if (value instanceof Response) return value;
+        if (device.keeps(key)) copies.set(key, { value });
+        return value instanceof Blob ? new Response(value) : Response.json(value);
+      },
+      epoch: async () => device.epoch,
+      owner: async () => device.owner,
+      snapshot: async (_, path) => copies.get(path) ?? null,
+      canContinue: () => !device.busy,
+      space: async () => (device.hasSpace ? { allowed: true } : { allowed: false, reason: "low-space" }),
+    });
+  return { device, asked, run };
+}
+
+test("everything is read once and found on the device; a second run fetches no attachment again", async () => {
+  const { asked, run } = setUp({
+    thread: (query: URLSearchParams) =>
+      query.has("before")
+        ? {
+            messages: [
+              { id: "m0", media: "f", deleted: 1 },
+              { id: "m1", media: "f1" },
+            ],
+          }
+        : {
+            messages: [
+              { id: "m1", media: "f1" },
+              { id: "m2", media: "f", expires: 1 },
+            ],
+            nextCursor: "older",
+          },
+    "beauty-business/list": [{ id: "b1" }, { id: "b1" }],
+    notebooks: [{ id: "n1" }],
+    notes: [{ id: "note1", media: "f2" }],
+  });
+  const whole = { complete: true, completed: 1, attachments: 2, missingAttachments: 0, spaceDeferred: 0 };
+  expect(await run()).toEqual(whole);
+  const files = asked.filter((path) => path.startsWith("chat-file"));
+  expect(files).toEqual(["chat-file?message=m1&scope=chat&target=c1", "chat-file?note=note1"]);
+  expect(asked.filter((path) => path.startsWith("beauty-business/details"))).toHaveLength(1);
+  asked.length = 0;
+  expect(await run()).toEqual(whole);
+  expect(asked.some((path) => path.startsWith("chat-file"))).toBe(false);
+});
+
+test("another account ends the run at once", async () => {
+  const { device, asked, run } = setUp({
+    thread: () => {
+      device.owner = "u2";
+      device.epoch += 1;
+      return { messages: [{ id: "m1", media: "f1" }] };
+    },
+  });
+  expect(await run()).toEqual({ complete: false, completed: 0 });
+  expect(asked.at(-1)).toBe("thread?scope=chat&target=c1");
+});
+
+test("a call ends the run at its next step", async () => {
+  const { device, asked, run } = setUp({
+    people: () => {
+      device.busy = true;
+      return [];
+    },
+  });
+  expect(await run()).toMatchObject({ complete: false, paused: true, completed: 1, attachments: 1 });
+  expect(asked.at(-1)).toBe("people");
+});
+
+const refusal = (status: number) => () => Response.json({ error: "Нет" }, { status });
+
+for (const [name, replies, result] of [
+  ["a section that the server refuses", { events: refusal(500) }, { complete: false, completed: 1 }],
+  ["a missing account", { me: refusal(500) }, { complete: false, completed: 0 }],
+  ["a refused attachment", { "chat-file": refusal(404) }, { complete: false, missingAttachments: 1, attachments: 0 }],
+  ["an id too long", { thread: { messages: [{ id: "m".repeat(201), media: "f" }] } }, { missingAttachments: 1 }],
+  ["an organisation without an id", { "beauty-business/list": [{}] }, { complete: false, completed: 1 }],
+] as const) {
+  test(`${name} leaves the run unfinished`, async () => {
+    expect(await setUp(replies).run()).toMatchObject(result);
+  });
+}
+
+for (const [name, replies] of [
+  ["a lost session", { inbox: refusal(401) }],
+  ["a copy in place of the answer", { inbox: () => Response.json([], { headers: { "x-quilba-offline": "1" } }) }],
+  ["a history that goes in circles", { thread: { messages: [], nextCursor: "same" } }],
+] as const) {
+  test(`${name} fails the run`, async () => {
+    await expect(setUp(replies).run()).rejects.toThrow();
+  });
+}
+
+test("what the worker did not keep is not ready, and a full device gets no new attachments", async () => {
+  const forgetful = setUp();
+  forgetful.device.keeps = (path) => !path.includes("chat-file");
+  expect(await forgetful.run()).toMatchObject({ complete: false, attachments: 0, missingAttachments: 1 });
+
+  const full = setUp();
+  full.device.hasSpace = false;
+  expect(await full.run()).toMatchObject({ complete: false, completed: 1, spaceDeferred: 1 });
+  expect(full.asked.some((path) => path.startsWith("chat-file"))).toBe(false);
+});

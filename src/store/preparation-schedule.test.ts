@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { schedulePreparation } from "./preparation-schedule";
+
+let events: Window;
+beforeEach(() => {
+  const frame = document.createElement("iframe");
+  document.body.append(frame);
+  if (!frame.contentWindow) throw new Error("no window");
+  events = frame.contentWindow;
+});
+afterEach(() => document.querySelector("iframe")?.remove());
+
+function setUp({ controller = {} as ServiceWorker | null } = {}) {
+  const workers = Object.assign(new EventTarget(), { controller });
+  const progress: unknown[] = [];
+  const runs: ((isReady: boolean) => void)[] = [];
+  events.addEventListener("quilba-offline-progress", (event) => progress.push((event as CustomEvent).detail));
+  schedulePreparation({
+    workers,
+    isOffline: () => false,
+    document: events.document,
+    events,
+    delayMs: 20,
+    load: async () => ({
+      preparationOwner: async () => "u1",
+      prepareOfflineData: () => new Promise((resolve) => runs.push(resolve)),
+    }),
+  });
+  const state = () => events.document.documentElement.dataset.offlinePreparation;
+  return { workers, progress, runs, state };
+}
+
+const wish = (owner: string) => events.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
+
+test("waits for a worker, and a burst of triggers gives one run", async () => {
+  const { workers, runs, state } = setUp({ controller: null });
+  expect(state()).toBeUndefined();
+  workers.controller = {} as ServiceWorker;
+  workers.dispatchEvent(new Event("controllerchange"));
+  events.dispatchEvent(new Event("quilba-online"));
+  expect(state()).toBe("scheduled");
+  await expect.poll(() => state()).toBe("running");
+  events.dispatchEvent(new Event("quilba-online"));
+  runs[0]?.(true);
+  await expect.poll(() => state()).toBe("ready");
+  expect(runs).toHaveLength(1);
+});
+
+test("stands aside for a recording and goes on after it", async () => {
+  const { runs, state, progress } = setUp();
+  await expect.poll(() => state()).toBe("running");
+  events.document.body.innerHTML = '<button data-recording="1"></button>';
+  runs[0]?.(false);
+  await expect.poll(() => state()).toBe("retry");
+
+  wish("u2");
+  wish("u1");
+  await expect.poll(() => progress).toEqual([{ owner: "u1", running: false, complete: false, paused: true }]);
+
+  events.document.body.innerHTML = "";
+  await expect.poll(() => runs).toHaveLength(2);
+});

@@ -1,0 +1,93 @@
+import type { PreparationProgress } from "./offline-preparation";
+import { mediaPreparationAllowed } from "./offline-preparation-priority";
+
+export interface PreparationScheduleOptions {
+  workers: Pick<ServiceWorkerContainer, "controller" | "addEventListener">;
+  isOffline: () => boolean;
+  document?: Document;
+  events?: Window;
+  /** Loads with the first run: the start of the app does without it. */
+  load?: () => Promise<Pick<typeof import("./offline-preparation"), "preparationOwner" | "prepareOfflineData">>;
+  delayMs?: number;
+  everyMs?: number;
+}
+
+/** Decides when the data for offline use are read: in a quiet moment of a page that a worker serves. */
+export function schedulePreparation({
+  workers,
+  isOffline,
+  document: page = document,
+  events = window,
+  load = () => import("./offline-preparation"),
+  delayMs = 1000,
+  everyMs = 600_000,
+}: PreparationScheduleOptions): void {
+  const { dataset } = page.documentElement;
+  const isBusy = () => !mediaPreparationAllowed(page);
+  let isRunning = false;
+  let resumeAfterMedia = false;
+  let wasBusy = isBusy();
+  let start: ReturnType<typeof setTimeout> | undefined;
+
+  const report = (detail: PreparationProgress) =>
+    events.dispatchEvent(new CustomEvent("quilba-offline-progress", { detail }));
+
+  /** A hidden page prepares only when it has just begun. */
+  function prepare({ initial = false } = {}): void {
+    const isWrongMoment = () => isRunning || isOffline() || isBusy() || (page.hidden && !initial);
+    if (isWrongMoment() || !workers.controller) return;
+    dataset.offlinePreparation = "scheduled";
+    clearTimeout(start);
+    start = setTimeout(() => {
+      if (!isWrongMoment()) run();
+    }, delayMs);
+  }
+
+  async function run(): Promise<void> {
+    resumeAfterMedia = false;
+    isRunning = true;
+    dataset.offlinePreparation = "running";
+    try {
+      const { prepareOfflineData } = await load();
+      const isReady = await prepareOfflineData({ canContinue: () => !isBusy(), report });
+      dataset.offlinePreparation = isReady ? "ready" : "retry";
+    } catch {
+      dataset.offlinePreparation = "retry";
+      report({ error: true });
+    } finally {
+      isRunning = false;
+    }
+    if (resumeAfterMedia && !isBusy()) prepare();
+  }
+
+  async function prepareNow(wanted: unknown): Promise<void> {
+    const owner = await load()
+      .then(({ preparationOwner }) => preparationOwner())
+      .catch(() => null);
+    if (!owner || owner !== wanted) return;
+    if (isRunning || isOffline() || isBusy()) report({ owner, running: isRunning, complete: false, paused: isBusy() });
+    else prepare({ initial: true });
+  }
+
+  const onMediaChange = () => {
+    const isNowBusy = isBusy();
+    const isFreed = wasBusy && !isNowBusy;
+    wasBusy = isNowBusy;
+    if (!isFreed) return;
+    resumeAfterMedia = true;
+    prepare();
+  };
+  new MutationObserver(onMediaChange).observe(page.body, {
+    childList: true,
+    subtree: true,
+    attributeFilter: ["open", "data-recording", "aria-label"],
+  });
+  workers.addEventListener("controllerchange", () => prepare({ initial: true }));
+  events.addEventListener("quilba-online", () => prepare());
+  events.addEventListener("quilba-offline-prepare", (event) => {
+    if (event instanceof CustomEvent) prepareNow(event.detail?.owner);
+  });
+  page.addEventListener("visibilitychange", () => prepare());
+  setInterval(prepare, everyMs);
+  prepare({ initial: true });
+}

@@ -1,0 +1,73 @@
+import { isNativeOffline } from "./connectivity";
+
+/** The review build is served here, with a worker of its own. */
+const reviewOrigin = "http://127.0.0.1:8769";
+
+export interface ShellRegistrationOptions {
+  workers: ServiceWorkerContainer;
+  events?: Window;
+  isOnline?: () => boolean;
+  fetcher?: (url: string, options: RequestInit) => Promise<Response>;
+  /** Gets every registration that the page obtains. */
+  watchUpdates: (registration: ServiceWorkerRegistration) => unknown;
+}
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+/** Waits for the event after which `isDone` holds, at most `ms`. */
+function settled(target: EventTarget, type: string, isDone: () => boolean, ms: number): Promise<void> {
+  return new Promise((resolve) => {
+    const look = () => {
+      if (isDone()) finish();
+    };
+    const finish = () => {
+      clearTimeout(timer);
+      target.removeEventListener(type, look);
+      resolve();
+    };
+    const timer = setTimeout(finish, ms);
+    target.addEventListener(type, look);
+    look();
+  });
+}
+
+/** Registers the service worker, and lets a new one keep its first copies. One run at a time, failures are silent. */
+export function createShellRegistration({
+  workers,
+  events = window,
+  isOnline = () => navigator.onLine,
+  fetcher = (url, options) => fetch(url, options),
+  watchUpdates,
+}: ShellRegistrationOptions): () => Promise<void> {
+  let running: Promise<void> | undefined;
+
+  async function register(): Promise<void> {
+    const wasControlled = workers.controller !== null;
+    // the native shell takes up its network a moment after the browser
+    for (let tries = 0; tries < 20 && isOnline() && isNativeOffline(events); tries += 1) await pause(100);
+    if (!isOnline() || isNativeOffline(events)) return;
+
+    const isReview = events.location.origin === reviewOrigin;
+    const registration = await workers.register(isReview ? "/demo-shell-sw.js" : "/sw.js", { type: "module" });
+    if (isReview) events.dispatchEvent(new Event("quilba-demo-shell-registration"));
+    await watchUpdates(registration);
+    if (wasControlled) return;
+
+    const worker = registration.installing;
+    if (worker) await settled(worker, "statechange", () => ["activated", "redundant"].includes(worker.state), 5000);
+    await settled(workers, "controllerchange", () => workers.controller !== null, 3000);
+    if (!isOnline() || !workers.controller) return;
+    const me = await fetcher("/api/me", { cache: "no-store" });
+    if (me.ok) await fetcher("/api/inbox", { cache: "no-store" });
+  }
+
+  return async () => {
+    if (!isOnline() || events.__quilbaNativeOffline) return;
+    running ??= register()
+      .catch(() => {})
+      .finally(() => {
+        running = undefined;
+      });
+    await running;
+  };
+}

@@ -1,0 +1,166 @@
+import type { Chain } from "../kit/chain";
+import { openOffline, sealOffline, sealOfflineBlob } from "./offline-crypto";
+import type { OpenedRecord, SealedRecords, SnapshotGuard } from "./sealed-records";
+
+/**
+ * Changes that rest on what was read: one record, a pair, or a record while others stay as they are. When somebody else
+ * wrote in between, nothing is written.
+ */
+
+/** Gives the new value, or `undefined` to leave the record alone. May run several times, may throw, never waits. */
+export type SnapshotChange = (value: unknown) => unknown;
+
+export type SnapshotPair = readonly [string, string];
+export type PairValues = readonly [unknown, unknown];
+export type PairChange = (values: PairValues) => PairValues | undefined;
+
+const mostAttempts = 4;
+const longestPairPath = 1200;
+const lost = Symbol("another writer was faster");
+
+function checkPair(pair: unknown): void {
+  const isPath = (path: unknown) => typeof path === "string" && path !== "" && path.length <= longestPairPath;
+  if (!Array.isArray(pair) || pair.length !== 2 || !pair.every(isPath) || pair[0] === pair[1])
+    throw new Error("Некорректные записи черновика");
+}
+
+function checkGuards(guards: unknown, target: string): void {
+  const isGuard = (guard: Partial<SnapshotGuard> | null) =>
+    typeof guard?.path === "string" && guard.path !== "" && guard.path !== target;
+  if (!Array.isArray(guards) || guards.length < 1 || guards.length > 3 || !guards.every(isGuard))
+    throw new Error("Invalid draft guards");
+}
+
+/** Tries again on fresh data while others are faster. */
+async function insist<Result>(attempt: () => Promise<Result | typeof lost>): Promise<Result> {
+  for (let count = 0; count < mostAttempts; count += 1) {
+    const result = await attempt();
+    if (result !== lost) return result;
+  }
+  throw new Error("Черновик изменился в другом окне. Повторите.");
+}
+
+export interface SnapshotChangesOptions {
+  records: SealedRecords;
+  queue: Chain;
+  /** Turns between this window and the others. */
+  turns: Chain;
+  offlineEpoch: () => Promise<number>;
+}
+
+export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: SnapshotChangesOptions) {
+  const inTurn: Chain = (work) => queue(() => turns(work));
+
+  /** One try: the new value, the old one when there is no new one, null when refused. */
+  async function changeOne(
+    owner: string,
+    path: string,
+    before: OpenedRecord | null | undefined,
+    change: SnapshotChange,
+    epoch: number,
+    guards?: readonly SnapshotGuard[],
+  ): Promise<unknown> {
+    const old = before?.value || null;
+    const value = change(old);
+    if (value === undefined) return old;
+    const key = await records.keyFor(owner, epoch);
+    if (!key) return null;
+    const record = await sealOffline(key, owner, path, value);
+    if (guards) checkGuards(guards, path);
+    const seen = { path, etag: before?.etag ?? null };
+    return (await records.commit(owner, epoch, [{ path, record }], [seen, ...(guards ?? [])])) ? value : lost;
+  }
+
+  return {
+    async updateSnapshot(owner: string, path: string, change: SnapshotChange, epoch?: number): Promise<unknown> {
+      const at = epoch ?? (await offlineEpoch());
+      return inTurn(() =>
+        insist(async () => {
+          const reading = await records.load(owner, [path]);
+          return reading.epoch === at ? changeOne(owner, path, reading.records?.[0], change, at) : null;
+        }),
+      );
+    },
+
+    /** Both values, each null when absent, from one moment. */
+    async loadSnapshotPair(owner: string, pair: SnapshotPair): Promise<PairValues | null> {
+      checkPair(pair);
+      return queue(async () => {
+        const { records: found } = await records.load(owner, pair, openOffline);
+        return found && [found[0]?.value ?? null, found[1]?.value ?? null];
+      });
+    },
+
+    /** Both records are written, or neither. */
+    async updateSnapshotPair(
+      owner: string,
+      pair: SnapshotPair,
+      change: PairChange,
+      epoch?: number,
+    ): Promise<PairValues | null> {
+      checkPair(pair);
+      const at = epoch ?? (await offlineEpoch());
+      return inTurn(() =>
+        insist(async () => {
+          const { epoch: now, records: found } = await records.load(owner, pair, openOffline);
+          if (!found || now !== at) return null;
+          const old: PairValues = [found[0]?.value ?? null, found[1]?.value ?? null];
+          const values = change(old);
+          if (values === undefined) return old;
+          if (!Array.isArray(values) || values.length !== 2) throw new Error("Некорректное изменение черновика");
+          const key = await records.keyFor(owner, at);
+          if (!key) return null;
+          const writes = await Promise.all(
+            pair.map(async (path, index) => ({ path, record: await sealOffline(key, owner, path, values[index]) })),
+          );
+          const seen = pair.map((path, index) => ({ path, etag: found[index]?.etag ?? null }));
+          return (await records.commit(owner, at, writes, seen)) ? values : lost;
+        }),
+      );
+    },
+
+    async saveBlobSnapshotGuarded(
+      owner: string,
+      path: string,
+      blob: Blob,
+      guards: readonly SnapshotGuard[],
+      epoch: number,
+    ): Promise<boolean> {
+      return queue(async () => {
+        const key = await records.keyFor(owner, epoch);
+        if (!key) return false;
+        const record = await sealOfflineBlob(key, owner, path, blob);
+        checkGuards(guards, path);
+        return records.commit(owner, epoch, [{ path, record }], guards);
+      });
+    },
+
+    /** Tries once: a lost race is a refusal. */
+    async updateSnapshotGuarded(
+      owner: string,
+      path: string,
+      change: SnapshotChange,
+      guards: readonly SnapshotGuard[],
+      epoch: number,
+    ): Promise<unknown> {
+      return inTurn(async () => {
+        const reading = await records.load(owner, [path]);
+        const result = await changeOne(owner, path, reading.records?.[0], change, epoch, guards);
+        return result === lost ? null : result;
+      });
+    },
+
+    /** Also while the store is held. */
+    async removeSnapshotGuarded(
+      owner: string,
+      path: string,
+      guards: readonly SnapshotGuard[],
+      epoch: number,
+    ): Promise<boolean> {
+      return queue(async () => {
+        checkGuards(guards, path);
+        return records.commit(owner, epoch, [{ path, record: null }], guards);
+      });
+    },
+  };
+}

@@ -1,0 +1,31 @@
+import { withDeadline } from "../kit/deadline";
+import { namedMediaBlob } from "../store/attachment-file-name";
+
+/** The largest file that is copied to the device on its way to the page. */
+export const mostMediaBytes = 15 * 1024 * 1024;
+
+/** Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched. */
+export async function readMediaCacheBlob(
+  response: Response,
+  limit = mostMediaBytes,
+  { timeoutMs = 20_000 } = {},
+): Promise<File | null> {
+  const reader = response.body?.getReader();
+  async function readAll(): Promise<File | null> {
+    const chunks: Uint8Array<ArrayBuffer>[] = [];
+    let size = 0;
+    for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      size += part.value.length;
+      if (size > limit) return null;
+      chunks.push(part.value);
+    }
+    return namedMediaBlob(new Blob(chunks, { type: response.headers.get("content-type") ?? "" }), response);
+  }
+  const late = () => new DOMException("Фоновая копия медиа не завершилась вовремя", "TimeoutError");
+  try {
+    return await withDeadline(timeoutMs, readAll, late);
+  } finally {
+    // a copy that nobody reads any more would keep the rest of the file in memory
+    reader?.cancel().catch(() => undefined);
+  }
+}

@@ -1,0 +1,313 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { uuid } from "../kit/ids";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { rememberMessageAction } from "./offline-message-marks";
+import { createOfflineHandlers, type OfflineHandlerOptions } from "./offline-sw-handlers";
+
+const chat = "/api/thread?scope=chat&target=c1";
+const json = (data: unknown, status = 200) => Response.json(data, { status });
+const lost = () => Promise.reject(new TypeError("Failed to fetch"));
+
+let store: OfflineStore;
+let answer: (request: Request) => Response | Promise<Response>;
+let sent: Request[];
+let reports: unknown[];
+let online: boolean;
+let handlers: ReturnType<typeof createOfflineHandlers>;
+
+function start(options: OfflineHandlerOptions = {}): void {
+  handlers = createOfflineHandlers({
+    store,
+    fetcher: async (request) => {
+      sent.push(request);
+      return answer(request);
+    },
+    notify: (...report) => reports.push(report),
+    isOnline: () => online,
+    ...options,
+  });
+}
+
+beforeEach(async () => {
+  store = createOfflineStore({ name: uuid() });
+  await store.activateOfflineOwner("anna");
+  sent = [];
+  reports = [];
+  online = true;
+  answer = () => json({});
+  start();
+});
+
+async function ask(path: string, init: RequestInit = {}) {
+  const request = new Request(new URL(path, location.origin), init);
+  const { api, mutation } = handlers;
+  const response = await (request.method === "GET" ? api : mutation)(request, new URL(request.url));
+  const isSaved = response.headers.has("x-quilba-offline");
+  const data = await response.json().catch(() => null);
+  return { status: response.status, isSaved, data, error: data?.error };
+}
+
+/** Reads once with this reply of the server, so that the device has a copy. */
+async function save(path: string, data: unknown): Promise<void> {
+  answer = () => json(data);
+  await ask(path);
+}
+
+test("without a network the saved copy answers, and the pages learn its time", async () => {
+  await save("/api/people", ["Борис"]);
+  const saved = (await store.loadSnapshot("anna", "/api/people"))?.saved;
+  answer = lost;
+  expect(await ask("/api/people")).toMatchObject({ status: 200, isSaved: true, data: ["Борис"] });
+  expect(reports.at(-1)).toEqual([true, saved]);
+  expect(await ask("/api/groups")).toMatchObject({
+    status: 503,
+    error: "Нет связи. Эти данные ещё не сохранены на устройстве.",
+  });
+});
+
+test("a device that says it is offline asks the network only for the account itself", async () => {
+  online = false;
+  await ask("/api/people");
+  await ask("/api/me");
+  expect(sent).toHaveLength(0);
+  answer = () => json({ id: "anna" });
+  expect(await ask("/api/me", { headers: { "x-quilba-connectivity-probe": "1" } })).toMatchObject({ isSaved: false });
+  // the server has answered: that counts more than the device's word
+  expect(await ask("/api/people")).toMatchObject({ status: 200, isSaved: false });
+});
+
+test("a struggling server is left alone for a while, but only where the device can answer", async () => {
+  await save("/api/people", ["Борис"]);
+  answer = () => json({}, 500);
+  sent = [];
+  expect(await ask("/api/people")).toMatchObject({ isSaved: true });
+  expect(await ask("/api/people")).toMatchObject({ isSaved: true });
+  expect(sent).toHaveLength(1);
+  expect(reports.at(-1)).toEqual([false, expect.any(Number), { savedFallback: true, reason: "server" }]);
+  await ask("/api/groups");
+  expect(await ask("/api/groups")).toMatchObject({
+    error: "Сервер временно не смог загрузить эти данные. Сохранённой копии нет.",
+  });
+  expect(sent).toHaveLength(3);
+});
+
+test("a slow reply is overtaken by the copy, and replaces it when it comes", async () => {
+  await save("/api/people", ["Борис"]);
+  start({ cachedReadTimeoutMs: 20 });
+  let give = (_: Response) => {};
+  answer = () =>
+    new Promise((resolve) => {
+      give = resolve;
+    });
+  expect(await ask("/api/people")).toMatchObject({ isSaved: true, data: ["Борис"] });
+  give(json(["Вера"]));
+  await expect.poll(async () => (await store.loadSnapshot("anna", "/api/people"))?.value).toEqual(["Вера"]);
+  expect(reports.at(-1)).toEqual([false]);
+});
+
+test("a closed conversation waits for the server's word while a network is there", async () => {
+  await save(`${chat}&before=1`, { messages: [] });
+  answer = () => json({}, 403);
+  await ask(chat);
+  start({ cachedReadTimeoutMs: 20 });
+  answer = () => new Promise((resolve) => setTimeout(resolve, 60, json({ messages: ["новое"] })));
+  expect(await ask(`${chat}&before=1`)).toMatchObject({ status: 200, data: { messages: ["новое"] } });
+});
+
+test.each([
+  [404, { status: 503, error: "Нет связи. Эти данные ещё не сохранены на устройстве." }],
+  [403, { status: 403, error: "Доступ к переписке закрыт. Подключитесь для проверки прав." }],
+  [401, { status: 503, error: "Нет связи. Эти данные ещё не сохранены на устройстве." }],
+])("after a %i the copy is not shown any more", async (status, refusal) => {
+  await save(chat, { messages: [] });
+  answer = () => json({ error: "Нет" }, status);
+  expect(await ask(chat)).toMatchObject({ status, error: "Нет" });
+  answer = lost;
+  expect(await ask(chat)).toMatchObject(refusal);
+  // the end of a session deletes nothing: the same account finds its data again
+  await store.activateOfflineOwner("anna", undefined, true);
+  expect(await ask(chat)).toMatchObject(status === 401 ? { isSaved: true } : refusal);
+});
+
+test("a read goes out in the name of the device's owner, and in no other", async () => {
+  await ask("/api/people");
+  expect(sent[0]?.headers.get("x-quilba-account")).toBe("anna");
+  expect(await ask("/api/people", { headers: { "x-quilba-account": "boris" } })).toMatchObject({
+    status: 409,
+    error: "Аккаунт изменился. Обновите экран.",
+  });
+  expect(sent).toHaveLength(1);
+});
+
+test("an image keeps the owner's name and a recording its place", async () => {
+  answer = () => new Response("звук", { status: 206 });
+  const request = new Request("/api/chat-file?note=n1", { mode: "same-origin", headers: { range: "bytes=4-" } });
+  await handlers.api(request, new URL(request.url));
+  expect(sent[0]?.headers.get("range")).toBe("bytes=4-");
+  const image = new Request("/api/avatar", { mode: "no-cors" });
+  await handlers.api(image, new URL(image.url));
+  expect(sent[1]?.headers.get("x-quilba-account")).toBe("anna");
+});
+
+test("when the account changes during a read, its reply is not saved and no copy of it is shown", async () => {
+  await save("/api/people", ["Борис"]);
+  const switchAccount = () => store.activateOfflineOwner("boris", undefined, true);
+  answer = async () => {
+    await switchAccount();
+    return json(["Вера"]);
+  };
+  expect(await ask("/api/people")).toMatchObject({ data: ["Вера"] });
+  for (const owner of ["anna", "boris"]) {
+    await store.activateOfflineOwner(owner, undefined, true);
+    expect((await store.loadSnapshot(owner, "/api/people"))?.value).toEqual(owner === "anna" ? ["Борис"] : undefined);
+  }
+
+  await store.activateOfflineOwner("anna", undefined, true);
+  reports = [];
+  answer = async () => {
+    await switchAccount();
+    return lost();
+  };
+  expect((await ask("/api/people")).status).toBe(503);
+  expect(reports).toEqual([]);
+});
+
+test("a copy that was opened before the account changed is not handed out after it", async () => {
+  await save("/api/people", ["Борис"]);
+  answer = lost;
+  const { loadSnapshot } = store;
+  start({
+    store: {
+      ...store,
+      async loadSnapshot(owner, path) {
+        const record = await loadSnapshot(owner, path);
+        await store.activateOfflineOwner("boris", undefined, true);
+        return record;
+      },
+    },
+  });
+  expect(await ask("/api/people")).toMatchObject({
+    status: 409,
+    error: "Аккаунт изменился. Откройте сохранённые данные заново.",
+  });
+});
+
+test("a refusal for an account that has left closes nothing for the next one", async () => {
+  answer = async () => {
+    await store.activateOfflineOwner("boris", undefined, true);
+    return json({ error: "Нет доступа" }, 403);
+  };
+  expect(await ask(chat)).toMatchObject({ status: 403, error: "Нет доступа" });
+  answer = () => json({ messages: [] });
+  expect(await ask(chat)).toMatchObject({ status: 200 });
+});
+
+test("when a refusal cannot be stored, this context shows no conversation any more", async () => {
+  await save(chat, { messages: [] });
+  start({ store: { ...store, updateSnapshot: () => Promise.reject(new Error("disk full")) } });
+  answer = () => json({}, 403);
+  expect((await ask(chat)).error).toBe("Не удалось сохранить решение о доступе. Обновите приложение.");
+  expect((await ask("/api/people")).error).toBe("Проверка доступа недоступна. Обновите приложение.");
+});
+
+test("a write is sent once; while the server is out of reach only a sign-in may try", async () => {
+  answer = lost;
+  const write = { method: "POST", body: "{}" };
+  expect((await ask("/api/thread", write)).error).toMatch(/^Подтверждение отправки не получено/);
+  expect((await ask("/api/thread", write)).error).toMatch(/^Нет сети/);
+  expect(sent).toHaveLength(1);
+  await ask("/auth/verify", write);
+  expect(sent).toHaveLength(2);
+  answer = () => json({ ok: true });
+  await ask("/api/people");
+  expect(await ask("/api/thread", write)).toMatchObject({ status: 200, data: { ok: true } });
+});
+
+test("an upload that the user has stopped does not make the server unreachable", async () => {
+  const stop = new AbortController();
+  answer = (request) =>
+    new Promise((_, reject) => request.signal.addEventListener("abort", () => reject(request.signal.reason)));
+  const upload = ask("/api/upload", { method: "POST", body: "x", signal: stop.signal });
+  await vi.waitFor(() => expect(sent).toHaveLength(1));
+  stop.abort();
+  await expect(upload).rejects.toThrow();
+  answer = () => json({ ok: true });
+  expect(await ask("/api/thread", { method: "POST" })).toMatchObject({ status: 200 });
+  expect(reports).toEqual([[false]]);
+});
+
+test("a sign-in moves the device to the account that the server names", async () => {
+  await save("/api/people", ["Борис"]);
+  answer = ({ url }) => json(url.endsWith("/me") ? { id: "boris" } : { pinRequired: true });
+  await ask("/auth/verify", { method: "POST" });
+  expect(await store.offlineOwner()).toBe("anna");
+  answer = ({ url }) => json(url.endsWith("/me") ? { id: "boris" } : { ok: true });
+  await ask("/auth/pin-verify", { method: "POST" });
+  expect(await store.offlineOwner()).toBe("boris");
+  answer = lost;
+  expect(await ask("/api/me")).toMatchObject({ isSaved: true, data: { id: "boris" } });
+  expect(await ask("/api/people")).toMatchObject({ status: 503 });
+});
+
+test.each([false, true])(
+  "a sign-out deletes the data, also when a read meets its end first: %s",
+  async (isOvertaken) => {
+    await save("/api/people", ["Борис"]);
+    answer = async ({ method }) => {
+      if (method === "GET") return json({}, 401);
+      if (isOvertaken) await ask("/api/inbox");
+      return json({ ok: true });
+    };
+    await ask("/auth/logout", { method: "POST" });
+    expect(await store.offlineOwner()).toBeNull();
+    await store.activateOfflineOwner("anna", undefined, true);
+    expect(await store.loadSnapshot("anna", "/api/people")).toBeNull();
+  },
+);
+
+test("media are copied whole and given back in parts; a part and a large file are not copied", async () => {
+  const file = { "content-type": "audio/mpeg", "content-disposition": "attachment; filename*=UTF-8''%D1%8F.mp3" };
+  const path = "/api/chat-file?scope=chat&target=c1&message=";
+  answer = () => new Response("0123456789", { headers: file });
+  await ask(`${path}m1`);
+  answer = () => new Response("0123", { status: 206, headers: file });
+  await ask(`${path}m2`);
+  answer = () => new Response("0123", { headers: { ...file, "content-length": "15728641" } });
+  await ask(`${path}m3`);
+
+  answer = lost;
+  const part = new Request(`${path}m1&download=1`, { headers: { range: "bytes=2-3" } });
+  const reply = await handlers.api(part, new URL(part.url));
+  expect([reply.status, await reply.text()]).toEqual([206, "23"]);
+  expect(reply.headers.get("content-disposition")).toBe("attachment; filename*=UTF-8''%D1%8F.mp3");
+  for (const message of ["m2", "m3"]) expect(await ask(path + message)).toMatchObject({ status: 503 });
+  await rememberMessageAction(store, {
+    owner: "anna",
+    epoch: 0,
+    scope: "chat",
+    target: "c1",
+    message: "m1",
+    action: "hide",
+  });
+  expect((await ask(`${path}m1`)).error).toBe("Вложение удалено из переписки");
+});
+
+test("the saved history answers a place inside it and a search, without what was deleted", async () => {
+  const messages = ["a", "b", "c"].map((id) => ({ id, body: `слово ${id}`, created: 1 }));
+  const capabilities = { windowedHistory: 1 };
+  await save(`${chat}&window=1`, { messages, capabilities, window: { after: null } });
+  await save(chat, { messages });
+  const place = { owner: "anna", epoch: 0, scope: "chat", target: "c1" };
+  await rememberMessageAction(store, { ...place, message: "b", action: "delete" });
+  const ids = (page: { messages: { id: string }[] }) => page.messages.map(({ id }) => id);
+  answer = lost;
+
+  const around = await ask(`${chat}&window=1&around=c`);
+  expect(around.data.window).toEqual({ after: null, anchor: "c", cachedRequest: "latest" });
+  expect(ids(around.data)).toEqual(["a", "c"]);
+  for (const missing of ["b", "z"]) expect((await ask(`${chat}&window=1&around=${missing}`)).status).toBe(503);
+  const found = await ask(`${chat}&q=слово`);
+  expect(found.data).toMatchObject({ offlineSearch: true, offlineSearchComplete: true });
+  expect(ids(found.data)).toEqual(["a", "c"]);
+  expect((await ask(chat)).data.messages[1]).toMatchObject({ id: "b", body: "", deleted: 1 });
+});

@@ -1,0 +1,278 @@
+import * as offlineStore from "../store/offline-store";
+import { type NetworkReadOptions, networkRead } from "./network-read";
+import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
+import { createOfflineReadRetry } from "./offline-read-retry";
+import { type AccessCapture, createSavedAccess } from "./saved-access";
+import { findSavedAnswer } from "./saved-answer";
+import { updateSavedCopy, type WaitUntil } from "./saved-copies";
+import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { followWrittenAccount } from "./written-account";
+
+export { readMediaCacheBlob } from "./media-copy";
+
+/**
+ * The saved-data answers: reads come from the network first and from the encrypted copy of the signed-in account when
+ * the network is gone, slow or failing. A write is sent exactly once, or not at all.
+ */
+
+export type NetworkNotice = (
+  offline: boolean,
+  saved?: number,
+  detail?: Pick<NetworkStateDetail, "savedFallback" | "reason">,
+) => void;
+
+export interface OfflineHandlerOptions {
+  fetcher?: (request: Request) => Promise<Response>;
+  readTimeoutMs?: number;
+  /** How long a read that the device can answer waits for the network. */
+  cachedReadTimeoutMs?: number;
+  store?: Pick<
+    typeof offlineStore,
+    | "offlineEpoch"
+    | "offlineOwner"
+    | "loadSnapshot"
+    | "saveSnapshot"
+    | "saveBlobSnapshot"
+    | "updateSnapshot"
+    | "removeSnapshot"
+    | "activateOfflineOwner"
+    | "parkOfflineOwner"
+    | "suspendSnapshots"
+    | "clearOfflineOwner"
+  >;
+  notify?: NetworkNotice;
+  clock?: () => number;
+  isOnline?: () => boolean;
+}
+
+/** Why the device answers: no network, a reply that is still on its way, a failing server, or a result that came too late. */
+type Reason = "network" | "pending" | "server" | "stale";
+
+/** They prove who is there: allowed also while the server seems to be out of reach. */
+const signInWrites = new Set(
+  [
+    ...["request", "verify", "call-status", "logout", "account-switch", "account-forget", "pin-verify"],
+    ...["phone-account-choice", "phone-account-choice-cancel"],
+  ].map((name) => `/auth/${name}`),
+);
+
+const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
+
+/** The request in the name of the account whose data the device holds: the server refuses it for any other. */
+function bindOwner({ request, url, owner }: SavedRead): Request {
+  if (!owner || url.pathname === "/api/me" || request.headers.has("x-quilba-account")) return request;
+  const headers = new Headers(request.headers);
+  headers.set("x-quilba-account", owner);
+  // an image or a recording is asked for in a mode that silently drops the header
+  return new Request(request, { headers, mode: "same-origin" });
+}
+
+export function createOfflineHandlers({
+  fetcher = (request) => fetch(request),
+  readTimeoutMs = 8000,
+  cachedReadTimeoutMs = 1200,
+  store = offlineStore,
+  notify = () => undefined,
+  clock = Date.now,
+  isOnline = () => navigator.onLine !== false,
+}: OfflineHandlerOptions = {}) {
+  const network: NetworkReadOptions = { fetcher, timeoutMs: readTimeoutMs };
+  const retry = createOfflineReadRetry<"network" | "server">({ clock });
+  const access = createSavedAccess(store);
+  let reachable = true;
+  /** The server has answered since the last failure: then the device's own word about its network does not count. */
+  let networkVerified = false;
+  /** Counts the outcomes. A failure that began before the newest one says nothing any more. */
+  let networkRevision = 0;
+
+  function record(isReached: boolean): void {
+    networkRevision += 1;
+    reachable = isReached;
+    networkVerified = isReached;
+  }
+
+  function report(reason: Reason, saved?: number): void {
+    if (reason === "network") notify(true, saved);
+    else if (reason !== "stale") notify(reason === "pending" && !reachable, saved, { savedFallback: true, reason });
+  }
+
+  /** The saved copy; null when the device has none that it may show. */
+  async function findCopy(read: SavedRead, reason: Reason): Promise<Response | null> {
+    const answer = await findSavedAnswer(store, access, read);
+    if (!answer?.response.ok) return null;
+    report(reason, answer.saved);
+    return answer.response;
+  }
+
+  /** The device's last word: a saved copy, or the reason why there is none. */
+  async function answerSaved(read: SavedRead, reason: Reason): Promise<Response> {
+    const answer = await findSavedAnswer(store, access, read);
+    if (!answer || answer.response.ok) report(reason, answer?.saved);
+    if (answer) return answer.response;
+    return offlineError(
+      reason === "server"
+        ? "Сервер временно не смог загрузить эти данные. Сохранённой копии нет."
+        : "Нет связи. Эти данные ещё не сохранены на устройстве.",
+    );
+  }
+
+  /** The server has answered: the device follows, and the page gets the reply. */
+  async function settle(
+    read: SavedRead,
+    captured: AccessCapture,
+    response: Response,
+    data: unknown,
+    waitUntil?: WaitUntil,
+  ): Promise<Response> {
+    try {
+      if (response.status === 401) await store.suspendSnapshots(read.epoch);
+      else {
+        const closed = await access.settle(read, captured, response);
+        if (closed) return closed;
+        await updateSavedCopy(store, read, response, data, waitUntil);
+      }
+    } catch {
+      // the device keeps what it had
+    }
+    return response;
+  }
+
+  async function readApi(read: SavedRead, waitUntil?: WaitUntil): Promise<Response> {
+    const { request, url, owner, epoch, key } = read;
+    const isMedia = offlineMediaPath(url.pathname);
+    const isForced = isProbe(request);
+    const retryKey = JSON.stringify([owner, epoch, key]);
+    if (!isOnline() && !networkVerified && !(isForced && url.pathname === "/api/me")) {
+      reachable = false;
+      return answerSaved(read, "network");
+    }
+    const cooling = isMedia || isForced ? null : retry.cooling(retryKey);
+    const copy = cooling && (await findCopy(read, cooling.reason));
+    if (copy) return copy;
+
+    const captured = await access.capture(read);
+    if (captured instanceof Response) return captured;
+    const revision = networkRevision;
+    const isStale = async () => (await hasMoved(store, read).catch(() => false)) || revision !== networkRevision;
+    let response: Response;
+    let data: unknown;
+    try {
+      [response, data] = await networkRead(bindOwner(read), {
+        ...network,
+        consume: async (reply: Response): Promise<[Response, unknown]> => {
+          const isJson = !isMedia && reply.ok && reply.status !== 206;
+          return [reply, isJson ? await reply.clone().json() : undefined];
+        },
+      });
+    } catch (error) {
+      if (request.signal.aborted) throw error;
+      if (await isStale()) return answerSaved(read, "stale");
+      record(false);
+      if (!isMedia) retry.failed(retryKey, "network");
+      return answerSaved(read, "network");
+    }
+    if (response.headers.has("x-quilba-offline")) {
+      if (!(await hasMoved(store, read))) return response;
+      return refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.");
+    }
+    if (response.status >= 500) {
+      if (await isStale()) return answerSaved(read, "stale");
+      record(true);
+      if (!isMedia) retry.failed(retryKey, "server");
+      return answerSaved(read, "server");
+    }
+    record(true);
+    if (isForced) retry.clearAll();
+    else retry.clear(retryKey);
+    notify(false);
+    return settle(read, captured, response, data, waitUntil);
+  }
+
+  async function readWithoutStore(request: Request): Promise<Response> {
+    try {
+      return await networkRead(request, network);
+    } catch {
+      return offlineError("Нет связи, а локальное хранилище недоступно.");
+    }
+  }
+
+  async function readIdentity() {
+    try {
+      return { epoch: await store.offlineEpoch(), owner: await store.offlineOwner() };
+    } catch {
+      return null;
+    }
+  }
+
+  return {
+    /** Answers a GET of saved data. */
+    async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
+      const identity = await readIdentity();
+      if (!identity) return readWithoutStore(request);
+      const account = request.headers.get("x-quilba-account");
+      if (account && identity.owner && account !== identity.owner)
+        return refuse(409, "Аккаунт изменился. Обновите экран.");
+      const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity };
+      const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
+      const reading = readApi(read, waitUntil);
+      if (!mayOvertake || offlineMediaPath(url.pathname)) return reading;
+
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const late = new Promise<null>((resolve) => {
+        timer = setTimeout(resolve, cachedReadTimeoutMs, null);
+      });
+      const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
+      // what the device may not show never decides for a read that is still running
+      const copy = first ?? (await findCopy(read, "pending").catch(() => null));
+      if (!copy) return reading;
+      if (!first) {
+        try {
+          waitUntil?.(reading.catch(() => undefined));
+        } catch {
+          // the event is over; the read goes on for as long as it may
+        }
+      }
+      return copy;
+    },
+
+    /** Passes on any other method, exactly once. */
+    async mutation(request: Request, url: URL): Promise<Response> {
+      const isCutOff = !isOnline() && !networkVerified;
+      if (isCutOff || (!reachable && !signInWrites.has(url.pathname))) {
+        notify(true);
+        return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
+      }
+      const identity = await readIdentity();
+      const revision = networkRevision;
+      let response: Response;
+      try {
+        response = await fetcher(request);
+      } catch (error) {
+        // what the page itself has stopped says nothing about the network
+        if (request.signal.aborted) throw error;
+        if (revision === networkRevision) {
+          record(false);
+          notify(true);
+        }
+        return offlineError(
+          "Подтверждение отправки не получено. Текст остаётся в черновике; проверьте результат после подключения перед повторной отправкой.",
+        );
+      }
+      record(true);
+      retry.clearAll();
+      notify(false);
+      // the reply counts, whatever the device makes of it
+      if (identity) await followWrittenAccount(store, url, response, identity, network).catch(() => undefined);
+      return response;
+    },
+
+    /** A reply of the server was proven elsewhere. False when the account has changed since. */
+    async confirmNetworkReachable(epoch: number): Promise<boolean> {
+      if ((await store.offlineEpoch()) !== epoch) return false;
+      record(true);
+      retry.clearAll();
+      notify(false, undefined, { reason: "verified-api" });
+      return true;
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import { withDeadline } from "../kit/deadline";
+import { bytesDigest } from "../kit/text-digest";
+import { copyReply, hasUsableType } from "./shell-copy";
+
+/** Here the server gives every file as it was released. The plain path may be answered by an older package. */
+const releasePrefix = "/release-assets/301";
+
+export interface ReleasePrecacheOptions {
+  paths: readonly string[];
+  /** SHA-256 of each file, as 64 lowercase hex digits. */
+  hashes: Readonly<Record<string, string>>;
+  cache: Pick<Cache, "put">;
+  origin: string;
+  fetcher?: (request: Request) => Promise<Response>;
+  timeoutMs?: number;
+  concurrency?: number;
+}
+
+function isPublicPath(path: string, origin: string): boolean {
+  if (!path.startsWith("/") || path.startsWith("//") || /^\/(api|auth)(\/|$)/.test(path)) return false;
+  const address = new URL(path, origin);
+  return address.origin === origin && address.pathname === path;
+}
+
+/** Fills the cache with the files of a release: every one as it was built, or the whole precache fails. */
+export async function precacheReleaseShell({
+  paths,
+  hashes,
+  cache,
+  origin,
+  fetcher = (request) => fetch(request),
+  timeoutMs = 12_000,
+  concurrency = 6,
+}: ReleasePrecacheOptions): Promise<void> {
+  const files = [...new Set(paths)];
+  const isReviewed = (path: string) => isPublicPath(path, origin) && /^[0-9a-f]{64}$/.test(hashes[path] ?? "");
+  if (!files.every(isReviewed)) throw new Error("Unreviewed public shell path");
+
+  async function readFile(path: string, signal: AbortSignal): Promise<Response> {
+    const address = origin + releasePrefix + path;
+    const response = await fetcher(new Request(address, { cache: "no-store", credentials: "omit", signal }));
+    if (!response.ok || response.status === 206 || response.redirected || response.url !== address)
+      throw new Error("Public shell source mismatch");
+    if (!hasUsableType(path, response)) throw new Error("Invalid public shell MIME");
+    const body = await response.arrayBuffer();
+    if ((await bytesDigest(body)) !== hashes[path]) throw new Error("Public shell hash mismatch");
+    return copyReply(response, body);
+  }
+
+  const failures: unknown[] = [];
+  const waiting = files.values();
+  async function work(): Promise<void> {
+    for (const path of waiting) {
+      if (failures.length > 0) return;
+      try {
+        const late = () => new Error("Public shell timeout");
+        await cache.put(path, await withDeadline(timeoutMs, (signal) => readFile(path, signal), late));
+      } catch (error) {
+        failures.push(error);
+      }
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(concurrency, files.length) }, work));
+  if (failures.length > 0) throw failures[0];
+}

@@ -1,0 +1,80 @@
+import type { OfflineStore } from "../store/offline-store";
+import { type CrmAccessCapture, createCrmOfflineAccess } from "./crm-offline-access";
+import { offlineError } from "./offline-policy";
+import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { createThreadOfflineAccess, type ThreadAccessCapture } from "./thread-offline-access";
+
+/** The rights to what the device has saved, as they stood when a read began. */
+export interface AccessCapture {
+  thread: ThreadAccessCapture | null;
+  crm: CrmAccessCapture | null;
+}
+
+type AccessStore = Pick<
+  OfflineStore,
+  "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot" | "suspendSnapshots"
+>;
+
+const brokenText = "Проверка доступа недоступна. Обновите приложение.";
+
+/** Keeps the decisions of the server about access, and asks them before a saved copy is shown. */
+export function createSavedAccess(store: AccessStore) {
+  const threads = createThreadOfflineAccess(store);
+  const crm = createCrmOfflineAccess(store);
+  /** A decision could not be saved: from then on this context shows nothing that may be closed. */
+  let isBroken = false;
+
+  /** True when the server has allowed the read, but a newer decision has not. */
+  async function decideThread({ owner, url, epoch }: SavedRead, captured: AccessCapture, response: Response) {
+    if (response.status === 403) await threads.reject(owner, url, epoch);
+    if (!response.ok || url.pathname !== "/api/thread" || !captured.thread) return false;
+    await threads.confirm(owner, captured.thread, epoch, response.headers);
+    return threads.denied(owner, url);
+  }
+
+  return {
+    /** Before the request leaves. */
+    async capture({ owner, url }: SavedRead): Promise<AccessCapture | Response> {
+      if (isBroken) return offlineError(brokenText);
+      try {
+        return { thread: await threads.capture(owner, url), crm: await crm.capture(owner, url) };
+      } catch {
+        return offlineError("Не удалось проверить доступ к переписке.");
+      }
+    },
+
+    /** After the server's reply. Gives the refusal that takes its place, if there is one. */
+    async settle(read: SavedRead, captured: AccessCapture, response: Response): Promise<Response | null> {
+      const { owner, url, epoch } = read;
+      try {
+        if (await decideThread(read, captured, response))
+          return refuse(403, "Доступ к переписке закрыт более новым решением сервера.");
+      } catch {
+        // the decision was made for an account that has left meanwhile: nothing is wrong with the store
+        if (await hasMoved(store, read).catch(() => false)) return null;
+        isBroken = true;
+        await store.suspendSnapshots(epoch).catch(() => undefined);
+        return offlineError("Не удалось сохранить решение о доступе. Обновите приложение.");
+      }
+      if (response.status === 403 && captured.crm) await crm.reject(owner, url, epoch);
+      if (response.ok) await crm.confirm(owner, captured.crm, epoch);
+      return null;
+    },
+
+    /** Before a saved copy is shown. */
+    async refusal({ owner, url }: SavedRead): Promise<Response | null> {
+      if (isBroken) return offlineError(brokenText);
+      try {
+        if (await threads.denied(owner, url))
+          return refuse(403, "Доступ к переписке закрыт. Подключитесь для проверки прав.");
+      } catch {
+        return offlineError("Не удалось проверить доступ к сохранённой переписке.");
+      }
+      if (await crm.denied(owner, url))
+        return refuse(403, "Доступ к CRM организации закрыт. Подключитесь для проверки прав.");
+      return null;
+    },
+  };
+}
+
+export type SavedAccess = ReturnType<typeof createSavedAccess>;

@@ -1,0 +1,70 @@
+import type { OfflineStore } from "../store/offline-store";
+import { cachedAroundWindow } from "./around-window";
+import { applyOfflineMessageMarks } from "./offline-message-marks";
+import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
+import { searchOfflineThread } from "./offline-thread-search";
+import type { SavedAccess } from "./saved-access";
+import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { isAttachmentGone, viewSaved } from "./saved-view";
+
+export interface SavedAnswer {
+  /** A copy when it is ok, else a refusal. */
+  response: Response;
+  /** ms */
+  saved?: number;
+}
+
+type AnswerStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot">;
+
+const refusal = (text: string): SavedAnswer => ({ response: offlineError(text) });
+
+/** The search inside a conversation, over its saved history. */
+async function searchThread(store: AnswerStore, { owner, epoch, url }: SavedRead): Promise<SavedAnswer | null> {
+  const fields = url.searchParams;
+  if (!owner || url.pathname !== "/api/thread" || !fields.get("q")) return null;
+  const found = await searchOfflineThread({ store, owner, epoch, url }).catch(() => null);
+  if (!found) return null;
+  const { value, saved } = found;
+  const conversation = { owner, epoch, scope: fields.get("scope") ?? "", target: fields.get("target") ?? "" };
+  const messages = await applyOfflineMessageMarks(store, { ...conversation, messages: value.messages });
+  if (!messages) return refusal("Аккаунт изменился");
+  return { response: offlineReply({ ...value, messages: messages.filter(({ deleted }) => !deleted) }, saved), saved };
+}
+
+async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Promise<SavedAnswer | null> {
+  const { request, url, key, epoch } = read;
+  if (!owner) return null;
+  if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
+  const copy =
+    (await store.loadSnapshot(owner, key).catch(() => null)) ??
+    (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
+  if (copy?.epoch !== epoch) return null;
+  const { value, saved } = copy;
+  if (offlineMediaPath(url.pathname)) {
+    if (!(value instanceof Blob)) return null;
+    const range = request.headers.get("range");
+    const download = url.searchParams.get("download") === "1";
+    return { response: offlineBinaryReply(value, { range, download }), saved };
+  }
+  const view = await viewSaved(store, { ...read, owner }, value);
+  if ("refusal" in view) return refusal(view.refusal);
+  return { response: offlineReply(offlineVisible(url.pathname, view.value), saved), saved };
+}
+
+/** What the device itself can answer to a read; null when it has nothing. */
+export async function findSavedAnswer(
+  store: AnswerStore,
+  access: SavedAccess,
+  read: SavedRead,
+): Promise<SavedAnswer | null> {
+  const closed = await access.refusal(read);
+  if (closed) return { response: closed };
+  const answer = (await searchThread(store, read)) ?? (await showCopy(store, read));
+  if (!answer?.response.ok) return answer;
+  try {
+    if (!(await hasMoved(store, read))) return answer;
+    return { response: refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.") };
+  } catch {
+    return refusal("Не удалось подтвердить доступ к сохранённым данным.");
+  }
+}

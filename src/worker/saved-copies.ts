@@ -1,0 +1,62 @@
+import { isRecord } from "../kit/records";
+import type { OfflineStore } from "../store/offline-store";
+import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
+import { offlineMediaPath } from "./offline-policy";
+import type { SavedRead } from "./saved-read";
+
+/** Keeps the worker alive for a promise. */
+export type WaitUntil = (promise: Promise<unknown>) => void;
+
+type CopyStore = Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
+
+/** The server has named the signed-in account: from now on the device belongs to it. */
+export async function keepAccount(
+  store: Pick<CopyStore, "activateOfflineOwner" | "saveSnapshot">,
+  key: string,
+  account: unknown,
+  epoch: number,
+): Promise<void> {
+  if (!isRecord(account) || typeof account.id !== "string") return;
+  const current = await store.activateOfflineOwner(account.id, epoch, true);
+  if (current !== null) await store.saveSnapshot(account.id, key, account, current);
+}
+
+async function keepMedia(
+  store: CopyStore,
+  { owner, key, epoch, request }: SavedRead,
+  response: Response,
+  waitUntil?: WaitUntil,
+): Promise<void> {
+  if (!owner || Number(response.headers.get("content-length") ?? 0) > mostMediaBytes) return;
+  const copy = response.clone();
+  const save = async () => {
+    const blob = await readMediaCacheBlob(copy);
+    if (blob) await store.saveBlobSnapshot(owner, key, blob, epoch);
+  };
+  // a lost copy is no loss for the page
+  const saving = save().catch(() => undefined);
+  if (waitUntil && request.headers.get("x-quilba-offline-prepare") !== "1") {
+    try {
+      return waitUntil(saving);
+    } catch {
+      // the event is over: then the page waits a little
+    }
+  }
+  await saving;
+}
+
+/** Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. */
+export async function updateSavedCopy(
+  store: CopyStore,
+  read: SavedRead,
+  response: Response,
+  data: unknown,
+  waitUntil?: WaitUntil,
+): Promise<void> {
+  const { owner, key, epoch, url } = read;
+  if (owner && [403, 404, 410].includes(response.status)) await store.removeSnapshot(owner, key, epoch);
+  if (!response.ok || response.status === 206) return;
+  if (offlineMediaPath(url.pathname)) await keepMedia(store, read, response, waitUntil);
+  else if (url.pathname === "/api/me") await keepAccount(store, key, data, epoch);
+  else if (owner) await store.saveSnapshot(owner, key, data, epoch);
+}

@@ -1,0 +1,165 @@
+import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+
+/**
+ * A new release waits beside the running one. A page asks it to take over only while the user is in the middle of
+ * nothing, and the worker agrees only when that page is the only window.
+ */
+const requestType = "quilba-activate-shell";
+const pauseMs = 5000;
+
+const activities =
+  'dialog[open], [data-resume-call], [data-recording="1"], [aria-label="Завершить запись"], [aria-busy="true"]';
+
+/** No call, no recording, no chosen file, no open dialog. The native shell updates itself. */
+export function shellActivationIdle({
+  document: page = document,
+  events = window,
+}: {
+  document?: Document;
+  events?: Window;
+} = {}): boolean {
+  if (events.QuilbaDevice || page.querySelector(activities)) return false;
+  const fields = page.querySelectorAll<HTMLInputElement>('input[type="file"]');
+  return [...fields].every((field) => !field.files?.length);
+}
+
+export const requestActivation = (worker: ServiceWorker): void => worker.postMessage({ type: requestType, idle: true });
+
+/** Calls `onState` now and at each new state of the worker, until it has taken over or is given up. */
+export function followWorker(worker: ServiceWorker, onState: () => void): () => void {
+  const stop = () => worker.removeEventListener("statechange", report);
+  function report(): void {
+    if (worker.state === "activated" || worker.state === "redundant") stop();
+    onState();
+  }
+  worker.addEventListener("statechange", report);
+  report();
+  return stop;
+}
+
+export interface ActivationWatcherOptions {
+  isIdle?: () => boolean;
+  events?: Window;
+  repeat?: (work: () => void, ms: number) => number;
+  cancel?: (timer: number) => void;
+  clock?: () => number;
+}
+
+export interface ActivationWatcher {
+  refresh(): void;
+  close(): void;
+}
+
+const watchers = new WeakMap<ServiceWorkerRegistration, ActivationWatcher>();
+
+/** Asks each installed worker to take over, again and again while the page is idle. One watcher per registration. */
+export function watchShellActivation(
+  registration: ServiceWorkerRegistration,
+  {
+    isIdle = shellActivationIdle,
+    events = window,
+    repeat = (work, ms) => setInterval(work, ms),
+    cancel = clearInterval,
+    clock = Date.now,
+  }: ActivationWatcherOptions = {},
+): ActivationWatcher {
+  const known = watchers.get(registration);
+  if (known) return known;
+
+  const life = createLifetime();
+  const askedAt = new WeakMap<ServiceWorker, number>();
+  const followed = new WeakSet<ServiceWorker>();
+  let timer: number | null = null;
+
+  function ask(worker: ServiceWorker | null): void {
+    if (life.ended || worker?.state !== "installed" || !isIdle()) return;
+    const now = clock();
+    const last = askedAt.get(worker);
+    if (last !== undefined && now >= last && now - last < pauseMs) return;
+    askedAt.set(worker, now);
+    try {
+      requestActivation(worker);
+    } catch {
+      askedAt.delete(worker);
+    }
+  }
+
+  function keepTime(): void {
+    const isPending = [registration.waiting, registration.installing].some(
+      (worker) => worker && ["installing", "installed", "activating"].includes(worker.state),
+    );
+    if (isPending && !life.ended) timer ??= repeat(refresh, pauseMs);
+    else if (timer !== null) {
+      cancel(timer);
+      timer = null;
+    }
+  }
+
+  function follow(): void {
+    const worker = registration.installing;
+    if (!worker || followed.has(worker)) return;
+    followed.add(worker);
+    const report = () => {
+      ask(worker);
+      keepTime();
+    };
+    life.own(followWorker(worker, report));
+  }
+
+  function refresh(): void {
+    ask(registration.waiting);
+    follow();
+    keepTime();
+  }
+
+  const watcher = { refresh, close: life.end };
+  watchers.set(registration, watcher);
+  life.own(() => watchers.delete(registration));
+  life.own(keepTime);
+  life.listen(registration, "updatefound", follow);
+  life.listen(events, "focus", refresh);
+  life.listen(events, "pagehide", life.end);
+  refresh();
+  return watcher;
+}
+
+export interface ActivationMessage {
+  data: unknown;
+  /** The window that sent it. */
+  source: object | null;
+  waitUntil(work: Promise<unknown>): void;
+}
+
+export interface ActivationHandlerOptions {
+  origin: string;
+  skipWaiting: () => Promise<void>;
+  clients: {
+    matchAll(options: { type: "window"; includeUncontrolled: true }): Promise<readonly { id: string; url: string }[]>;
+  };
+}
+
+function isFrom(url: unknown, origin: string): boolean {
+  try {
+    return new URL(String(url)).origin === origin;
+  } catch {
+    return false;
+  }
+}
+
+/** The worker's side: true when the message was an activation request of an own page. */
+export function handleShellActivation(
+  event: ActivationMessage,
+  { origin, skipWaiting, clients }: ActivationHandlerOptions,
+): boolean {
+  const { data, source } = event;
+  if (!isRecord(data) || data.type !== requestType || data.idle !== true) return false;
+  if (!isRecord(source) || !source.id || !isFrom(source.url, origin)) return false;
+  const takeOver = async () => {
+    const windows = await clients.matchAll({ type: "window", includeUncontrolled: true });
+    const own = windows.filter(({ url }) => isFrom(url, origin));
+    if (own.length === 1 && own[0]?.id === source.id) await skipWaiting();
+  };
+  event.waitUntil(takeOver());
+  return true;
+}

@@ -1,0 +1,66 @@
+import { offlineShellPath } from "./offline-policy";
+import { hasUsableType } from "./shell-copy";
+
+export interface CacheCleanupOptions {
+  storage: CacheStorage;
+  /** The name of the running release's cache. */
+  current: string;
+  /** What must be in it before any older one may go. */
+  required: readonly string[];
+  origin: string;
+}
+
+export interface CacheCleanup {
+  deleted: number;
+  /** Older caches that hold something else than public files. */
+  skipped: number;
+  failed: number;
+  /** Whether the current cache has every required file. */
+  complete: boolean;
+}
+
+/** Date and serial of a shell cache's name; null for a name of another kind. */
+function readRevision(name: string): [date: number, serial: number] | null {
+  const [, date, serial] = /^quilba-shell-(\d{8})(?:-(\d+))?(?:-[a-z0-9-]+)?$/.exec(name) ?? [];
+  return date ? [Number(date), Number(serial ?? 0)] : null;
+}
+
+/** Removes the caches of older releases, once the current one can do without them. */
+export async function cleanOldShellCaches({
+  storage,
+  current,
+  required,
+  origin,
+}: CacheCleanupOptions): Promise<CacheCleanup> {
+  const result: CacheCleanup = { deleted: 0, skipped: 0, failed: 0, complete: false };
+  const revision = readRevision(current);
+  const files = new Set(required);
+  const names = await storage.keys();
+  if (!revision || files.size === 0 || !names.includes(current)) return result;
+
+  const cache = await storage.open(current);
+  for (const path of files) {
+    const entry = await cache.match(path);
+    if (!entry?.ok || !hasUsableType(path, entry)) return result;
+  }
+  result.complete = true;
+
+  const isOlder = (name: string) => {
+    const [date, serial] = readRevision(name) ?? revision;
+    return date < revision[0] || (date === revision[0] && serial < revision[1]);
+  };
+  const isPublic = ({ method, url }: Request) => {
+    const { origin: from, pathname } = new URL(url);
+    return method === "GET" && from === origin && (files.has(pathname) || offlineShellPath(pathname));
+  };
+  for (const name of names.filter(isOlder)) {
+    try {
+      const requests = await (await storage.open(name)).keys();
+      if (requests.every(isPublic) && (await storage.delete(name))) result.deleted += 1;
+      else result.skipped += 1;
+    } catch {
+      result.failed += 1;
+    }
+  }
+  return result;
+}

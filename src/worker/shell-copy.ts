@@ -1,0 +1,15 @@
+/** A reply that can be kept: the whole body, without the headers that describe its way here and without an address. */
+export function copyReply({ status, statusText, headers: received }: Response, body: ArrayBuffer): Response {
+  const headers = new Headers(received);
+  headers.delete("content-length");
+  headers.delete("content-encoding");
+  return new Response(body, { status, statusText, headers });
+}
+
+/** Whether a script or style has the content type without which the browser refuses it. Other files may have any. */
+export function hasUsableType(path: string, { headers }: Response): boolean {
+  const type = headers.get("content-type") ?? "";
+  if (/\.m?js$/.test(path)) return /^(application|text)\/(java|ecma)script\s*(;|$)/i.test(type);
+  if (path.endsWith(".css")) return /^text\/css\s*(;|$)/i.test(type);
+  return true;
+}

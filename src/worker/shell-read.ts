@@ -1,0 +1,118 @@
+import { withDeadline } from "../kit/deadline";
+import { bytesDigest } from "../kit/text-digest";
+import { networkRead } from "./network-read";
+import { copyReply } from "./shell-copy";
+
+export interface ShellReadOptions {
+  request: Request;
+  url: URL;
+  cache?: Cache;
+  openCache?: () => Promise<Cache>;
+  /** The name of the saved copy. */
+  key: string;
+  fetcher?: (request: Request) => Promise<Response>;
+  /** The digest of the file in the installed release; absent for pages that the server makes itself. */
+  digest?: string;
+  /** Whether the saved copy wins over a file that the native shell gives from its package. */
+  preferNative?: (headers: Headers) => boolean;
+  /** A saved copy is shown in place of the network's. */
+  onOffline?: () => unknown;
+  cachedTimeoutMs?: number;
+  coldTimeoutMs?: number;
+  writeTimeoutMs?: number;
+  cacheOpenTimeoutMs?: number;
+  cacheReadTimeoutMs?: number;
+  notifyTimeoutMs?: number;
+}
+
+/** A step that fails or takes too long counts as empty: the page does not wait for it. */
+async function within<Result>(ms: number, step: () => Result | Promise<Result>): Promise<Result | undefined> {
+  try {
+    return await withDeadline(
+      ms,
+      async () => step(),
+      () => new Error("too late"),
+    );
+  } catch {
+    return undefined;
+  }
+}
+
+const offlinePage = () =>
+  new Response(
+    `<!doctype html><html lang="ru"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>QUILBA</title><h1>QUILBA · без связи</h1>
+<p>На устройстве ещё нет сохранённого экрана. Подключитесь для загрузки.</p><a href="/">Повторить</a></html>`,
+    { status: 503, headers: { "content-type": "text/html;charset=utf-8", "cache-control": "no-store" } },
+  );
+
+/** Answers a file of the shell: from the network while it is quick, else from the cache, else with a page that says so. */
+export async function readShell({
+  request,
+  url,
+  cache: opened,
+  openCache,
+  key,
+  fetcher,
+  digest,
+  preferNative = () => false,
+  onOffline = () => undefined,
+  cachedTimeoutMs = 800,
+  coldTimeoutMs = 8000,
+  writeTimeoutMs = 250,
+  cacheOpenTimeoutMs = 250,
+  cacheReadTimeoutMs = 250,
+  notifyTimeoutMs = 100,
+}: ShellReadOptions): Promise<Response> {
+  const cache = opened ?? (openCache && (await within(cacheOpenTimeoutMs, openCache)));
+  const findSaved = async () => (await cache?.match(key)) ?? cache?.match(url.pathname);
+  const saved = await within(cacheReadTimeoutMs, findSaved);
+
+  /** A signed-in user has no business on the sign-in pages: the app page must not be kept under their names. */
+  const isSentToApp = ({ ok, redirected }: Response, address: URL) =>
+    ok &&
+    redirected &&
+    request.mode === "navigate" &&
+    (url.pathname === "/login" || url.pathname === "/account") &&
+    address.origin === url.origin &&
+    address.pathname === "/" &&
+    !address.search;
+
+  async function take(response: Response): Promise<{ answer: Response; body?: ArrayBuffer }> {
+    const address = response.url ? new URL(response.url) : url;
+    if (isSentToApp(response, address)) {
+      await response.body?.cancel();
+      return { answer: new Response(null, { status: 302, headers: { location: "/", "cache-control": "no-store" } }) };
+    }
+    const isAsked = address.origin === url.origin && address.pathname === url.pathname;
+    if (!response.ok || response.status === 206 || !isAsked) throw new Error("the file is not available");
+    if (saved && response.headers.has("x-quilba-native-shell") && preferNative(response.headers)) {
+      await response.body?.cancel();
+      await within(notifyTimeoutMs, onOffline);
+      return { answer: saved };
+    }
+    const body = await response.arrayBuffer();
+    return { answer: copyReply(response, body), body };
+  }
+
+  try {
+    const { answer, body } = await networkRead(
+      // a navigation leaves redirects to the browser: here they must be seen
+      new Request(request, { redirect: "follow" }),
+      { fetcher, timeoutMs: saved ? cachedTimeoutMs : coldTimeoutMs, consume: take },
+    );
+    if (!body) return answer;
+    const isPackaged = answer.headers.has("x-quilba-native-shell");
+    const isReleased = digest === undefined || isPackaged || (await bytesDigest(body)) === digest;
+    // The server has gone on to another release. Its files do not fit those that are here: until the new worker takes
+    // over, the page gets all of them from one release.
+    if (saved && !isReleased) return saved;
+    const isKept = saved && digest !== undefined && !isPackaged;
+    if (cache && isReleased && !isKept) await within(writeTimeoutMs, () => cache.put(key, answer.clone()));
+    return answer;
+  } catch {
+    if (!saved) return offlinePage();
+    await within(notifyTimeoutMs, onOffline);
+    return saved;
+  }
+}

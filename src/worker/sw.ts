@@ -1,0 +1,109 @@
+import { isRecord } from "../kit/records";
+import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
+import { preferCachedNative } from "./native-shell-version";
+import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
+import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
+import { SHELL, version, versionCode } from "./release";
+import { precacheReleaseShell } from "./release-shell-precache";
+import { handleShellActivation } from "./shell-activation";
+import { cleanOldShellCaches } from "./shell-cache-cleanup";
+import { readShell } from "./shell-read";
+import type { WorkerScope } from "./worker-scope";
+
+/**
+ * The service worker. It has no timer and no loop: it answers the requests of the pages, keeps the shell of its release
+ * and sends the waiting messages when the platform wakes it.
+ */
+
+declare const self: WorkerScope;
+/** Put in by the build: every file of the site, with its SHA-256. */
+declare const __SHELL_HASHES__: Record<string, string>;
+
+const SHELL_HASHES = __SHELL_HASHES__;
+const ESSENTIAL = Object.keys(SHELL_HASHES);
+const { origin } = self.location;
+
+/** Pages that answer at more than their own address. */
+const aliases = { "/index.html": ["/", "/app"], "/login.html": ["/login", "/account"] };
+
+async function tellPages(message: object): Promise<void> {
+  for (const page of await self.clients.matchAll({ type: "window" })) page.postMessage(message);
+}
+
+const notify: NetworkNotice = (offline, saved, detail) => {
+  tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(() => undefined);
+};
+const { api, mutation } = createOfflineHandlers({ notify });
+const background = createBackgroundMessageSync();
+
+/* ---------- The release ---------- */
+
+async function install(): Promise<void> {
+  const cache = await caches.open(SHELL);
+  await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, origin });
+  for (const [page, addresses] of Object.entries(aliases)) {
+    const entry = await cache.match(page);
+    if (!entry?.ok) throw new Error("App entry pages missing");
+    for (const address of addresses) await cache.put(address, entry.clone());
+  }
+}
+
+async function activate(): Promise<void> {
+  await cleanOldShellCaches({ storage: caches, current: SHELL, required: ESSENTIAL, origin }).catch(() => undefined);
+  await self.clients.claim();
+}
+
+self.addEventListener("install", (event) => event.waitUntil(install()));
+self.addEventListener("activate", (event) => event.waitUntil(activate()));
+
+/* ---------- Requests ---------- */
+
+function answerShell(request: Request, url: URL): Promise<Response> {
+  let isPackageOlder = false;
+  return readShell({
+    request,
+    url,
+    key: offlineCacheKey(url),
+    openCache: () => caches.open(SHELL),
+    digest: SHELL_HASHES[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
+    preferNative(headers) {
+      isPackageOlder = preferCachedNative(SHELL, headers);
+      return isPackageOlder;
+    },
+    onOffline() {
+      // the native shell has its file, only an older one: that says nothing about the network
+      if (!isPackageOlder) notify(true);
+    },
+  });
+}
+
+self.addEventListener("fetch", (event) => {
+  const { request } = event;
+  const url = new URL(request.url);
+  const path = url.pathname;
+  if (url.origin !== origin) return;
+  if (request.method !== "GET") {
+    if (/^\/(api|auth)\//.test(path)) event.respondWith(mutation(request, url));
+  } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
+    const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
+    event.respondWith(api(request, url, (work) => event.waitUntil(work)).catch(failed));
+  } else if (offlineShellPath(path) || path in SHELL_HASHES) event.respondWith(answerShell(request, url));
+});
+
+/* ---------- Messages of the pages, and the platform's call to send ---------- */
+
+self.addEventListener("message", (event) => {
+  if (handleShellActivation(event, { origin, skipWaiting: () => self.skipWaiting(), clients: self.clients })) return;
+  const { data, source, ports } = event;
+  if (!isRecord(data) || data.type !== "quilba-release-version" || !source) return;
+  if (new URL(source.url).origin === origin) ports[0]?.postMessage({ version, versionCode });
+});
+
+self.addEventListener("sync", (event) => {
+  if (event.tag !== MESSAGE_SYNC_TAG) return;
+  const send = async () => {
+    await background.run();
+    await tellPages({ type: "quilba-queue-sync" }).catch(() => undefined);
+  };
+  event.waitUntil(send());
+});

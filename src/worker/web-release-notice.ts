@@ -1,0 +1,166 @@
+import { elementOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import { placeChatUpdateCard, styleChatUpdateCard } from "./chat-update-card";
+import { followWorker, requestActivation, shellActivationIdle } from "./shell-activation";
+
+/** Older releases do not offer themselves this way. */
+const firstOfferedCode = 305;
+
+const isCode = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
+
+/** The release code of a worker; null when it does not tell. */
+export async function readWorkerRelease(
+  worker: ServiceWorker | null,
+  {
+    channel = () => new MessageChannel(),
+    timeoutMs = 700,
+  }: { channel?: () => MessageChannel; timeoutMs?: number } = {},
+): Promise<number | null> {
+  if (!worker) return null;
+  let ports: MessageChannel | undefined;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  try {
+    ports = channel();
+    const { port1, port2 } = ports;
+    const answer = new Promise<unknown>((resolve) => {
+      port1.onmessage = ({ data }) => resolve(data);
+      timer = setTimeout(resolve, timeoutMs, null);
+    });
+    worker.postMessage({ type: "quilba-release-version" }, [port2]);
+    const reply = await answer;
+    return isRecord(reply) && isCode(reply.versionCode) ? reply.versionCode : null;
+  } catch {
+    return null;
+  } finally {
+    clearTimeout(timer);
+    ports?.port1.close();
+    ports?.port2.close();
+  }
+}
+
+/** A text that a reload would lose, or that is being written now. The message field keeps its text by itself. */
+function isWriting(page: Document): boolean {
+  const fields = page.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
+  return [...fields].some(
+    (field) => field === page.activeElement || (field.id !== "messageInput" && field.value !== field.defaultValue),
+  );
+}
+
+export interface ReleaseNoticeOptions {
+  document?: Document;
+  events?: Window;
+  navigator?: { serviceWorker: ServiceWorkerContainer };
+  readVersion?: (worker: ServiceWorker | null) => Promise<number | null>;
+  isIdle?: () => boolean;
+  reload?: () => void;
+  /** How long a reload that would disturb is put off. */
+  patienceMs?: number;
+}
+
+export interface ReleaseNotice {
+  refresh(): Promise<void>;
+  close(): void;
+}
+
+const notices = new WeakMap<ServiceWorkerRegistration, ReleaseNotice>();
+
+/** Offers a newer release that waits, and reloads the page once the release that the user asked for has taken over. */
+export function watchWebReleaseNotice(
+  registration: ServiceWorkerRegistration,
+  {
+    document: page = document,
+    events = window,
+    navigator: { serviceWorker } = navigator,
+    readVersion = readWorkerRelease,
+    isIdle = shellActivationIdle,
+    reload = () => events.location.reload(),
+    patienceMs = 5000,
+  }: ReleaseNoticeOptions = {},
+): ReleaseNotice | null {
+  const known = notices.get(registration);
+  if (known) return known;
+  if (events.QuilbaDevice || !serviceWorker.controller) return null;
+
+  const life = createLifetime();
+  const tickets = createTickets();
+  const followed = new WeakSet<ServiceWorker>();
+  const card = elementOf(html`<section data-web-release-notice="305" role="status"></section>`);
+  const label = elementOf(html`<small></small>`);
+  const button = elementOf(html`<button></button>`) as HTMLButtonElement;
+  styleChatUpdateCard(card, label, button);
+  const place = () => placeChatUpdateCard(card, page);
+  const observer = new MutationObserver(place);
+
+  let offered: { worker: ServiceWorker; code: number } | null = null;
+  let requestedCode: number | null = null;
+  let later: ReturnType<typeof setTimeout> | undefined;
+
+  function hide(): void {
+    offered = null;
+    observer.disconnect();
+    card.remove();
+  }
+
+  function show(worker: ServiceWorker, code: number): void {
+    if (!offered) {
+      label.textContent = "Доступно обновление QUILBA 3.0.";
+      // the chat list is drawn anew under the card
+      observer.observe(page, { childList: true, subtree: true });
+      place();
+    }
+    offered = { worker, code };
+  }
+
+  async function refresh(): Promise<void> {
+    const ticket = tickets.take();
+    const isStale = () => life.ended || !ticket.isCurrent();
+    clearTimeout(later);
+    const currentCode = await readVersion(serviceWorker.controller);
+    if (isStale()) return;
+    if (requestedCode !== null && currentCode !== null && currentCode >= requestedCode) {
+      hide();
+      if (isIdle() && !isWriting(page)) {
+        requestedCode = null;
+        reload();
+      } else later = setTimeout(refresh, patienceMs);
+      return;
+    }
+    const worker = registration.waiting ?? registration.installing;
+    if (!worker || !["installed", "installing"].includes(worker.state)) return hide();
+    const code = await readVersion(worker);
+    if (isStale()) return;
+    if (currentCode !== null && code !== null && code >= firstOfferedCode && code > currentCode) show(worker, code);
+    else hide();
+  }
+
+  function follow(): void {
+    const worker = registration.installing;
+    if (!worker || followed.has(worker)) return;
+    followed.add(worker);
+    life.own(followWorker(worker, refresh));
+  }
+
+  button.onclick = () => {
+    const { waiting } = registration;
+    if (!isIdle()) label.textContent = "Для обновления завершите звонок и сохраните выбранные файлы.";
+    else if (offered && waiting?.state === "installed" && waiting === offered.worker) {
+      requestedCode = offered.code;
+      requestActivation(waiting);
+      label.textContent = "Обновление готово. Если открыты другие вкладки QUILBA, закройте их.";
+    }
+  };
+
+  const notice = { refresh, close: life.end };
+  notices.set(registration, notice);
+  life.own(() => notices.delete(registration));
+  life.own(hide);
+  life.own(() => clearTimeout(later));
+  life.listen(registration, "updatefound", follow);
+  life.listen(serviceWorker, "controllerchange", refresh);
+  life.listen(events, "pagehide", life.end);
+  follow();
+  refresh();
+  return notice;
+}

@@ -1,0 +1,55 @@
+import { isRecord } from "../kit/records";
+import type { OfflineStore } from "../store/offline-store";
+import { type NetworkReadOptions, networkRead } from "./network-read";
+import { keepAccount } from "./saved-copies";
+
+/** A write can change who is signed in: the device store follows the server's reply. */
+
+type AccountStore = Pick<
+  OfflineStore,
+  | "offlineEpoch"
+  | "offlineOwner"
+  | "activateOfflineOwner"
+  | "saveSnapshot"
+  | "parkOfflineOwner"
+  | "suspendSnapshots"
+  | "clearOfflineOwner"
+>;
+
+const signInPaths = ["verify", "call-status", "account-switch", "phone-account-choice", "pin-verify"].map(
+  (name) => `/auth/${name}`,
+);
+
+async function signOut(store: AccountStore, owner: string | null, epoch: number): Promise<void> {
+  if (!owner) await store.parkOfflineOwner(epoch);
+  else if (!(await store.clearOfflineOwner(owner, epoch)) && (await store.offlineOwner()) === null) {
+    // a read met the end of the session before this reply came, and has closed the store: the data must go all the same
+    await store.clearOfflineOwner(owner);
+  }
+}
+
+async function signIn(store: AccountStore, url: URL, epoch: number, network: NetworkReadOptions): Promise<void> {
+  if (!(await store.parkOfflineOwner(epoch))) return;
+  const parked = await store.offlineEpoch();
+  const request = new Request(new URL("/api/me", url), { credentials: "same-origin", cache: "no-store" });
+  const account: unknown = await networkRead(request, {
+    ...network,
+    consume: async (reply: Response) => (reply.ok && !reply.headers.has("x-quilba-offline") ? reply.json() : null),
+  });
+  await keepAccount(store, "/api/me", account, parked);
+}
+
+export async function followWrittenAccount(
+  store: AccountStore,
+  url: URL,
+  response: Response,
+  { owner, epoch }: { owner: string | null; epoch: number },
+  network: NetworkReadOptions,
+): Promise<void> {
+  if (response.status === 401) await store.suspendSnapshots(epoch);
+  if (!response.ok) return;
+  if (url.pathname === "/auth/logout") await signOut(store, owner, epoch);
+  if (!signInPaths.includes(url.pathname)) return;
+  const reply: unknown = await response.clone().json();
+  if (isRecord(reply) && reply.ok === true) await signIn(store, url, epoch, network);
+}

@@ -1,0 +1,46 @@
+import { createServer, request } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { TestService } from "./service";
+
+type Fault = "lost answer" | "no connection";
+
+export interface FaultyNetwork {
+  /** The service, reached through this network. */
+  address: string;
+  /** "METHOD path" of everything that went through, in its order. */
+  calls: string[];
+  /** What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it. */
+  next(call: string, fault: Fault): void;
+  close(): Promise<void>;
+}
+
+export async function openFaultyNetwork(service: TestService): Promise<FaultyNetwork> {
+  const faults: { call: string; fault: Fault }[] = [];
+  const calls: string[] = [];
+  const server = createServer((incoming, outgoing) => {
+    const call = `${incoming.method} ${incoming.url?.split("?")[0]}`;
+    calls.push(call);
+    const index = faults.findIndex((one) => one.call === call);
+    const fault = index < 0 ? null : faults.splice(index, 1)[0]?.fault;
+    const cut = () => incoming.socket.destroy();
+    if (fault === "no connection") return cut();
+    const { method, url, headers } = incoming;
+    const forward = request({ host: "127.0.0.1", port: service.port, method, path: url, headers }, (answer) => {
+      if (fault === "lost answer") return answer.resume().on("end", cut);
+      outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
+      return answer.pipe(outgoing);
+    });
+    forward.on("error", cut);
+    return incoming.pipe(forward);
+  });
+  await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
+  return {
+    address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
+    calls,
+    next: (call, fault) => void faults.push({ call, fault }),
+    async close() {
+      server.closeAllConnections();
+      await new Promise((done) => server.close(done));
+    },
+  };
+}

@@ -1,0 +1,258 @@
+import { appendFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, test as base, expect, type Page } from "@playwright/test";
+import { buildSite } from "../scripts/build.mjs";
+import { openApp, TestService } from "./service";
+
+/** The installed app without its server, with another account, and with the next release. */
+
+const nextRelease = { SHELL: "quilba-shell-20991231-1-next", version: "3.0", versionCode: 999 };
+
+const test = base.extend<{ site: string; service: TestService }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
+  site: async ({}, use) => {
+    const folder = await mkdtemp(join(tmpdir(), "quilba-site-"));
+    await buildSite(join(folder, "now"));
+    await use(folder);
+    await rm(folder, { recursive: true, force: true });
+  },
+  service: async ({ site }, use) => {
+    const service = await TestService.open(join(site, "now"));
+    await use(service);
+    await service.close();
+  },
+});
+
+async function openInstalled(context: BrowserContext, service: TestService): Promise<Page> {
+  const page = await context.newPage();
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  return page;
+}
+
+async function serve(service: TestService, files: string): Promise<void> {
+  await service.kill();
+  service.files = files;
+  await service.start();
+}
+
+/** A request of the page, as it comes back through the worker. */
+async function ask(page: Page, path: string, body?: object, headers: Record<string, string> = {}) {
+  const request = { method: body ? "POST" : "GET", headers: { "content-type": "application/json", ...headers } };
+  return page.evaluate(
+    async ([url, options]) => {
+      const response = await fetch(url, options);
+      const saved = response.headers.has("x-quilba-offline");
+      return { status: response.status, saved, data: await response.json() };
+    },
+    [path, { ...request, body: body && JSON.stringify(body) }] as const,
+  );
+}
+
+/** Looks for a new release; answers what became of its worker. */
+const update = (page: Page) =>
+  page.evaluate(async () => {
+    const registration = await navigator.serviceWorker.ready;
+    const found = new Promise<ServiceWorker | null>((resolve) => {
+      registration.addEventListener("updatefound", () => resolve(registration.installing), { once: true });
+    });
+    // fails when the new worker does: the worker's own state tells that better
+    registration.update().catch(() => undefined);
+    const worker = registration.waiting ?? registration.installing ?? (await found);
+    while (worker?.state === "installing")
+      await new Promise((resolve) => worker.addEventListener("statechange", resolve, { once: true }));
+    return worker?.state;
+  });
+
+const versionOf = (page: Page) =>
+  page.evaluate(() => {
+    const { port1, port2 } = new MessageChannel();
+    navigator.serviceWorker.controller?.postMessage({ type: "quilba-release-version" }, [port2]);
+    return new Promise((resolve) => {
+      port1.onmessage = ({ data }) => resolve(data);
+    });
+  });
+
+const cacheNames = (page: Page) => page.evaluate(() => caches.keys());
+
+/** A stopped server leaves the browser in the belief that it is online: these are two roads. */
+const losses = {
+  "its server": (_: BrowserContext, service: TestService) => service.kill(),
+  "a network": (context: BrowserContext) => context.setOffline(true),
+};
+
+for (const [what, lose] of Object.entries(losses)) {
+  test(`the app opens without ${what}, with what was read before`, async ({ context, service }) => {
+    const anna = await service.signIn(context, "Анна");
+    const page = await openInstalled(context, service);
+    await ask(page, "/api/me");
+    // the server sends a signed-in user on to the app: that must not be kept as the sign-in page
+    await page.goto(`${service.address}/login`);
+    expect(page.url()).toBe(`${service.address}/`);
+    await lose(context, service);
+
+    for (const address of ["/", "/app", "/index.html"]) {
+      await page.goto(service.address + address);
+      await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
+    }
+    expect(await ask(page, "/api/me")).toMatchObject({ status: 200, saved: true, data: { id: anna } });
+    await page.goto(`${service.address}/login`);
+    await expect(page.locator("#start")).toBeAttached();
+  });
+}
+
+test("nobody sees what another account has left on the device", async ({ context, service }) => {
+  const anna = await service.signIn(context, "Анна");
+  const page = await openInstalled(context, service);
+  await ask(page, "/api/me");
+  await ask(page, "/api/people");
+
+  const contact = "boris@example.com";
+  const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+  const sent = await ask(page, "/auth/request", { channel: "email", contact, purpose: "login", consents });
+  const code = service.codeFor(contact);
+  const verified = await ask(page, "/auth/verify", { challenge: sent.data.challenge, code });
+  expect(verified.data).toMatchObject({ ok: true });
+  await service.kill();
+  const me = await ask(page, "/api/me");
+  expect(me).toMatchObject({ status: 200, saved: true });
+  expect(me.data.id).not.toBe(anna);
+  expect(await ask(page, "/api/people")).toMatchObject({ status: 503, saved: false });
+  expect(await ask(page, "/api/people", undefined, { "x-quilba-account": anna })).toMatchObject({ status: 409 });
+
+  await service.start();
+  await ask(page, "/api/people");
+  const [session] = (await ask(page, "/auth/sessions")).data;
+  expect(await ask(page, "/auth/logout", { all: true, expectedSession: session.id })).toMatchObject({ status: 200 });
+  await service.kill();
+  for (const path of ["/api/me", "/api/people"])
+    expect(await ask(page, path)).toMatchObject({ status: 503, saved: false });
+
+  await service.start();
+  await service.signIn(context, "Анна");
+  await ask(page, "/api/me");
+  await service.kill();
+  expect(await ask(page, "/api/people")).toMatchObject({ status: 200, saved: true });
+});
+
+test("an image is loaded only for the account whose data the device holds", async ({ context, service }) => {
+  const show = (page: Page, address: string) =>
+    page.evaluate(async (source) => {
+      const image = new Image();
+      image.src = source;
+      return image.decode().then(
+        () => image.naturalWidth,
+        () => 0,
+      );
+    }, address);
+  await service.signIn(context, "Анна");
+  const page = await openInstalled(context, service);
+  await ask(page, "/api/me");
+  const setPhoto = (size: number) =>
+    page.evaluate(async (source) => {
+      const photo = await (await fetch(source)).blob();
+      await fetch("/api/avatar", { method: "POST", body: photo });
+    }, `/quilba-icon-${size}.png`);
+  await setPhoto(180);
+  expect(await show(page, "/api/avatar?t=1")).toBe(180);
+
+  // another account signs in behind the back of the page
+  const cookies = await context.cookies();
+  await service.signIn(context, "Борис");
+  await setPhoto(192);
+  expect(await show(page, "/api/avatar?t=2")).toBe(0);
+
+  await context.addCookies(cookies);
+  await service.kill();
+  expect(await show(page, "/api/avatar?t=3")).toBe(180);
+});
+
+test("the next release takes over when a page asks for it, and not before", async ({ context, site, service }) => {
+  const next = join(site, "next");
+  await buildSite(next, { release: nextRelease });
+  await service.signIn(context, "Анна");
+  const page = await openInstalled(context, service);
+  const [current] = await cacheNames(page);
+  expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
+
+  await serve(service, next);
+  expect(await update(page)).toBe("installed");
+  await page.reload();
+  expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
+  expect(await cacheNames(page)).toEqual([current, nextRelease.SHELL]);
+
+  await page.evaluate(async () => {
+    const { waiting } = await navigator.serviceWorker.ready;
+    const taken = new Promise((resolve) => navigator.serviceWorker.addEventListener("controllerchange", resolve));
+    waiting?.postMessage({ type: "quilba-activate-shell", idle: true });
+    await taken;
+  });
+  expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 999 });
+  await expect.poll(() => cacheNames(page)).toEqual([nextRelease.SHELL]);
+  await service.kill();
+  await openApp(page, service);
+});
+
+test("a release with one changed byte is not installed, and nothing of it reaches the page", async ({
+  context,
+  site,
+  service,
+}) => {
+  const broken = join(site, "broken");
+  await buildSite(broken, { release: nextRelease });
+  appendFileSync(join(broken, "live.js"), "\nthrow new Error('not from this release');");
+  await service.signIn(context, "Анна");
+  const page = await openInstalled(context, service);
+
+  await serve(service, broken);
+  expect(await update(page)).toBe("redundant");
+  await openApp(page, service);
+  await service.kill();
+  await openApp(page, service);
+  expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
+});
+
+test("a message written without a network is sent when the app is closed already", async ({
+  browser,
+  context,
+  service,
+}) => {
+  const other = await browser.newContext();
+  const boris = await service.signIn(other, "Борис");
+  await service.signIn(context, "Анна");
+  const page = await openInstalled(context, service);
+  const chat = await ask(page, "/api/chats", { peer: boris });
+  await page.reload();
+  await page.getByRole("button", { name: "Борис" }).first().click();
+  await expect(page.locator("#messageInput")).toBeVisible();
+  await service.kill();
+
+  await openApp(page, service);
+  await page.getByRole("button", { name: "Борис" }).first().click();
+  await page.locator("#messageInput").fill("Напишу без сети");
+  await page.locator("#sendForm [type=submit]").click();
+  await expect(page.locator("#messageInput")).toHaveValue("");
+
+  // a page that knows nothing of messages keeps the tools of the browser at hand
+  const terms = await context.newPage();
+  await terms.goto(`${service.address}/terms.html`);
+  await page.close();
+  await service.start();
+  await context.grantPermissions(["background-sync"]);
+  const tools = await context.newCDPSession(terms);
+  const registered = new Promise<string>((resolve) =>
+    tools.on("ServiceWorker.workerRegistrationUpdated", ({ registrations: [found] }) => {
+      if (found) resolve(found.registrationId);
+    }),
+  );
+  await tools.send("ServiceWorker.enable");
+  const event = { origin: service.address, registrationId: await registered, lastChance: false };
+  await tools.send("ServiceWorker.dispatchSyncEvent", { ...event, tag: "quilba-message-queue-v1" });
+
+  const reader = await openInstalled(other, service);
+  const history = () => ask(reader, `/api/thread?scope=chat&target=${chat.data.id}`);
+  await expect.poll(async () => (await history()).data.messages).toMatchObject([{ body: "Напишу без сети" }]);
+  await other.close();
+});

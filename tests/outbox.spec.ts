@@ -1,0 +1,173 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, chromium, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { openFaultyNetwork } from "./faulty-network";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** What Anna sends to Boris arrives once, whatever breaks in the middle. */
+
+const send = async (page: Page, text: string) => {
+  await page.locator("#messageInput").fill(text);
+  await page.locator("#messageInput").press("Control+End");
+  await page.locator("#sendForm [type=submit]").click();
+  await expect(page.locator(".bubble.mine", { hasText: text })).toBeVisible();
+};
+const waiting = (page: Page) => page.locator("[data-message-waiting]");
+
+/** Signs Anna in and opens her chat with Boris. Answers what Boris can read there. */
+async function openChat(context: BrowserContext, service: TestService, at: { address: string } = service) {
+  const boris = await service.signIn(context, "Борис");
+  const [cookie] = await context.cookies(service.address);
+  await service.signIn(context, "Анна");
+  const page = await context.newPage();
+  await openApp(page, at);
+  const target = await page.evaluate(async (peer) => {
+    const body = JSON.stringify({ peer, context: "", listing: null });
+    const response = await fetch("/api/chats", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body,
+    });
+    return ((await response.json()) as { id: string }).id;
+  }, boris);
+  await page.locator(`[data-chat="${target}"]`).click();
+  await expect(page.locator("#messageInput")).toBeVisible();
+  const arrived = async (): Promise<string[]> => {
+    const address = `http://127.0.0.1:${service.port}/api/thread?scope=chat&target=${target}`;
+    const response = await fetch(address, { headers: { cookie: `${cookie?.name}=${cookie?.value}` } });
+    // the chat is not his before the first message
+    if (response.status === 403) return [];
+    const { messages } = (await response.json()) as { messages: { body: string; deleted: number }[] };
+    return messages.filter(({ deleted }) => !deleted).map(({ body }) => body);
+  };
+  return { page, target, arrived };
+}
+
+test("although the answer is lost, and the next one too", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  const { page, arrived } = await openChat(context, service, network);
+  for (const fault of ["lost answer", "lost answer", "no connection"] as const) network.next("POST /api/thread", fault);
+  await send(page, "Привет, Борис");
+  await expect.poll(arrived).toEqual(["Привет, Борис"]);
+  await expect(waiting(page)).toHaveCount(0, { timeout: 50_000 });
+  expect(network.calls.filter((call) => call === "POST /api/thread").length).toBeGreaterThan(3);
+  expect(await arrived()).toEqual(["Привет, Борис"]);
+  await expect(page.locator(".bubble")).toHaveCount(1);
+  await network.close();
+});
+
+test("although two windows wait for the network with it", async ({ context, service }) => {
+  const { page, target, arrived } = await openChat(context, service);
+  const other = await context.newPage();
+  await openApp(other, service);
+  await other.locator(`[data-chat="${target}"]`).click();
+  await context.setOffline(true);
+  const texts = ["Первое", "Второе", "Третье", "Четвёртое"];
+  for (const [index, text] of texts.entries()) await send(index % 2 ? other : page, text);
+  await context.setOffline(false);
+  await expect.poll(arrived).toEqual(texts);
+  for (const one of [page, other]) {
+    await expect(waiting(one)).toHaveCount(0);
+    await expect(one.locator(".bubble")).toHaveText(texts.map((text) => new RegExp(text)));
+  }
+  expect(await arrived()).toEqual(texts);
+});
+
+test("but not when it was taken back before", async ({ context, service }) => {
+  const { page, arrived } = await openChat(context, service);
+  await context.setOffline(true);
+  await send(page, "Лишнее");
+  await page.locator("[data-queue-cancel]").click();
+  await page.locator("#confirmQueuedCancellation").click();
+  await expect(page.locator("#notice")).toHaveText("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
+  await send(page, "Нужное");
+  await context.setOffline(false);
+  await expect(page.locator("#notice")).toHaveText("Отправка отменена");
+  await expect.poll(arrived).toEqual(["Нужное"]);
+  await expect(page.locator(".bubble")).toHaveCount(1);
+});
+
+test("although its window was closed: the service worker sends it", async ({ context, service }) => {
+  await context.grantPermissions(["background-sync"], { origin: service.address });
+  const { page, arrived } = await openChat(context, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await context.setOffline(true);
+  await send(page, "Уже закрываю");
+  await page.goto("about:blank");
+  await context.setOffline(false);
+
+  const platform = await context.newCDPSession(page);
+  const found = new Promise<string>((resolve) => {
+    platform.on("ServiceWorker.workerRegistrationUpdated", ({ registrations }) => {
+      const [registration] = registrations.filter(({ scopeURL }) => scopeURL === `${service.address}/`);
+      if (registration) resolve(registration.registrationId);
+    });
+  });
+  await platform.send("ServiceWorker.enable");
+  const registrationId = await found;
+  const event = { origin: service.address, registrationId, tag: "quilba-message-queue-v1", lastChance: false };
+  await platform.send("ServiceWorker.dispatchSyncEvent", event);
+  await expect.poll(arrived).toEqual(["Уже закрываю"]);
+});
+
+test.describe("although everything is killed", () => {
+  let folder = "";
+  let running: ChildProcess | null = null;
+
+  /** A browser of its own, which can be killed like a phone kills it. */
+  async function startBrowser(): Promise<BrowserContext> {
+    const args = ["--headless=new", "--no-sandbox", "--remote-debugging-port=0", `--user-data-dir=${folder}`];
+    const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
+    running = child;
+    const endpoint = await new Promise<string>((found, fail) => {
+      let text = "";
+      child.stderr.on("data", (part: Buffer) => {
+        text += part;
+        const address = /DevTools listening on (ws:\S+)/.exec(text)?.[1];
+        if (address) found(address);
+      });
+      child.once("exit", () => fail(new Error(text)));
+    });
+    const [context] = (await chromium.connectOverCDP(endpoint)).contexts();
+    if (!context) throw new Error("no window");
+    return context;
+  }
+
+  async function killBrowser(): Promise<void> {
+    const child = running;
+    running = null;
+    if (!child || child.exitCode !== null) return;
+    const ended = new Promise((done) => child.once("exit", done));
+    child.kill("SIGKILL");
+    await ended;
+  }
+
+  test.beforeEach(async () => {
+    folder = await mkdtemp(join(tmpdir(), "quilba-browser-"));
+  });
+  test.afterEach(async () => {
+    await killBrowser();
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  });
+
+  test("the server, then the browser", async ({ service }) => {
+    const { page, arrived } = await openChat(await startBrowser(), service);
+    await send(page, "До обрыва");
+    await expect.poll(arrived).toHaveLength(1);
+    await service.kill();
+    await send(page, "Без сервера");
+    await send(page, "И это тоже");
+    await killBrowser();
+
+    await service.start();
+    const context = await startBrowser();
+    // the browser had no time to store its cookie
+    await service.signIn(context, "Анна");
+    const restarted = await context.newPage();
+    await openApp(restarted, service);
+    await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И это тоже"]);
+  });
+});

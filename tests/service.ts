@@ -1,0 +1,99 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, test as base, type Page } from "@playwright/test";
+import { signInForTests } from "../service/testing";
+
+async function freePort(): Promise<number> {
+  const probe = createServer();
+  await new Promise<void>((done) => probe.listen(0, "127.0.0.1", done));
+  const address = probe.address();
+  await new Promise((done) => probe.close(done));
+  if (address === null || typeof address === "string") throw new Error("no port");
+  return address.port;
+}
+
+/** A real service with data of its own: it can be stopped, killed and started again where it was. */
+export class TestService {
+  private child: ChildProcess | null = null;
+
+  private constructor(
+    readonly port: number,
+    readonly data: string,
+    public files = "dist/site",
+  ) {}
+
+  static async open(files?: string): Promise<TestService> {
+    const service = new TestService(await freePort(), await mkdtemp(join(tmpdir(), "quilba-")), files);
+    await service.start();
+    return service;
+  }
+
+  get address(): string {
+    return `http://app.localhost:${this.port}`;
+  }
+
+  async start(): Promise<void> {
+    const env = { ...process.env, PORT: String(this.port), DATA: this.data, FILES: this.files };
+    const child = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], {
+      env,
+      stdio: ["ignore", "pipe", "inherit"],
+    });
+    this.child = child;
+    await new Promise<void>((ready, fail) => {
+      child.stdout?.on("data", (text: Buffer) => text.includes("is ready") && ready());
+      child.once("exit", (code) => fail(new Error(`the service ended with ${code}`)));
+    });
+  }
+
+  /** Ends the service like a power cut. */
+  async kill(): Promise<void> {
+    const child = this.child;
+    this.child = null;
+    if (!child || child.exitCode !== null) return;
+    const ended = new Promise((done) => child.once("exit", done));
+    child.kill("SIGKILL");
+    await ended;
+  }
+
+  async close(): Promise<void> {
+    await this.kill();
+    await rm(this.data, { recursive: true, force: true });
+  }
+
+  /** The newest code that was sent to this contact. */
+  codeFor(to: string): string {
+    const lines = readFileSync(join(this.data, "outbox.jsonl"), "utf8").trim().split("\n");
+    const sent = lines.map((line) => JSON.parse(line) as { to: string; code: string }).filter((line) => line.to === to);
+    const code = sent.at(-1)?.code;
+    if (!code) throw new Error(`no code for ${to}`);
+    return code;
+  }
+
+  /** Makes an account of this name, if there is none, and signs the browser in. */
+  async signIn(context: BrowserContext, name: string): Promise<string> {
+    const { account, cookie } = signInForTests(this.data, name);
+    await context.addCookies([{ ...cookie, url: this.address, httpOnly: true, sameSite: "Lax" }]);
+    return account;
+  }
+}
+
+/** The app page, started and drawn. */
+export async function openApp(page: Page, service: Pick<TestService, "address">, fragment = ""): Promise<void> {
+  await page.goto(`${service.address}/app${fragment}`);
+  await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
+}
+
+export const test = base.extend<{ service: TestService }>({
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
+  service: async ({}, use) => {
+    const service = await TestService.open();
+    await use(service);
+    await service.close();
+  },
+});
+
+export { expect } from "@playwright/test";

@@ -1,0 +1,122 @@
+import type { Page } from "@playwright/test";
+import { expect, openApp, test } from "./service";
+
+const phase = (page: Page) => page.locator("html").getAttribute("data-quilba-startup");
+const title = (page: Page) => page.locator("#main h1");
+const tab = (page: Page, name: string) => page.locator(`.bottom [data-route="${name}"]`);
+const back = (page: Page) => page.locator("#quilbaFloatingNav button");
+
+test("signed out, the page goes to the login; signed in, it shows the chats", async ({ page, context, service }) => {
+  await page.goto(`${service.address}/app`);
+  await expect(page).toHaveURL(/\/login$/);
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await expect(title(page)).toHaveText("Чаты");
+  await expect(page.locator("html")).toHaveAttribute("data-quilba-first-screen-ms", /^\d+$/);
+});
+
+test("a service that doesn't answer gives the retry screen, and its return continues by itself", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await page.route("**/api/me", (route) => route.abort());
+  await page.goto(`${service.address}/app`);
+  await expect(page.getByRole("alert")).toContainText("Не удалось подключиться");
+  expect(await phase(page)).toBe("ready");
+  await page.unroute("**/api/me");
+  await expect(title(page)).toHaveText("Чаты", { timeout: 20_000 });
+});
+
+for (const [file, expected] of [
+  ["offline-client", "failed-offline"],
+  ["live", "failed-interface"],
+] as const) {
+  test(`without ${file} the start says so and can be repeated`, async ({ page, context, service }) => {
+    await service.signIn(context, "Анна");
+    await page.route(`**/${file}.js`, (route) => route.abort());
+    await page.goto(`${service.address}/app`);
+    await expect(page.getByRole("alert")).toContainText("Не удалось загрузить QUILBA");
+    expect(await phase(page)).toBe(expected);
+    await page.unroute(`**/${file}.js`);
+    await page.getByRole("button", { name: "Повторить загрузку" }).click();
+    await expect(title(page)).toHaveText("Чаты");
+  });
+}
+
+test("a start that hangs is told after 25 seconds and may still succeed", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await page.clock.install();
+  let answer = () => {};
+  const answered = new Promise<void>((done) => {
+    answer = done;
+  });
+  await page.route("**/live.js", async (route) => {
+    await answered;
+    await route.continue();
+  });
+  await page.goto(`${service.address}/app`, { waitUntil: "commit" });
+  await expect.poll(() => phase(page)).toBe("interface");
+  await page.clock.fastForward(25_000);
+  expect(await phase(page)).toBe("slow-interface");
+  await expect(page.getByRole("alert")).toContainText("Не удалось загрузить QUILBA");
+  answer();
+  await expect(title(page)).toHaveText("Чаты");
+  expect(await phase(page)).toBe("ready");
+});
+
+test("tabs, Back, the browser's Back and a reload keep the right screen", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await tab(page, "more").click();
+  await page.getByRole("button", { name: /Возможности/ }).click();
+  await expect(title(page)).toHaveText("Возможности Квилба");
+  await page.goBack();
+  await expect(title(page)).toHaveText("Ваш QUILBA");
+  await back(page).click();
+  await expect(title(page)).toHaveText("Чаты");
+  await tab(page, "more").click();
+  await page.reload();
+  await expect(title(page)).toHaveText("Ваш QUILBA");
+  await expect(page).toHaveURL(/#more$/);
+  // the address without a fragment opens what the account had open
+  await page.goto(`${service.address}/app`);
+  await expect(title(page)).toHaveText("Ваш QUILBA");
+  await service.signIn(context, "Борис");
+  await page.goto("about:blank");
+  await openApp(page, service);
+  await expect(title(page)).toHaveText("Чаты");
+});
+
+test("Back closes a dialog first", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#more");
+  await page.getByLabel("Меню приложения").click();
+  await page.getByRole("button", { name: "Проверить соединение" }).click();
+  await expect(page.getByRole("dialog")).toContainText("Соединение с сервером QUILBA работает.");
+  await page.evaluate(() => window.quilbaBack?.());
+  await expect(page.getByRole("dialog")).toHaveCount(0);
+  await expect(title(page)).toHaveText("Ваш QUILBA");
+});
+
+test.describe("on a phone", () => {
+  test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
+
+  test("a swipe changes the tab, and the tap that ends it opens nothing", async ({ page, context, service }) => {
+    await service.signIn(context, "Анна");
+    await openApp(page, service);
+    const touch = await context.newCDPSession(page);
+    const swipe = async (from: number, to: number) => {
+      const at = (x: number) => [{ x, y: 400 }];
+      await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: at(from) });
+      await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at((from + to) / 2) });
+      await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at(to) });
+      await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+    };
+    await swipe(300, 100);
+    await expect(title(page)).toHaveText("Ваш QUILBA");
+    await swipe(100, 300);
+    await expect(title(page)).toHaveText("Чаты");
+  });
+});

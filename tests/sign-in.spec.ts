@@ -1,0 +1,116 @@
+import { writeFileSync } from "node:fs";
+import type { Page } from "@playwright/test";
+import { expect, type TestService, test } from "./service";
+
+/** Registration and sign-in on the login page, against the real service. */
+
+async function openLogin(page: Page, service: TestService, fields: Record<string, string>): Promise<void> {
+  await page.goto(`${service.address}/login.html`);
+  await fillForm(page, fields);
+}
+
+async function fillForm(page: Page, fields: Record<string, string>): Promise<void> {
+  for (const [id, value] of Object.entries(fields)) await page.fill(`#${id}`, value);
+  await page.check("#terms");
+  await page.check("#personalData");
+}
+
+async function requestCode(page: Page): Promise<void> {
+  await page.click("#request");
+  await expect(page.locator("#codeExpiry")).toContainText("Код действует ещё");
+}
+
+async function confirm(page: Page, code: string): Promise<void> {
+  await page.fill("#code", code);
+  await page.click("#confirmCode");
+}
+
+const skipReserve = (page: Page) => page.click("text=Продолжить без резервной почты");
+
+async function expectSignedIn(page: Page): Promise<void> {
+  await page.waitForURL("**/app");
+  expect(await page.evaluate(async () => (await fetch("/api/me")).status)).toBe(200);
+}
+
+test("registration by e-mail, a wrong code on the way, a reserve address at the end", async ({ page, service }) => {
+  await openLogin(page, service, { nickname: "@Anna_1", email: "anna@mail.example" });
+  await requestCode(page);
+  const code = service.codeFor("anna@mail.example");
+  await confirm(page, String((Number(code) + 1) % 1e8).padStart(8, "0"));
+  await expect(page.locator("#error")).toHaveText("Неверный код.");
+  await confirm(page, code);
+
+  const offer = page.getByRole("region", { name: "Резервная почта" });
+  await offer.getByLabel("Резервная почта").fill("Reserve@mail.example");
+  for (const box of await offer.getByRole("checkbox").all()) await box.check();
+  await offer.getByRole("button", { name: "Отправить код" }).click();
+  await expect(offer.getByText("Код действует ещё")).toBeVisible();
+  await offer.getByLabel("Код резервной почты").fill(service.codeFor("reserve@mail.example"));
+  await offer.getByRole("button", { name: "Подтвердить почту" }).click();
+  await expectSignedIn(page);
+});
+
+test("registration by a call", async ({ page, service }) => {
+  await openLogin(page, service, { nickname: "boris", phone: "8 (916) 123-45-67" });
+  await page.click("text=Позвонить >> visible=true");
+  await expect(page.locator("#dial")).toHaveAttribute("href", /^tel:\+\d{11}$/);
+  // on this machine a file stands for the call
+  writeFileSync(service.codeFor("+79161234567"), "");
+  await skipReserve(page);
+  await expectSignedIn(page);
+});
+
+test("an old code is not sent, and the way back leads to a new one", async ({ page, service }) => {
+  await page.clock.install();
+  await openLogin(page, service, { nickname: "vera_1", email: "vera@mail.example" });
+  await requestCode(page);
+  await page.fill("#code", service.codeFor("vera@mail.example"));
+  await page.clock.fastForward(300_000);
+  await expect(page.locator("#codeExpiry")).toHaveText("Код истёк. Вернитесь и запросите новый.");
+  await expect(page.locator("#confirmCode")).toBeDisabled();
+  await page.click("#back");
+  await expect(page.locator("#request")).toBeEnabled();
+});
+
+test("a reload in the middle: the page knows how long to wait for the next code", async ({ page, service }) => {
+  const fields = { nickname: "gleb_1", email: "gleb@mail.example" };
+  const wait = /^Повторный код можно запросить через \d+ секунд$/;
+  await openLogin(page, service, fields);
+  await requestCode(page);
+  await page.reload();
+  await fillForm(page, fields);
+  await page.click("#request");
+  await expect(page.locator("#error")).toHaveText(wait);
+
+  await page.reload();
+  await fillForm(page, fields);
+  await expect(page.locator("#error")).toHaveText(wait);
+  await expect(page.locator("#request")).toBeDisabled();
+  await page.fill("#email", "other@mail.example");
+  await requestCode(page);
+});
+
+test("the reply to the right code is lost: the same code once more opens the same account", async ({
+  page,
+  service,
+}) => {
+  await openLogin(page, service, { nickname: "dina_1", email: "dina@mail.example" });
+  await requestCode(page);
+  await page.route(
+    "**/auth/verify",
+    async (route) => {
+      // Node does not know the names below "localhost"
+      await route.fetch({ url: `http://127.0.0.1:${service.port}/auth/verify` });
+      await route.abort("connectionreset");
+    },
+    { times: 1 },
+  );
+  const code = service.codeFor("dina@mail.example");
+  await confirm(page, code);
+  await expect(page.locator("#error")).toHaveText(
+    "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.",
+  );
+  await confirm(page, code);
+  await skipReserve(page);
+  await expectSignedIn(page);
+});
