@@ -2,17 +2,7 @@ import type { InboxRow, ThreadPage } from "../chats/chat-records";
 import { isRecord } from "../kit/records";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
-import { readFailed, requestJson, writeUnconfirmed } from "./request-json";
-
-/** A refusal of the server: its own sentence, and the status. */
-export class ApiError extends Error {
-  constructor(
-    message: string,
-    readonly status: number,
-  ) {
-    super(message);
-  }
-}
+import { ApiError, readFailed, requestJson, writeUnconfirmed } from "./request-json";
 
 export interface ApiOptions {
   getOwner: () => string | null;

@@ -1,6 +1,5 @@
 import { fill, html } from "../kit/html";
-import { messageOf } from "../kit/records";
-import { ApiError } from "./api";
+import { messageOf, statusOf } from "../kit/records";
 import type { App, CurrentAccount } from "./app";
 
 export interface BootOptions {
@@ -37,7 +36,7 @@ export function createBoot({
       await app.route(firstRoute());
       settle();
     } catch (error) {
-      const status = error instanceof ApiError ? error.status : 0;
+      const status = statusOf(error);
       if (status === 401) return leave("/login");
       retryAllowed = true;
       // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot

@@ -10,6 +10,16 @@ export interface JsonReply {
 
 export type Fetcher = (url: string, options?: RequestInit) => Promise<Response>;
 
+/** A refusal of the server: its own sentence, and the status. */
+export class ApiError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message);
+  }
+}
+
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
 export const writeUnconfirmed = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
 

@@ -1,0 +1,51 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join, relative, resolve } from "node:path";
+import { expect, test } from "vitest";
+
+/** Imports go down, so that a change below is felt above and never the other way round. */
+const floors = [["kit"], ["store", "worker"], ["outbox"], ["account", "chats", "contacts", "groups"], ["shell"]];
+
+/** The JSON client lies in the shell's folder, and everybody stands on it. */
+const ground = ["shell/request-json"];
+
+/** They put a page and the worker together. Nothing may need them. */
+const roofs = ["shell/live", "worker/sw"];
+
+const source = resolve("src");
+const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter(
+  (file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file),
+);
+
+// a type ties nothing together at run time
+const importPattern = /^(?:import|export) (?!type )[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
+
+const imports = files.flatMap((file) =>
+  [...readFileSync(join(source, file), "utf8").matchAll(importPattern)].map(([, fixed, onDemand]) => ({
+    from: file.replace(/\.ts$/, ""),
+    to: relative(source, resolve(source, file, "..", fixed ?? onDemand ?? "")),
+  })),
+);
+
+const room = (path: string) => path.split("/")[0] ?? "";
+const floor = (path: string) => floors.findIndex((rooms) => rooms.includes(room(path)));
+
+test("every room has a floor", () => {
+  expect([...new Set(files.map(room))].filter((name) => name !== "pages" && floor(name) < 0)).toEqual([]);
+});
+
+test("imports go down", () => {
+  const up = imports.filter(({ from, to }) => floor(to) > floor(from) && !ground.includes(to) && !roofs.includes(from));
+  expect(up).toEqual([]);
+});
+
+test("nothing needs what puts the house together", () => {
+  const users = imports.filter(({ to }) => roofs.includes(to)).map(({ from }) => from);
+  expect(users).toEqual(["shell/startup"]);
+});
+
+test("a section takes from another one only what draws nothing", () => {
+  const drawing = new Set(imports.filter(({ to }) => to === "kit/html").map(({ from }) => from));
+  const isSection = (path: string) => floors[3]?.includes(room(path));
+  const foreign = imports.filter(({ from, to }) => isSection(from) && isSection(to) && room(from) !== room(to));
+  expect(foreign.filter(({ to }) => drawing.has(to))).toEqual([]);
+});
