@@ -6,11 +6,10 @@ import { chromiumPath } from "../scripts/machine.mjs";
 import { openService, type Service } from "../service/service";
 import { TestService } from "../tests/service";
 
-/** From a reply of the server to its result: the scripts, and with them the layout. */
+/** What the page did at once after a reply of the server had been read, with the layout that follows from it. */
 interface Answer {
   path: string;
-  script: number;
-  drawn: number;
+  ms: number;
 }
 
 declare const answers: Answer[];
@@ -57,6 +56,7 @@ function watchAnswers(): void {
   const ask = globalThis.fetch;
   const seen: Answer[] = [];
   Object.assign(globalThis, { answers: seen });
+
   globalThis.fetch = async (request, options) => {
     const response = await ask(request, options);
     const path = new URL(String(request), location.href).pathname.slice("/api/".length);
@@ -64,29 +64,32 @@ function watchAnswers(): void {
     response.json = async () => {
       const data: unknown = await read();
       const start = performance.now();
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => {
-        const script = performance.now() - start;
+      // what waits for a reply runs before the next task: other work of the page does not count
+      Promise.resolve().then(async () => {
+        for (let turn = 0; turn < 200; turn += 1) await null;
         document.body.getBoundingClientRect();
-        seen.push({ path, script, drawn: performance.now() - start });
-      };
-      port2.postMessage(null);
+        seen.push({ path, ms: performance.now() - start });
+      });
       return data;
     };
     return response;
   };
 }
 
-/** Does something, and answers what the next reply of this path cost. */
-async function nextAnswer(page: Page, path: string, cause: () => unknown = () => undefined): Promise<Answer> {
-  const count = await page.evaluate((name) => answers.filter((answer) => answer.path === name).length, path);
+/** Does something, waits for its end, and answers what the dearest reply of this path has cost since. */
+async function costOf(page: Page, path: string, cause: () => unknown, end?: () => Promise<unknown>): Promise<number> {
+  const count = await page.evaluate(() => answers.length);
+  const find = ([name, from]: readonly [string, number]) => {
+    const found = answers.slice(from).filter((answer) => answer.path === name);
+    return Math.max(0, ...found.map((answer) => answer.ms));
+  };
   await cause();
-  const handle = await page.waitForFunction(
-    ([name, index]) => answers.filter((answer) => answer.path === name)[index],
-    [path, count] as const,
-  );
-  return (await handle.jsonValue()) as Answer;
+  await page.waitForFunction(find, [path, count] as const);
+  await end?.();
+  return page.evaluate(find, [path, count] as const);
 }
+
+const nothing = () => undefined;
 
 async function memory(devtools: CDPSession): Promise<{ bytes: number; nodes: number }> {
   await devtools.send("HeapProfiler.collectGarbage");
@@ -125,40 +128,39 @@ try {
   await page.waitForFunction(() => navigator.serviceWorker.controller !== null);
   await page.reload();
   await page.waitForSelector(".chat-row");
-  await nextAnswer(page, "inbox");
+  await costOf(page, "inbox", nothing);
 
   const unchanged: number[] = [];
   const changed: number[] = [];
   for (let poll = 0; poll < pollsOfAKind; poll += 1) {
-    unchanged.push((await nextAnswer(page, "inbox")).drawn);
+    unchanged.push(await costOf(page, "inbox", nothing));
     const chat = chats[conversations - 1 - poll] ?? "";
-    const news = `Новость ${poll}`;
-    changed.push((await nextAnswer(page, "inbox", () => addMessage(service, chat, owner, Date.now(), news))).drawn);
-    await page.locator(".chat-row", { hasText: news }).waitFor();
+    const news = page.locator(".chat-row", { hasText: `Новость ${poll}` });
+    const write = () => addMessage(service, chat, owner, Date.now(), `Новость ${poll}`);
+    changed.push(await costOf(page, "inbox", write, () => news.waitFor()));
   }
   report(`${conversations} conversations, unchanged poll`, median(unchanged), "ms", 4);
   report(`${conversations} conversations, one change`, median(changed), "ms", 16);
 
   const [long = ""] = chats;
-  const open = async () => {
-    const answer = await nextAnswer(page, "thread", () =>
-      page.evaluate((id) => {
-        const button = document.createElement("button");
-        button.dataset.chat = id;
-        document.body.append(button);
-        button.click();
-        button.remove();
-      }, long),
-    );
-    await page.waitForSelector("#messages [data-message-id]");
-    return answer.drawn;
-  };
+  const press = () =>
+    page.evaluate((id) => {
+      const button = document.createElement("button");
+      button.dataset.chat = id;
+      document.body.append(button);
+      button.click();
+      button.remove();
+    }, long);
+  const open = () => costOf(page, "thread", press, () => page.waitForSelector("#messages [data-message-id]"));
   const goBack = () => page.evaluate(() => document.querySelector<HTMLElement>("#chatBack")?.click());
   await open();
   const paged: number[] = [];
   for (let step = 0; step < 10; step += 1) {
     await page.waitForSelector("#loadOlder:enabled");
-    paged.push((await nextAnswer(page, "thread", () => page.click("#loadOlder"))).drawn);
+    const oldest = page.locator("#messages [data-message-id]").first();
+    const shown = await oldest.getAttribute("data-message-id");
+    const end = () => page.waitForSelector(`#messages:not(:has([data-message-id="${shown}"]))`);
+    paged.push(await costOf(page, "thread", () => page.click("#loadOlder"), end));
   }
   await page.waitForTimeout(400); // the place is saved when scrolling has stopped
   const firstInView = () =>
@@ -175,7 +177,7 @@ try {
   if ((await firstInView()) !== place) throw new Error("the conversation did not open where it was left");
   report("the same, one page back (of ten)", median(paged), "ms", 150);
 
-  await nextAnswer(page, "thread");
+  await costOf(page, "thread", nothing);
   const before = await memory(devtools);
   await page.waitForTimeout(seconds * 1000);
   const after = await memory(devtools);

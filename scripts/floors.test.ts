@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 const floors = [["kit"], ["store", "worker"], ["outbox"], ["account", "chats", "contacts", "groups"], ["shell"]];
 
 /** The JSON client lies in the shell's folder, and everybody stands on it. */
-const ground = ["shell/request-json"];
+const ground = ["shell/request-json", "shell/demo-offline-request"];
 
 /** They put a page and the worker together. Nothing may need them. */
 const roofs = ["shell/live", "worker/sw"];

@@ -117,6 +117,11 @@ if (process.argv[1]?.endsWith("server.ts")) {
   const server = serve({ fetch, port, hostname: "127.0.0.1" }, () => {
     console.log(`QUILBA is ready: ${site}`);
   });
+  server.on("error", (error: NodeJS.ErrnoException) => {
+    if (error.code !== "EADDRINUSE") throw error;
+    console.error(`Port ${port} is taken by another program. Choose one: PORT=8081 npm start`);
+    process.exit(1);
+  });
   const stop = () => {
     server.close();
     service.db.close();

@@ -48,4 +48,5 @@ test.each([
   expect(response.status).toBe(status);
   if (status === 302) expect(response.headers.get("location")).toBe("/");
   else expect(response.headers.get("cache-control")).toBe("no-store");
+  if (status === 200) expect(await response.text()).toContain("/auth-ui.js");
 });

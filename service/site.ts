@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
+import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { brotliCompress, constants } from "node:zlib";
 import type { Context, Hono } from "hono";
@@ -45,13 +46,11 @@ async function readSiteFile(folder: string, path: string): Promise<SiteFile | nu
   }
 }
 
-/** Pages with an address of their own. The app answers at three addresses, without a redirect between them. */
-const pages: Record<string, string> = {
-  "/": "/index.html",
-  "/app": "/index.html",
-  "/login": "/login.html",
-  "/account": "/login.html",
-};
+/** The app answers at three addresses, without a redirect between them. */
+const pages: Record<string, string> = { "/": "/index.html", "/app": "/index.html" };
+
+/** The service's own pages. They are no part of the shell that devices keep: there the login page stands in for them. */
+const ownPages = fileURLToPath(new URL("pages", import.meta.url));
 
 const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><title>QUILBA</title>
 <p>Для входа нужен JavaScript. Включите его в настройках браузера и <a href="/login">откройте страницу снова</a>.</p>`;
@@ -60,8 +59,8 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;
   const packedFiles = new Map<string, Buffer>();
 
-  async function answer(context: Context, path: string): Promise<Response> {
-    const file = await readSiteFile(settings.files, path);
+  async function answer(context: Context, path: string, folder = settings.files): Promise<Response> {
+    const file = await readSiteFile(folder, path);
     if (!file) return context.text("Not found", 404);
     const headers: Record<string, string> = {
       "content-type": file.type,
@@ -95,6 +94,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
     await next();
     context.res.headers.set("cache-control", "no-store");
   });
+  app.get("/:page{login|account}", (context) => answer(context, `/${context.req.param("page")}.html`, ownPages));
 
   app.get("*", (context) => {
     let path: string;

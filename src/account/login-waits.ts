@@ -68,5 +68,9 @@ export function createLoginWaits({ call, storage, line, getContext, onChange }: 
       return request.block(key, error);
     },
     takeCodeRefusal: code.block,
+    dispose(): void {
+      request.dispose();
+      code.dispose();
+    },
   };
 }

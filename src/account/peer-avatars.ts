@@ -40,6 +40,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const revisions = new Map<string, string>();
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
+  let rowsBefore: readonly InboxRow[] = [];
   let running = 0;
   let isLeft = false;
 
@@ -64,7 +65,9 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   );
 
   function takeOwner(owner: string | null): void {
-    if (owner !== revisionsOf) revisions.clear();
+    if (owner === revisionsOf) return;
+    revisions.clear();
+    rowsBefore = [];
     revisionsOf = owner;
   }
 
@@ -165,8 +168,13 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       if (life.ended || !account || account !== getOwner()) return;
       takeOwner(account);
       const changed = new Set<string>();
+      const latestRows = rowsBefore;
+      rowsBefore = rows;
       for (let index = 0; index < Math.min(mostPeers, rows.length); index += 1) {
         const { scope, peer, avatar_revision: revision } = rows[index] as InboxRow;
+        // a long list is mostly the same: looking at the row before costs less than at the map
+        const old = latestRows[index];
+        if (old && old.avatar_revision === revision && old.peer === peer) continue;
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
         if (revisions.get(peer) === revision) continue;
         revisions.delete(peer);

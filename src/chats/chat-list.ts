@@ -7,7 +7,7 @@ import { chatRowView, isSameChatRow, renderInboxRow } from "./chat-row";
 import { createGroupInvitations } from "./group-invitations";
 import { type InboxFilter, inboxFilters, orderInbox } from "./inbox-order";
 import { createInboxRows } from "./inbox-rows";
-import { emptyPane, inboxScreen } from "./inbox-screen";
+import { emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
 import { startOfWeek } from "./inbox-when";
 import { createUnreadBadge } from "./unread-badge";
 
@@ -74,6 +74,8 @@ export function createChatList(options: ChatListOptions) {
       messenger.classList.remove("open");
       messenger.querySelector("#chatSpace")?.replaceWith(elementOf(emptyPane(canFindPeople)));
     }
+    const foot = main.querySelector(".inbox-foot");
+    if (foot) foot.textContent = inboxFoot(state.me?.profile ?? null);
     markFilter();
     invitations.draw();
     renderChatList();

@@ -327,6 +327,40 @@ test("an older server gives plain pages, without a word of it", async () => {
   expect(texts()).toEqual([2, 3, 4, 5, 6].map((number) => `сообщение ${number}`));
 });
 
+test("a message changed by hand is read again, also on an older page", async () => {
+  server.isWindowed = false;
+  server.threads.c1 = several(4);
+  const { openChat, refreshMessages, reloadMessages } = await setUp();
+  await openChat("c1");
+  find("#loadOlder").click();
+  await vi.waitFor(() => expect(texts()).toHaveLength(4));
+  server.threads.c1 = [message(1, { body: "изменено" }), ...several(4).slice(1)];
+  await refreshMessages();
+  expect(texts()[0]).toBe("сообщение 1");
+  await reloadMessages();
+  expect(texts()).toEqual(["сообщение 3", "сообщение 4"]);
+  find("#loadOlder").click();
+  await vi.waitFor(() => expect(texts()[0]).toBe("изменено"));
+});
+
+test("bubbles of one person are joined, and one that leaves changes only its neighbour", async () => {
+  server.threads.c1 = [...several(4), message(5, { sender: me }), message(6, { sender: me })];
+  const { openChat, refreshMessages } = await setUp();
+  await openChat("c1");
+  const joined = () => [...document.querySelectorAll<HTMLElement>(".joined")].map((row) => row.dataset.messageId);
+  expect(joined()).toEqual(["m2", "m3", "m4", "m6"]);
+  const changed = new Set<Node>();
+  const observer = new MutationObserver((records) => {
+    for (const { target } of records) changed.add(target);
+  });
+  observer.observe(find("#messages"), { attributes: true, childList: true, subtree: true });
+  server.threads.c1.shift();
+  await refreshMessages();
+  observer.disconnect();
+  expect(joined()).toEqual(["m3", "m4", "m6"]);
+  expect([...changed]).toEqual([find("#messages"), find('[data-message-id="m2"]')]);
+});
+
 test("a quote leads to its message, however many plain pages lie between", async () => {
   server.isWindowed = false;
   server.threads.c1 = several(25);

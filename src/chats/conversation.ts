@@ -18,6 +18,7 @@ import { createMessageSending, type MessageSendingOptions, type ThreadDevice } f
 import { createOpenThread, type OpenThread } from "./open-thread";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
+import { createPlainHistory } from "./plain-history";
 import { createThreadDrafts, fitField, type ThreadDraftStore } from "./thread-drafts";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
 import { createThreadRefresh } from "./thread-refresh";
@@ -212,6 +213,12 @@ export function createConversation(options: ConversationOptions) {
 
     async refreshMessages(): Promise<void> {
       if (opened) await history.refresh(opened);
+    },
+    /** After a change made by hand: older pages that a button has added still hold what was before. */
+    async reloadMessages(): Promise<void> {
+      if (!opened) return;
+      opened.plain = createPlainHistory(opened.search);
+      await history.refresh(opened);
     },
     async refreshQueuedMessages(): Promise<void> {
       if (opened?.isOpen()) await refreshQueued(opened);

@@ -11,10 +11,14 @@ const isWanted: Record<InboxFilter, (row: InboxRow) => boolean> = {
   channel: (row) => row.format === "Канал",
 };
 
+const compareRows = (a: InboxRow, b: InboxRow): number =>
+  Number(b.pinned ?? 0) - Number(a.pinned ?? 0) || (b.updated || 0) - (a.updated || 0);
+
 /** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
   const inArchive = filter === "archive";
-  return rows
-    .filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row))
-    .sort((a, b) => Number(b.pinned ?? 0) - Number(a.pinned ?? 0) || (b.updated || 0) - (a.updated || 0));
+  const wanted = rows.filter((row) => Boolean(row.archived) === inArchive && isWanted[filter](row));
+  // most often they come in order: looking costs a long list far less than sorting
+  const isOrdered = wanted.every((row, index) => compareRows(wanted[index - 1] ?? row, row) <= 0);
+  return isOrdered ? wanted : wanted.sort(compareRows);
 }

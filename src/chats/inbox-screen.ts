@@ -31,6 +31,9 @@ export const emptyPane = (canFindPeople: boolean): Markup =>
     canFindPeople && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`
   }</div></section>`;
 
+export const inboxFoot = (profile: OwnProfile | null): string =>
+  `${profile ? profile.city || "Город не указан" : "Заполните профиль"} · QUILBA объединяет`;
+
 export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
   <aside class="inbox">
     <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
@@ -40,7 +43,7 @@ export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean):
     )}</div>
     <div id="invitations"></div>
     <div id="inboxList" class="inbox-list"></div>
-    <footer class="inbox-foot">${profile ? profile.city || "Город не указан" : "Заполните профиль"} · QUILBA объединяет</footer>
+    <footer class="inbox-foot">${inboxFoot(profile)}</footer>
   </aside>
   ${emptyPane(canFindPeople)}
 </div>`;

@@ -3,6 +3,7 @@ import { html, type Markup } from "../kit/html";
 import type { ChatAddress } from "../store/chat-address";
 import { messageReceiptHtml } from "./demo-message-receipt";
 import { mediaHtml, mediaUrl } from "./message-media";
+import { reactionBarHtml } from "./message-reactions";
 import { replyQuoteHtml } from "./message-reply-view";
 import { messageTextHtml } from "./message-text";
 import type { ThreadRow } from "./thread-rows";
@@ -16,25 +17,37 @@ export interface ArticleContext {
   queuedMedia: (row: ThreadRow) => Markup;
 }
 
+const menuButton = (id: string): Markup =>
+  html`<button type="button" data-message-menu="${id}" aria-label="Действия с сообщением">⌄</button>`;
+
 const mark = (glyph: string, name: string): Markup =>
   html`<span class="message-mark" role="img" aria-label="${name}">${glyph} </span>`;
 
+export interface Bubble {
+  row: ThreadRow;
+  /** The bubble above is of the same person. */
+  goesOn: boolean;
+}
+
 /** One bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
-  row: ThreadRow,
+  { row, goesOn }: Bubble,
   { owner, address, queuedControls, queuedMedia }: ArticleContext,
 ): Markup {
   const isMine = row.sender === owner;
-  const kind = `bubble${isMine ? " mine" : ""}${row.deleted ? " deleted" : ""}`;
+  const isNamed = address.scope === "group" && !isMine;
+  // classes, because a style that looks at the row above makes the browser go through all rows when one leaves
+  const place = isNamed ? " named" : goesOn ? " joined" : "";
+  const kind = `bubble${isMine ? " mine" : ""}${row.deleted ? " deleted" : ""}${place}`;
   const media = row.localUrl ? queuedMedia(row) : row.media && mediaHtml(row, mediaUrl(row, address));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
   return html`<article class="${kind}" data-message-id="${row.id}">${
-    address.scope === "group" && !isMine && html`<span class="sender-name" dir="auto">${row.name}</span>`
+    isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`
   }${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
     (row.body || row.deleted) && html`<span class="message-text" dir="auto">${text}</span>`
-  }<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
+  }${reactionBarHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
-  }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued && queuedControls(row)}</footer></article>`;
+  }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
 }

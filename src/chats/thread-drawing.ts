@@ -3,7 +3,7 @@ import { patchList } from "../kit/keyed-list";
 import type { App } from "../shell/app";
 import type { ChatMessage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
-import { type ArticleContext, messageArticle } from "./message-article";
+import { type ArticleContext, type Bubble, messageArticle } from "./message-article";
 import type { OpenThread } from "./open-thread";
 import { threadRows } from "./thread-rows";
 
@@ -16,7 +16,7 @@ export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedContro
 /** Draws the history of the open conversation from what is known of it. */
 export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedia }: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
-    html`<button type="button" data-pinned="${id}" data-reply-jump="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
+    html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
 
   /** Rows in view stay where they are, unless the caller puts the view somewhere itself. */
   return (thread: OpenThread, { keepPlace = true } = {}): void => {
@@ -26,16 +26,17 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     const atNewest = session?.snapshot()?.window.atNewest !== false;
     const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
     const place = keepPlace ? captureChatViewport(list, 1) : null;
+    const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender }));
     const context = { owner, address, queuedControls, queuedMedia };
 
     let changed = patchList(
       list,
-      rows,
+      bubbles,
       "data-message-id",
-      (row) => row.id,
-      (row) => messageArticle(row, context),
+      ({ row }) => row.id,
+      (bubble) => messageArticle(bubble, context),
       // a message that did not change comes as the same record
-      (drawn, row) => drawn === row,
+      (drawn, bubble) => drawn.row === bubble.row && drawn.goesOn === bubble.goesOn,
     );
     if (rows.length === 0) {
       const text = search ? "Совпадений нет. Поиск учитывает регистр букв." : "Сообщений пока нет";
@@ -45,7 +46,7 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     patchList(
       thread.part("pinnedMessages"),
       messages.filter((message) => message.pinned && !message.deleted),
-      "data-pinned",
+      "data-message-menu",
       (message) => message.id,
       pinnedButton,
     );

@@ -7,8 +7,11 @@ export interface UnreadBadgeOptions {
   getMissedCalls?: (owner: string) => number;
   /** Sets the number on the app's icon; 0 takes it away. */
   show?: (count: number) => Promise<void>;
+  now?: () => number;
 }
 
+/** A push may have changed the number meanwhile: an unchanged one is set again after this time. */
+const staleMs = 30_000;
 const most = 1_000_000;
 
 /** Not every platform has an icon to mark. */
@@ -18,8 +21,10 @@ async function showOnIcon(count: number): Promise<void> {
 }
 
 /** The number on the app's icon. */
-export function createUnreadBadge({ getOwner, getMissedCalls = () => 0, show = showOnIcon }: UnreadBadgeOptions) {
+export function createUnreadBadge(options: UnreadBadgeOptions) {
+  const { getOwner, getMissedCalls = () => 0, show = showOnIcon, now = Date.now } = options;
   const inTurn = createChain();
+  let shown = { count: -1, at: 0 };
 
   function countUnread(rows: readonly InboxRow[]): number {
     const counted = { chat: new Set<string>(), group: new Set<string>() };
@@ -35,6 +40,8 @@ export function createUnreadBadge({ getOwner, getMissedCalls = () => 0, show = s
   return async (rows: readonly InboxRow[]): Promise<void> => {
     const owner = getOwner();
     const count = owner ? Math.min(most, countUnread(rows) + getMissedCalls(owner)) : 0;
+    if (shown.count === count && now() - shown.at < staleMs) return;
+    shown = { count, at: now() };
     await inTurn(async () => {
       if (getOwner() === owner) await show(count);
     }).catch(() => undefined);

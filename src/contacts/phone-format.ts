@@ -1,8 +1,5 @@
 import { type CountryCallingCode, parsePhoneNumberWithError } from "libphonenumber-js/min";
-import { isPhoneNumber } from "../kit/phone-number";
-
-const separators = /[\s().\u00a0\u2010-\u2015-]/g;
-const needsCountry = "Введите полный номер с кодом страны";
+import { readFullPhone, tidyPhone } from "../kit/phone-number";
 
 /** Reads a number without a plus sign as people of that country write it. */
 function readNational(text: string, code: string): string {
@@ -22,16 +19,8 @@ function readNational(text: string, code: string): string {
  */
 export function formatPhoneInput(value: unknown, countryCode?: string): string {
   const code = (countryCode ?? "").replace(/^\+/, "");
-  let text = String(value ?? "").replace(separators, "");
-  if (/^00[1-9]\d{7,14}$/.test(text)) text = `+${text.slice(2)}`;
-  if (code === "" || code === "7") {
-    if (/^8\d{10}$/.test(text)) text = `+7${text.slice(1)}`;
-    else if (/^7\d{10}$/.test(text)) text = `+${text}`;
-  }
-  if (text.startsWith("+") || code === "") {
-    if (isPhoneNumber(text)) return text;
-    throw new Error(needsCountry);
-  }
+  const text = tidyPhone(value, { isRussian: code === "" || code === "7" });
+  if (text.startsWith("+") || code === "") return readFullPhone(text);
   if (!/^[1-9]\d{0,2}$/.test(code)) throw new Error("Выберите код страны");
   return readNational(text, code);
 }

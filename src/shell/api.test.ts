@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { createApi } from "./api";
 import { requestJson } from "./request-json";
 
-function setUp(answer: () => Response | Promise<Response>, owner: string | null = "u1") {
+function setUp(answer: () => Response | Promise<Response>, owner: string | null = "u1", isStored = true) {
   const calls: { url: string; options: RequestInit }[] = [];
   const log: string[] = [];
   const api = createApi({
@@ -13,6 +13,11 @@ function setUp(answer: () => Response | Promise<Response>, owner: string | null 
       reject: async () => void log.push("reject"),
     },
     offlineEpoch: async () => 1,
+    rememberAction: async ({ epoch, action, message }) => {
+      log.push(`${action} ${message} at ${epoch}`);
+      return isStored;
+    },
+    notice: (text) => log.push(text),
     watchGroup: (_, target) => log.push(`watch ${target}`),
     onInbox: (_, rows) => log.push(`inbox ${rows.length}`),
     request: (url, options) =>
@@ -76,4 +81,19 @@ test("a page of a group confirms its access; a copy from the device confirms not
   await expect(denied.api("thread?scope=group&target=g1")).rejects.toThrow("Нет доступа");
   await expect(denied.api("thread?scope=chat&target=c1")).rejects.toThrow("Нет доступа");
   expect(denied.log).toEqual(["reject"]);
+});
+
+test("a deletion is noted on the device once the server has done it", async () => {
+  const action = { scope: "chat", target: "c1", message: "m1", action: "delete" };
+  const done = setUp(() => json({ ok: true }));
+  await done.api("message-action", action);
+  expect(done.log).toEqual(["delete m1 at 1"]);
+
+  const refused = setUp(() => json({ error: "Нельзя" }, 403));
+  await expect(refused.api("message-action", action)).rejects.toThrow("Нельзя");
+  expect(refused.log).toEqual([]);
+
+  const full = setUp(() => json({ ok: true }), "u1", false);
+  expect(await full.api("message-action", action)).toEqual({ ok: true });
+  expect(full.log[1]).toBe("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
 });

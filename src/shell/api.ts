@@ -1,5 +1,6 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
 import { isRecord } from "../kit/records";
+import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "./request-json";
@@ -9,6 +10,9 @@ export interface ApiOptions {
   /** The saved right to read a conversation without a network. */
   access: Pick<ThreadOfflineAccess, "capture" | "confirm" | "reject">;
   offlineEpoch: () => Promise<number>;
+  /** Notes on the device what the server has hidden or deleted; false when that was not stored. */
+  rememberAction: (action: MarkedConversation & { message: string; action: string }) => Promise<boolean>;
+  notice: (text: string) => void;
   /** A page of this group is on its way to the screen. */
   watchGroup: (owner: string, target: string) => void;
   /** Fresh rows of the signed-in account's chat list. */
@@ -17,7 +21,16 @@ export interface ApiOptions {
 }
 
 export function createApi(options: ApiOptions) {
-  const { getOwner, access, offlineEpoch, watchGroup, onInbox, request = requestJson } = options;
+  const {
+    getOwner,
+    access,
+    offlineEpoch,
+    rememberAction,
+    notice,
+    watchGroup,
+    onInbox,
+    request = requestJson,
+  } = options;
 
   async function exchange(url: string, options: RequestInit) {
     try {
@@ -28,6 +41,15 @@ export function createApi(options: ApiOptions) {
     }
   }
 
+  /** What was hidden or deleted must not come back from a copy on this device. */
+  async function remember(owner: string, epoch: number, sent: Record<string, unknown>): Promise<void> {
+    const conversation = { owner, epoch, scope: String(sent.scope), target: String(sent.target) };
+    const mark = { ...conversation, message: String(sent.message), action: String(sent.action) };
+    const isStored = await rememberAction(mark).catch(() => false);
+    if (!isStored && getOwner() === owner)
+      notice("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
+  }
+
   /** Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another. */
   return async (path: string, body?: unknown, expectedAccount: string | null = getOwner()): Promise<unknown> => {
     const url = `/api/${path}`;
@@ -36,6 +58,10 @@ export function createApi(options: ApiOptions) {
     // what the reply says of the access belongs to the account that the device has now
     const epoch = group ? await offlineEpoch() : 0;
     const capture = group ? await access.capture(group, url) : null;
+
+    const action = path === "message-action" && expectedAccount && isRecord(body) ? body : null;
+    // the server can act also where the device store is closed
+    const actionEpoch = action ? await offlineEpoch().catch(() => -1) : 0;
 
     const headers: Record<string, string> = {};
     if (expectedAccount) headers["x-quilba-account"] = expectedAccount;
@@ -51,6 +77,7 @@ export function createApi(options: ApiOptions) {
       const text = isRecord(data) && typeof data.error === "string" && data.error;
       throw new ApiError(text || "Не удалось загрузить данные", response.status);
     }
+    if (action && expectedAccount) await remember(expectedAccount, actionEpoch, action);
     const saved = response.headers.has("x-quilba-offline");
     if (group && query !== null) {
       if (!saved) await access.confirm(group, capture, epoch, response.headers);

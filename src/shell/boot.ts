@@ -6,7 +6,7 @@ export interface BootOptions {
   app: App;
   main: HTMLElement;
   /** What the account needs before its first screen. */
-  prepare: () => void;
+  prepare: (account: CurrentAccount) => Promise<void>;
   /** The route and conversation to open first. */
   firstRoute: () => string;
   /** What follows without anybody waiting for it. */
@@ -30,9 +30,10 @@ export function createBoot({
   async function bootOnce(): Promise<void> {
     retryAllowed = false;
     try {
-      app.state.me = (await app.api("me")) as CurrentAccount;
+      const account = (await app.api("me")) as CurrentAccount;
+      app.state.me = account;
       window.dispatchEvent(new Event("quilba-account-context-changed"));
-      prepare();
+      await prepare(account);
       await app.route(firstRoute());
       settle();
     } catch (error) {

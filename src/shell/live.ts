@@ -1,17 +1,21 @@
 import { createPeerAvatars } from "../account/peer-avatars";
 import { createPrivacyLists } from "../account/privacy-lists";
+import { createProfileEditor } from "../account/profile-editor";
 import { createChatList } from "../chats/chat-list";
 import { createConversation } from "../chats/conversation";
 import { createDemoReceiptClient, visibleReceiptIds } from "../chats/demo-receipt-client";
 import { createGroupThreadAccess } from "../chats/group-thread-access";
+import { createMessageMenu } from "../chats/message-menu";
 import { createPeopleDirectory } from "../contacts/people-directory";
 import { createOutbox } from "../outbox/outbox";
-import { loadSnapshot, offlineEpoch, updateSnapshot } from "../store/offline-store";
+import { activateOfflineOwner, loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot } from "../store/offline-store";
+import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { createApi } from "./api";
 import type { App, State } from "./app";
 import { createBoot } from "./boot";
 import { bindButtonActions } from "./button-actions";
+import { createCopyText } from "./copy-text";
 import { createFormRun } from "./form-run";
 import { drawFeatures, drawSections } from "./information";
 import { createModal } from "./modal";
@@ -39,11 +43,14 @@ const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
 const formRun = createFormRun(notice);
 const peerPhotos = createPeerAvatars({ getOwner });
-const access = createThreadOfflineAccess({ loadSnapshot, updateSnapshot });
+const store = { loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot };
+const access = createThreadOfflineAccess(store);
 const api = createApi({
   getOwner,
   access,
   offlineEpoch,
+  rememberAction: (mark) => rememberMessageAction(store, mark),
+  notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   onInbox: peerPhotos.refreshFromInbox,
 });
@@ -70,6 +77,17 @@ const router = createRouter({
   fallback: { draw: () => drawSections(main) },
 });
 const app: App = { state, api, route: router.route, notice, modal, getOwner, takeTicket: router.takeTicket };
+const copyText = createCopyText(app);
+const showName = () => {
+  profileButton.textContent = state.me?.profile?.name || "Заполнить профиль";
+};
+const { editProfile, needProfile, greetNewAccount } = createProfileEditor({
+  app,
+  formRun,
+  dialog,
+  copyText,
+  onSaved: showName,
+});
 const outbox = createOutbox({
   getOwner,
   notice,
@@ -101,7 +119,7 @@ const conversation = createConversation({
   depart: router.depart,
   saveScreen: screenResume.save,
   rememberNavigationHistory: router.rememberNavigationHistory,
-  needProfile: () => state.me?.profile != null,
+  needProfile,
   renderChatList: () => chatList.renderChatList(),
 });
 const ensureGroupThreadAccess = createGroupThreadAccess({
@@ -118,11 +136,21 @@ const chatList = createChatList({
 });
 const people = createPeopleDirectory(app, main);
 const privacyLists = createPrivacyLists(app, main, dialog);
+const messageMenu = createMessageMenu({
+  app,
+  dialog,
+  formRun,
+  copyText,
+  conversation,
+  blockPerson: privacyLists.blockPerson,
+});
 const { boot, retry } = createBoot({
   app,
   main,
-  prepare() {
-    profileButton.textContent = state.me?.profile?.name || "Заполнить профиль";
+  async prepare({ id }) {
+    // The worker opens the device for the account that the server names. Until there is one, the page does.
+    if (!navigator.serviceWorker?.controller) await activateOfflineOwner(id, undefined, true).catch(() => null);
+    showName();
   },
   firstRoute() {
     const fragment = location.hash.slice(1);
@@ -130,7 +158,10 @@ const { boot, retry } = createBoot({
     state.chat = saved.chat;
     return fragment || saved.route;
   },
-  settle: () => queueTriggers.resume(),
+  settle() {
+    queueTriggers.resume();
+    greetNewAccount();
+  },
 });
 
 /* ---------- Listeners and timers ---------- */
@@ -151,21 +182,26 @@ bindButtonActions(
       dialog.close();
       return conversation.startChat(peer);
     },
+    editProfile,
     contact: privacyLists.addContact,
     block: privacyLists.blockPerson,
     privacyRemove: (kind, button) => privacyLists.remove(kind, button.dataset.user ?? ""),
+    messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
     ...chatList.actions,
     ...outbox.actions,
   },
   notice,
 );
+messageMenu.bindGesture();
 
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
 window.addEventListener("pagehide", leavePage);
 window.addEventListener("focus", receipts.flush);
 window.addEventListener("pageshow", receipts.flush);
+// nothing behind an open dialog counts as read
+dialog.addEventListener("close", receipts.flush);
 document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });
 setInterval(chatList.pollInbox, 3000);
 

@@ -6,7 +6,7 @@ export function createModal(dialog: HTMLDialogElement, body: HTMLElement): (titl
     body.classList.remove("market-detail");
     fill(
       body,
-      html`<div class="modal-head"><h2>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
+      html`<div class="modal-head"><h2 tabindex="-1" autofocus>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
     );
     if (!dialog.open) dialog.showModal();
   };

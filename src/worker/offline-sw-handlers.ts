@@ -53,6 +53,8 @@ const signInWrites = new Set(
   [
     ...["request", "verify", "call-status", "logout", "account-switch", "account-forget", "pin-verify"],
     ...["phone-account-choice", "phone-account-choice-cancel"],
+    // the account page reads nothing through this worker: here nobody else would notice that the server is back
+    ...["session-revoke", "pin", "pause-status"],
   ].map((name) => `/auth/${name}`),
 );
 

@@ -20,6 +20,9 @@ const signInPaths = ["verify", "call-status", "account-switch", "phone-account-c
   (name) => `/auth/${name}`,
 );
 
+/** They name a session: it may be the one in use. */
+const exitPaths = ["/auth/account-forget", "/auth/session-revoke"];
+
 async function signOut(store: AccountStore, owner: string | null, epoch: number): Promise<void> {
   if (!owner) await store.parkOfflineOwner(epoch);
   else if (!(await store.clearOfflineOwner(owner, epoch)) && (await store.offlineOwner()) === null) {
@@ -49,7 +52,11 @@ export async function followWrittenAccount(
   if (response.status === 401) await store.suspendSnapshots(epoch);
   if (!response.ok) return;
   if (url.pathname === "/auth/logout") await signOut(store, owner, epoch);
-  if (!signInPaths.includes(url.pathname)) return;
+  if (![...signInPaths, ...exitPaths].includes(url.pathname)) return;
   const reply: unknown = await response.clone().json();
-  if (isRecord(reply) && reply.ok === true) await signIn(store, url, epoch, network);
+  if (!isRecord(reply)) return;
+  if (exitPaths.includes(url.pathname)) {
+    // whoever was left here must not be readable once the network is gone
+    if (reply.current === true) await store.suspendSnapshots(epoch);
+  } else if (reply.ok === true) await signIn(store, url, epoch, network);
 }

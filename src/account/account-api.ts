@@ -1,0 +1,88 @@
+import { isRecord } from "../kit/records";
+import type { CurrentAccount } from "../shell/app";
+import { type Fetcher, requestJson } from "../shell/request-json";
+
+/** A refusal of the server, in its own words. */
+export class AccountApiError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+    readonly code: string | undefined,
+  ) {
+    super(message);
+  }
+}
+
+export interface AccountApiOptions {
+  fetcher?: Fetcher;
+  /** Where the paths of this client begin. */
+  prefix?: string;
+  onUnauthorized?: () => void;
+  readTimeoutMs?: number;
+  writeTimeoutMs?: number;
+}
+
+const isAccount = (value: unknown): value is CurrentAccount =>
+  isRecord(value) && typeof value.id === "string" && value.id !== "" && value.id.length <= 200;
+
+/**
+ * The JSON client of pages that stand beside the app page. It learns the account once and names it in every call: after
+ * a switch in another tab the server refuses what was meant for the old account.
+ */
+export function createAccountApi({
+  fetcher = (url, options) => fetch(url, options),
+  prefix = "/api/",
+  onUnauthorized = () => {},
+  readTimeoutMs = 8_000,
+  writeTimeoutMs = 20_000,
+}: AccountApiOptions = {}) {
+  if (!/^\/api\/([a-z0-9-]+\/)*$/.test(prefix)) throw new Error("Неверный адрес кабинета");
+  let reading: Promise<CurrentAccount> | null = null;
+
+  async function request(url: string, options: RequestInit): Promise<unknown> {
+    const timeoutMs = options.method === "POST" ? writeTimeoutMs : readTimeoutMs;
+    const ownSite: RequestInit = { ...options, credentials: "same-origin", cache: "no-store" };
+    const { response, data } = await requestJson(url, ownSite, { fetcher, timeoutMs });
+    if (response.status === 401) onUnauthorized();
+    if (response.ok) return data;
+    const { error, code }: Record<string, unknown> = isRecord(data) ? data : {};
+    const text = typeof error === "string" && error ? error : "Не удалось выполнить запрос";
+    throw new AccountApiError(text, response.status, typeof code === "string" ? code : undefined);
+  }
+
+  async function readIdentity(): Promise<CurrentAccount> {
+    try {
+      const account = await request("/api/me", {});
+      if (!isAccount(account)) throw new Error("Не удалось определить аккаунт кабинета");
+      return account;
+    } catch (error) {
+      reading = null; // the next call asks again
+      throw error;
+    }
+  }
+
+  async function identity(): Promise<CurrentAccount> {
+    reading ??= readIdentity();
+    return reading;
+  }
+
+  /** Reads the prefix plus `path`; with a body, null too, posts it. */
+  async function api(path: string, body?: unknown): Promise<unknown> {
+    const account = await identity();
+    if (prefix === "/api/" && path === "me" && body === undefined) return account;
+    if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {
+      throw new Error("Неверный адрес запроса");
+    }
+    const headers = { "x-quilba-account": account.id };
+    if (body === undefined) return request(prefix + path, { headers });
+    return request(prefix + path, {
+      method: "POST",
+      headers: { ...headers, "content-type": "application/json" },
+      body: JSON.stringify(body),
+    });
+  }
+
+  return Object.assign(api, { identity });
+}
+
+export type AccountApi = ReturnType<typeof createAccountApi>;

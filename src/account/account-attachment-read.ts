@@ -1,0 +1,113 @@
+import { previewLimit, readPreviewBody } from "../kit/preview-body";
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { Fetcher } from "../shell/request-json";
+import { responseFileName } from "../store/attachment-file-name";
+
+/** Files of conversations are shown only to the account that the server confirms, before and after the download. */
+
+const platformFetch: Fetcher = (url, options) => fetch(url, options);
+
+/** The connection is to blame, not the right to see the file. */
+const unavailable = (text: string) => Object.assign(new Error(text), { temporarilyUnavailable: true });
+const lostConnection = () => unavailable("Связь прервана. Подтвердите аккаунт после восстановления сети.");
+
+/** The signed-in account, fresh from the server; fails when it is not the expected one. */
+export async function requireAttachmentOwner(
+  expected: string | null,
+  { fetcher = platformFetch }: { fetcher?: Fetcher } = {},
+): Promise<string> {
+  const signal = AbortSignal.timeout(8_000);
+  const response = await fetcher("/api/me", { credentials: "same-origin", cache: "no-store", signal }).catch(() => {
+    throw lostConnection();
+  });
+  const { status, headers } = response;
+  if (headers.has("x-quilba-offline") || status === 429 || status >= 500) {
+    throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
+  }
+  if (!response.ok) throw new Error("Подключитесь и подтвердите аккаунт перед открытием файла");
+  const account: unknown = await response.json().catch((error: unknown) => {
+    throw error instanceof SyntaxError ? error : lostConnection();
+  });
+  const id = isRecord(account) ? account.id : null;
+  if (typeof id !== "string" || !id || (expected && id !== expected)) {
+    throw new Error("Аккаунт изменился. Откройте файл заново из своей переписки.");
+  }
+  return id;
+}
+
+export interface AccountAttachment {
+  owner: string;
+  /** Null when the file is larger than the limit. */
+  blob: Blob | null;
+  name: string;
+  mime: string;
+}
+
+export async function loadAccountAttachment(
+  url: string,
+  { fetcher = platformFetch, limit = previewLimit }: { fetcher?: Fetcher; limit?: number } = {},
+): Promise<AccountAttachment> {
+  const owner = await requireAttachmentOwner(null, { fetcher });
+  const response = await fetcher(url, {
+    credentials: "same-origin",
+    cache: "no-store",
+    headers: { "x-quilba-account": owner },
+    signal: AbortSignal.timeout(20_000),
+  });
+  if (!response.ok) throw new Error("Файл недоступен или доступ к переписке закрыт");
+  const blob = await readPreviewBody(response, limit);
+  await requireAttachmentOwner(owner, { fetcher });
+  return { owner, blob, name: responseFileName(response), mime: response.headers.get("content-type") ?? "" };
+}
+
+export interface AttachmentAccessGuardOptions {
+  getOwner: () => string | null;
+  /** Another value stands for another file on the screen. */
+  getVersion: () => unknown;
+  verify?: (owner: string) => Promise<unknown>;
+  onPending: () => void;
+  onVerified: () => void;
+  onDenied: (error: unknown) => void;
+  onUnavailable?: (error: unknown) => void;
+}
+
+/** Confirms the account of an open file anew whenever the page comes back. Only the newest check speaks. */
+export function createAttachmentAccessGuard({
+  getOwner,
+  getVersion,
+  verify = requireAttachmentOwner,
+  onPending,
+  onVerified,
+  onDenied,
+  onUnavailable = onDenied,
+}: AttachmentAccessGuardOptions) {
+  const checks = createTickets();
+  let isStopped = false;
+
+  return {
+    async check(): Promise<void> {
+      const owner = getOwner();
+      const version = getVersion();
+      const check = checks.take();
+      if (isStopped || !owner) return;
+      const isCurrent = () => check.isCurrent() && getOwner() === owner && getVersion() === version;
+      onPending();
+      try {
+        await verify(owner);
+      } catch (error) {
+        if (!isCurrent()) return;
+        if (isRecord(error) && error.temporarilyUnavailable === true) onUnavailable(error);
+        else onDenied(error);
+        return;
+      }
+      if (isCurrent()) onVerified();
+    },
+    /** The outcome of a running check no longer matters. */
+    invalidate: checks.expire,
+    stop(): void {
+      isStopped = true;
+      checks.expire();
+    },
+  };
+}

@@ -1,0 +1,234 @@
+import { afterEach, expect, test } from "vitest";
+import accountMarkup from "../../service/pages/account.html?raw";
+import loginMarkup from "../../service/pages/login.html?raw";
+import { startAccountPage } from "./account-page";
+import { createAuthRetryStorage } from "./auth-retry-storage";
+import { rememberAccount } from "./recent-contacts";
+
+type Reply = object | ((body: Record<string, unknown>) => Response | Promise<Response>);
+
+const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const text = (selector: string) => find(selector).textContent;
+const submit = () => find<HTMLButtonElement>('#start [type="submit"]');
+
+afterEach(() => {
+  window.dispatchEvent(new PageTransitionEvent("pagehide"));
+  document.querySelector("main")?.remove();
+  document.querySelector("dialog")?.remove();
+  localStorage.clear();
+});
+
+const refuse = (status: number, error: string, more: object = {}) => Response.json({ error, ...more }, { status });
+const codeSent = { challenge: "c", codeLength: 8 };
+
+/** The page over a server of these replies. */
+async function openPage(path: string, replies: Record<string, Reply> = {}) {
+  const markup = path.startsWith("/login") ? loginMarkup : accountMarkup;
+  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
+  if (!main) throw new Error("no page");
+  document.body.append(main);
+  const sent: [string, Record<string, unknown>][] = [];
+  const left: string[] = [];
+  const all: Record<string, Reply> = {
+    "/auth/config": { email: true, phone: true, call: true, callcheck: true },
+    "/auth/accounts": { items: [] },
+    "/auth/request": codeSent,
+    "/auth/verify": { ok: true },
+    ...replies,
+  };
+  await startAccountPage({
+    address: new URL(path, location.href),
+    storage: createAuthRetryStorage({ session: null }),
+    leavePage: (address) => left.push(address),
+    replacePage: (address) => left.push(`instead ${address}`),
+    async fetcher(url, options) {
+      const body = JSON.parse(String(options?.body ?? "{}"));
+      if (options?.method === "POST") sent.push([url, body]);
+      const reply = all[url] ?? (() => refuse(404, `нет ${url}`));
+      return typeof reply === "function" ? reply(body) : Response.json(reply);
+    },
+  });
+  return { sent, left };
+}
+
+function choose(channel: string, contact?: string): void {
+  const select = find<HTMLSelectElement>('[name="channel"]');
+  select.value = channel;
+  select.dispatchEvent(new Event("change", { bubbles: true }));
+  if (contact !== undefined) type(contact);
+}
+
+function type(contact: string): void {
+  const field = find<HTMLInputElement>('[name="contact"]');
+  field.value = contact;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+const contact = () => find<HTMLInputElement>('[name="contact"]').value;
+
+async function confirm(code = "12345678"): Promise<void> {
+  await expect.poll(() => find("#verify").hidden).toBe(false);
+  find<HTMLInputElement>('[name="code"]').value = code;
+  find("#verify button").click();
+}
+
+test("each kind of contact keeps what was typed for it", async () => {
+  await openPage("/login");
+  type("anna@mail.example");
+  choose("phone");
+  expect(contact()).toBe("+7");
+  type("8 916 123-45-67");
+  choose("callcheck");
+  expect([contact(), text('#start [type="submit"]')]).toEqual(["8 916 123-45-67", "Продолжить — позвонить самому"]);
+  choose("email");
+  expect(contact()).toBe("anna@mail.example");
+});
+
+test.each([
+  [{ callcheck: true, push: true }, "callcheck", false],
+  [{ push: true }, "email", true],
+])("with the channels %o the form starts with %s", async (config, channel, isDisabled) => {
+  await openPage("/login", { "/auth/config": config });
+  expect([find<HTMLSelectElement>('[name="channel"]').value, submit().disabled]).toEqual([channel, isDisabled]);
+  expect(text("#availability") === "").toBe(!isDisabled);
+});
+
+test("a server that does not answer is told of, whatever the page says after", async () => {
+  await openPage("/login", { "/auth/config": () => Promise.reject(new TypeError("offline")) });
+  expect([text("#error"), submit().disabled]).toEqual(["Не удалось связаться с сервером", true]);
+});
+
+test.each([
+  ["+78005550101", "tel:+78005550101"],
+  ["javascript:alert(1)", undefined],
+  ["+7800555 ;ext=1", undefined],
+  [undefined, undefined],
+])("the number to call %s gives the link %s", async (callPhone, link) => {
+  await openPage("/login", { "/auth/request": { ...codeSent, callPhone } });
+  choose("callcheck", "+7 916 123-45-67");
+  submit().click();
+  await expect.poll(() => text("#error") || find("#verify").hidden === false).toBeTruthy();
+  expect(document.querySelector("#status a")?.getAttribute("href")).toBe(link);
+  expect(find("#start").hidden).toBe(link !== undefined);
+});
+
+test("a call that has not come yet keeps the form", async () => {
+  const { sent, left } = await openPage("/login", {
+    "/auth/request": { ...codeSent, callPhone: "+78005550101" },
+    "/auth/call-status": { pending: true },
+  });
+  choose("callcheck", "8 916 123-45-67");
+  submit().click();
+  await confirm("");
+  await expect.poll(() => text("#error")).toContain("Звонок пока не получен.");
+  expect([find("#verify").hidden, left, sent[0]?.[1].contact]).toEqual([false, [], "+79161234567"]);
+});
+
+test("only the contact that the server holds back has to wait", async () => {
+  await openPage("/login", {
+    "/auth/request": ({ contact: asked }) =>
+      asked === "a@b.example" ? refuse(429, "Подождите", { retryAfterMs: 50_000 }) : Response.json(codeSent),
+  });
+  type("a@b.example");
+  submit().click();
+  await expect.poll(() => text("#error")).toMatch(/^Повторный код можно запросить через \d+ секунд$/);
+  expect(submit().disabled).toBe(true);
+  type("c@d.example");
+  expect([submit().disabled, text("#error")]).toEqual([false, ""]);
+  type("A@b.example ");
+  expect(submit().disabled).toBe(true);
+});
+
+test.each([
+  ["/login?new=1", { ok: true }, "/account?pin-offer=1", ["anna@mail.example"]],
+  ["/login", { ok: true }, "/", ["anna@mail.example"]],
+  ["/account", { ok: true }, "/", []],
+])("from %s the way leads on", async (path, reply, next, remembered) => {
+  const { left } = await openPage(path, {
+    "/auth/verify": reply,
+    "/auth/sessions": [{ id: "s", current: true, expires: 0 }],
+    "/auth/pin": { enabled: false, account: "a" },
+  });
+  choose("email", "Anna@mail.example");
+  submit().click();
+  await confirm();
+  await expect.poll(() => left).toEqual([next]);
+  const list = JSON.parse(localStorage.getItem("quilba-recent-accounts") ?? "[]");
+  expect(list.map((entry: { contact: string }) => entry.contact)).toEqual(remembered);
+});
+
+test("a warning is read before the page goes on", async () => {
+  const { left } = await openPage("/login", { "/auth/verify": { ok: true, warning: "Ник занят." } });
+  type("a@b.example");
+  submit().click();
+  await confirm();
+  await expect.poll(() => text("#status")).toBe("Ник занят.Продолжить вход");
+  expect(left).toEqual([]);
+  find("#status button").click();
+  expect(left).toEqual(["/"]);
+});
+
+test("an old contact fills the form; an eleventh pushes out the oldest", async () => {
+  for (let number = 0; number < 11; number += 1) rememberAccount("email", `a${number}@mail.example`);
+  rememberAccount("phone", "+79161234567");
+  rememberAccount("callcheck", "+79161234567");
+  await openPage("/login");
+  const rows = [...document.querySelectorAll<HTMLElement>("[data-choose]")];
+  expect([rows.length, rows[0]?.textContent, rows.at(-1)?.textContent]).toEqual([
+    10,
+    "+79161234567",
+    "a2@mail.example",
+  ]);
+  rows[0]?.click();
+  expect([find<HTMLSelectElement>('[name="channel"]').value, contact()]).toEqual(["callcheck", "+79161234567"]);
+  find("[data-forget]").click();
+  expect(document.querySelectorAll("[data-choose]")).toHaveLength(9);
+});
+
+const savedId = (digit: string) => digit.repeat(64);
+const savedAccounts = {
+  items: [
+    { id: savedId("a"), name: "Анна", current: true },
+    { id: "b", name: "Чужой", current: false },
+    { id: savedId("c"), name: "", current: false },
+  ],
+};
+
+test("a list of accounts takes the place of the contacts; a nameless one is called by its place", async () => {
+  rememberAccount("email", "a@b.example");
+  const { sent, left } = await openPage("/login", {
+    "/auth/accounts": savedAccounts,
+    "/auth/account-switch": { ok: true },
+  });
+  expect(find(".recent-contacts").hidden).toBe(true);
+  const rows = [...document.querySelectorAll<HTMLElement>('[name="switch"]')];
+  expect(rows.map((row) => row.textContent)).toEqual(["Анна · текущий", "Аккаунт 3"]);
+  rows[1]?.click();
+  await expect.poll(() => left).toEqual(["/"]);
+  expect(sent).toEqual([["/auth/account-switch", { id: savedId("c") }]]);
+});
+
+test("an exit stops when another tab has changed the session meanwhile", async () => {
+  let session = "one";
+  const { sent } = await openPage("/account", {
+    "/auth/accounts": savedAccounts,
+    "/auth/pin": { enabled: false, account: "a" },
+    "/auth/sessions": () => Response.json([{ id: session, current: true, expires: 0 }]),
+  });
+  const buttons = [find('[name="leave"]'), find("[data-session]"), find("#logout")];
+  for (const button of buttons) {
+    session = "one";
+    button.click();
+    await expect.poll(() => document.querySelectorAll("dialog").length).toBe(1);
+    session = "two";
+    find("dialog .danger").click();
+    await expect.poll(() => text("#error")).toContain("Аккаунт или сеанс изменился.");
+    expect(document.querySelector("dialog")).toBeNull();
+  }
+  expect(sent).toEqual([]);
+});
+
+test("signed out, the account page leads to the login", async () => {
+  const { left } = await openPage("/account", { "/auth/sessions": () => refuse(401, "Войдите") });
+  expect(left).toEqual(["instead /login"]);
+});

@@ -1,0 +1,124 @@
+import { elementOf, html } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { Fetcher } from "../shell/request-json";
+import { createAccountRequest } from "./account-request";
+import { mountActiveSessions } from "./active-sessions";
+import { mountPinSettings } from "./auth-pin-ui";
+import { type AuthCall, authRequest } from "./auth-request";
+import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
+import { type ContactFlow, createContactFlow, report } from "./contact-flow";
+import { part, say } from "./login-view";
+import { mountRecentContacts } from "./recent-contacts";
+import { showSavedAccounts } from "./saved-accounts-ui";
+
+export interface AccountPageOptions {
+  address?: URL;
+  fetcher?: Fetcher;
+  storage?: AuthRetryStorage;
+  leavePage?: (address: string) => void;
+  /** Puts another page in the place of this one. */
+  replacePage?: (address: string) => void;
+}
+
+const modes = {
+  login: { title: "Вход в QUILBA", status: "" },
+  register: { title: "Регистрация в QUILBA", status: "Подтвердите телефон или почту, чтобы создать профиль." },
+  recover: { title: "Восстановление доступа", status: "Укажите ранее подтверждённую резервную почту или телефон." },
+};
+type Mode = keyof typeof modes;
+
+/** Sign-in, registration and recovery on one page: the tabs choose between them. Gives the section of old contacts. */
+function openSignIn(flow: ContactFlow, isNew: boolean): HTMLElement {
+  const { form } = flow;
+  const start = part<HTMLFormElement>("start");
+  const tabs = part("authTabs");
+
+  function switchMode(mode: Mode): void {
+    start.dataset.authMode = mode;
+    form.purpose = mode === "recover" ? "recover" : "login";
+    if (mode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
+    flow.closeConfirmation();
+    say("error", "");
+    say("status", modes[mode].status);
+    say("title", modes[mode].title);
+    for (const button of tabs.querySelectorAll("button")) button.ariaPressed = String(button.dataset.authMode === mode);
+    form.update();
+  }
+
+  start.querySelector('[name="purpose"] [value="link"]')?.remove();
+  part("purposeLabel").hidden = true;
+  tabs.onclick = ({ target }) => {
+    const mode = target instanceof Element ? target.closest("button")?.dataset.authMode : undefined;
+    if (mode && mode in modes) switchMode(mode as Mode);
+  };
+  const contacts = mountRecentContacts({
+    start,
+    isNew,
+    onChoose({ channel, contact }) {
+      form.purpose = "login";
+      form.choose(channel, contact);
+      form.focusContact();
+    },
+  });
+  switchMode(isNew ? "register" : "login");
+  return contacts;
+}
+
+const addAccount = () => html`<section class="add-account" aria-label="Переключение аккаунтов"><h2>Добавить аккаунт</h2>
+  <a href="/login?switch=1">Войти в другой аккаунт</a><a href="/login?new=1">Создать новый аккаунт</a>
+  <p class="hint">Для добавления другого аккаунта подтвердите его номер или почту один раз. Затем выбирайте сохранённый профиль выше без повторного кода.</p></section>`;
+
+/** Drives the server's pages "/login" and "/account". */
+export async function startAccountPage({
+  address = new URL(location.href),
+  fetcher = createAccountRequest(),
+  storage = browserAuthRetryStorage(),
+  leavePage = (next) => location.assign(next),
+  replacePage = (next) => location.replace(next),
+}: AccountPageOptions = {}): Promise<void> {
+  const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
+  const isSignIn = address.pathname === "/login";
+  const start = part("start");
+
+  async function readOwner(): Promise<string> {
+    const response = await fetcher("/api/me", { cache: "no-store" });
+    if (!response.ok) throw new Error("Не удалось проверить аккаунт.");
+    const account: unknown = await response.json();
+    return isRecord(account) ? String(account.id) : "";
+  }
+
+  const flow = createContactFlow({ call, readOwner, storage, leavePage });
+  const config = await call("config").catch(() => null);
+  flow.form.setChannels(config);
+  flow.bind();
+
+  let contacts: HTMLElement | null = null;
+  if (isSignIn) contacts = openSignIn(flow, address.searchParams.has("new"));
+  else {
+    say("title", "Вход и безопасность");
+    part("authTabs").hidden = true;
+    flow.form.purpose = "link";
+    start.before(elementOf(addAccount()));
+    const logout = part<HTMLButtonElement>("logout");
+    const isSignedIn = await mountActiveSessions({ logout, call, report, leavePage: replacePage }).load();
+    if (!isSignedIn) return;
+    logout.hidden = false;
+  }
+  if (!config) report("Не удалось связаться с сервером");
+
+  // without the list the page still does its work
+  const showAccounts = showSavedAccounts({ start, call, report, fetcher, navigate: leavePage }).catch(() => null);
+  if (isSignIn) {
+    if ((await showAccounts) && contacts) contacts.hidden = true;
+    return;
+  }
+
+  try {
+    await mountPinSettings({ before: part("logout"), call, error: part("error") });
+    if (!address.searchParams.has("pin-offer")) return;
+    say("title", "Добавить защиту PIN?");
+    document.body.classList.add("pin-offer-screen");
+  } catch (error) {
+    report(messageOf(error));
+  }
+}

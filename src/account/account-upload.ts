@@ -1,0 +1,34 @@
+import { isId } from "../kit/ids";
+import { isRecord } from "../kit/records";
+
+const purposes = ["story", "reel", "post"] as const;
+export type UploadPurpose = (typeof purposes)[number];
+
+const unconfirmed = () => new Error("Нет подтверждения загрузки. Файл остаётся выбранным.");
+
+/** Uploads one file under this account; gives the id that a publication or a listing names it by. */
+export async function uploadAccountFile(
+  file: File,
+  owner: string,
+  { purpose }: { purpose?: UploadPurpose } = {},
+): Promise<string> {
+  if (!owner || owner.length > 200) throw new Error("Откройте свой аккаунт перед загрузкой");
+  if (purpose !== undefined && !purposes.includes(purpose)) throw new Error("Неверный формат публикации");
+  const headers: Record<string, string> = { "x-quilba-account": owner };
+  if (file.name) headers["x-file-name"] = encodeURIComponent(file.name);
+  const response = await fetch(`/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`, {
+    method: "POST",
+    headers,
+    body: file,
+  });
+  const reply: unknown = await response.json().catch(() => {
+    throw unconfirmed();
+  });
+  const { id, error }: Record<string, unknown> = isRecord(reply) ? reply : {};
+  if (!response.ok) {
+    const text = typeof error === "string" && error ? error : "Не удалось загрузить файл";
+    throw Object.assign(new Error(text), { status: response.status });
+  }
+  if (!isId(id)) throw unconfirmed();
+  return id;
+}

@@ -1,0 +1,183 @@
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord, messageOf } from "../kit/records";
+import type { AuthCall } from "./auth-request";
+import { createDemoPinEntry } from "./demo-pin-entry";
+
+/** The voluntary PIN of an account: the step of a sign-in that asks for it, and its settings. It stays in the page. */
+
+const isPin = (text: string) => /^[0-9]{4}$/.test(text);
+
+const pinInput = (name: string, autocomplete: "current-password" | "new-password"): Markup =>
+  html`<input type="password" name="${name}" inputmode="numeric" pattern="[0-9]{4}" minlength="4" maxlength="4" autocomplete="${autocomplete}" required>`;
+
+const step = (): Markup => html`<form class="pin-step" method="post" action="/demo/js-required">
+  <h2>Двухэтапная проверка</h2>
+  <p class="hint">Контакт подтверждён. Введите PIN, который вы включили для этого аккаунта.</p>
+  <label>Ваш PIN · 4 цифры${pinInput("pin", "current-password")}</label>
+  <p class="auth-status" role="status"></p>
+  <button type="submit">Войти</button>
+  <button class="secondary" type="button">Назад к подтверждению контакта</button></form>`;
+
+export interface LoginPinOptions {
+  ticket: string;
+  call: AuthCall;
+  /** The confirmation form: hidden during the step, which stands right behind it. */
+  verify: HTMLElement;
+  error: HTMLElement;
+  status: HTMLElement;
+  onBack: () => void;
+}
+
+/** Gives the server's reply to the right PIN; null when the user went back or the page was left. */
+export async function requestLoginPin({
+  ticket,
+  call,
+  verify,
+  error,
+  status,
+  onBack,
+}: LoginPinOptions): Promise<unknown> {
+  const form = elementOf(step()) as HTMLFormElement;
+  const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
+  const pin = part<HTMLInputElement>("input");
+  const line = part<HTMLElement>('[role="status"]');
+  const submit = part<HTMLButtonElement>('[type="submit"]');
+  const back = part<HTMLButtonElement>(".secondary");
+  const life = createLifetime();
+  let accepted: unknown = null;
+
+  return new Promise((resolve, reject) => {
+    function close(result: unknown): void {
+      if (life.ended) return;
+      life.end();
+      pin.value = "";
+      form.remove();
+      resolve(result);
+    }
+
+    const entry = createDemoPinEntry({
+      async call(action, data) {
+        accepted = await call(action, data);
+        return accepted;
+      },
+      onComplete: async () => close(accepted),
+      onState({ pending, seconds, message }) {
+        submit.disabled = pending || seconds > 0;
+        pin.disabled = submit.disabled;
+        back.disabled = pending;
+        // a screen reader would say every second
+        line.ariaLive = seconds > 0 ? "off" : "polite";
+        if (line.textContent !== message) line.textContent = message;
+      },
+    });
+    life.own(entry.dispose);
+    try {
+      entry.begin({ pinRequired: true, pinTicket: ticket });
+    } catch (failure) {
+      life.end();
+      return reject(failure);
+    }
+
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      const text = pin.value;
+      pin.value = "";
+      await entry.submit(text);
+      if (!life.ended && !pin.disabled) pin.focus();
+    };
+    back.onclick = () => {
+      if (!entry.reset()) return;
+      close(null);
+      onBack();
+    };
+    life.listen(window, "pagehide", () => close(null));
+    life.listen(window, "focus", entry.refresh);
+    life.listen(window, "pageshow", entry.refresh);
+    status.textContent = "";
+    error.textContent = "";
+    verify.hidden = true;
+    verify.after(form);
+    pin.focus();
+  });
+}
+
+const settings = (): Markup => html`<section class="pin-settings" data-pin-settings="true"><h2>Добровольный PIN</h2>
+  <p class="hint">Дополнительные четыре цифры после подтверждения телефона или почты при новом входе. Сохранённые сеансы продолжают работать. Запомните PIN: сброс по SMS не отключает эту защиту.</p>
+  <form method="post" action="/demo/js-required" novalidate>
+    <label>Текущий PIN${pinInput("current", "current-password")}</label>
+    <label>Новый PIN · 4 цифры${pinInput("fresh", "new-password")}</label>
+    <label>Повторите новый PIN${pinInput("repeated", "new-password")}</label>
+    <button type="submit"></button>
+    <button class="secondary" type="button">Отключить PIN</button></form>
+  <a href="/"></a></section>`;
+
+/** Fails with the error of the first read. */
+export async function mountPinSettings({
+  before,
+  call,
+  error,
+}: {
+  before: HTMLElement;
+  call: AuthCall;
+  error: HTMLElement;
+}): Promise<HTMLElement> {
+  const reply = await call("pin");
+  const account = isRecord(reply) ? reply.account : undefined;
+  let isEnabled = isRecord(reply) && reply.enabled === true;
+  let isSaving = false;
+
+  const section = elementOf(settings());
+  const part = <Kind extends Element>(selector: string) => section.querySelector(selector) as Kind;
+  const current = part<HTMLInputElement>('[name="current"]');
+  const fresh = part<HTMLInputElement>('[name="fresh"]');
+  const repeated = part<HTMLInputElement>('[name="repeated"]');
+  const submit = part<HTMLButtonElement>('[type="submit"]');
+  const remove = part<HTMLButtonElement>(".secondary");
+
+  function draw(): void {
+    current.required = isEnabled;
+    for (const element of [current.parentElement, remove]) element?.toggleAttribute("hidden", !isEnabled);
+    submit.textContent = isEnabled ? "Изменить PIN" : "Включить PIN";
+    part("a").textContent = isEnabled ? "Продолжить в QUILBA" : "Продолжить без PIN";
+  }
+
+  function missing(newPin: string | null): string {
+    if (isEnabled && !isPin(current.value)) return "Введите текущий PIN";
+    if (newPin === null || (isPin(newPin) && newPin === repeated.value)) return "";
+    return "Введите новый PIN из четырёх цифр и повторите его";
+  }
+
+  /** Null turns the PIN off. */
+  async function save(newPin: string | null): Promise<void> {
+    if (isSaving) return;
+    error.textContent = missing(newPin);
+    if (error.textContent) return;
+    isSaving = true;
+    submit.disabled = true;
+    remove.disabled = true;
+    try {
+      const saved = await call("pin", { account, currentPin: isEnabled ? current.value : "", newPin });
+      isEnabled = isRecord(saved) && saved.enabled === true;
+      draw();
+      part(".hint").textContent = isEnabled
+        ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
+        : "PIN отключён. Вход подтверждается телефоном или почтой.";
+    } catch (failure) {
+      error.textContent = messageOf(failure);
+    }
+    for (const field of [current, fresh, repeated]) field.value = "";
+    isSaving = false;
+    submit.disabled = false;
+    remove.disabled = false;
+  }
+
+  part<HTMLFormElement>("form").onsubmit = (event) => {
+    event.preventDefault();
+    save(fresh.value);
+  };
+  remove.onclick = () => save(null);
+  draw();
+  before.before(section);
+  return section;
+}

@@ -1,0 +1,3 @@
+import { startAccountPage } from "./account-page";
+
+startAccountPage();

@@ -1,0 +1,12 @@
+import { html, type Markup } from "../kit/html";
+import type { OwnProfile } from "../shell/app";
+
+const isAllowed = (value: unknown) => value !== 0 && value !== false;
+
+/** Who may write and call: a part of the profile form, and of every form whose answers come the same way. */
+export const contactFields = (
+  p: Partial<Pick<OwnProfile, "allow_messages" | "allow_calls">> = {},
+): Markup => html`<fieldset><legend>Как со мной связаться</legend>
+  <label><input name="allow_messages" type="checkbox"${isAllowed(p.allow_messages) && html` checked`}><span>Разрешить личные сообщения</span></label>
+  <label><input name="allow_calls" type="checkbox"${isAllowed(p.allow_calls) && html` checked`}><span>Разрешить входящие аудио- и видеозвонки</span></label>
+  <p class="hint">Эта настройка разрешает входящие звонки. Доступность связи показана в разделе «Звонки».</p></fieldset>`;

@@ -1,0 +1,197 @@
+import { elementOf, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { requestLoginPin } from "./auth-pin-ui";
+import type { AuthCall } from "./auth-request";
+import type { AuthRetryStorage } from "./auth-retry-storage";
+import { type AuthVerifyResult, notConfirmed, readVerifyResult } from "./auth-verify-result";
+import { createConfirmationForm } from "./confirmation-form";
+import { createContactForm } from "./contact-form";
+import { part, say } from "./login-view";
+import { createLoginWaits } from "./login-waits";
+import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
+import { rememberAccount } from "./recent-contacts";
+import { offerReserveEmail } from "./reserve-email-link";
+
+export interface ContactFlowOptions {
+  call: AuthCall;
+  /** The account that the cookie opens now. */
+  readOwner: () => Promise<string>;
+  storage: AuthRetryStorage;
+  leavePage: (address: string) => void;
+}
+
+const modeButtons = () => document.querySelectorAll<HTMLButtonElement>("button[data-auth-mode]");
+
+export function report(message: string): void {
+  say("error", message);
+  if (message) part("error").scrollIntoView({ block: "nearest" });
+}
+
+/** From a contact to its confirmation, and on through whatever the account still asks for. */
+export function createContactFlow({ call, readOwner, storage, leavePage }: ContactFlowOptions) {
+  let isConfirming = false;
+  let ticker = 0;
+
+  const form = createContactForm({
+    isPaused: (key) => waits.forRequest(key) > 0 || waits.forCode(key) > 0,
+    onContact: () => waits.follow(form.key()),
+  });
+  const confirmation = createConfirmationForm({ isBlocked: () => isConfirming || waits.forCode(form.key()) > 0 });
+  const waits = createLoginWaits({
+    call,
+    storage,
+    line: part("error"),
+    getContext: () => ({ key: form.key(), challenge: confirmation.challenge || null }),
+    onChange() {
+      form.update();
+      confirmation.update();
+    },
+  });
+
+  function disableModes(isDisabled: boolean): void {
+    for (const button of modeButtons()) button.disabled = isDisabled;
+  }
+
+  function back(): void {
+    confirmation.drop();
+    confirmation.close();
+    say("error", "");
+    form.focusChannel();
+    say(
+      "status",
+      "Выберите другой способ выше. Введённый номер сохранён. Новый запрос доступен не чаще раза в минуту.",
+    );
+  }
+
+  async function requestCode(): Promise<void> {
+    if (!form.canSend()) return;
+    const key = form.key();
+    say("error", "");
+    disableModes(true);
+    try {
+      const fields = form.read();
+      form.setPending(true);
+      say("status", "Запрашиваем подтверждение…");
+      confirmation.begin(await call("request", fields), fields.channel);
+      waits.follow(form.key());
+    } catch (error) {
+      say("status", "");
+      if (!waits.takeRequestRefusal(key, error)) report(messageOf(error));
+    }
+    disableModes(false);
+    form.setPending(false);
+  }
+
+  function recover(): void {
+    document.querySelector<HTMLButtonElement>('button[data-auth-mode="recover"]')?.click();
+    form.choose("email");
+    form.focusContact();
+    say("status", "Введите ранее подтверждённую резервную почту.");
+  }
+
+  /** The choice of the account and its PIN; null when the user went back. */
+  async function passSteps(confirmed: AuthVerifyResult): Promise<AuthVerifyResult | null> {
+    let result = confirmed;
+    if (result.accountChoiceRequired) {
+      confirmation.drop();
+      say("status", "");
+      const choice = await requestPhoneAccountChoice({ result, call });
+      if (!choice || choice.recover) {
+        back();
+        if (choice) recover();
+        return null;
+      }
+      result = choice;
+    }
+    if (!result.pinRequired) return result;
+    confirmation.drop();
+    disableModes(true);
+    try {
+      const lines = { verify: part("verify"), error: part("error"), status: part("status") };
+      const reply = await requestLoginPin({ ticket: result.pinTicket, call, ...lines, onBack: back });
+      return reply === null ? null : readVerifyResult(reply);
+    } finally {
+      disableModes(false);
+    }
+  }
+
+  async function enter({ ok, newAccount, warning }: AuthVerifyResult): Promise<void> {
+    if (!ok) throw new Error(notConfirmed);
+    confirmation.drop();
+    if (form.purpose !== "link") rememberAccount(form.channel, form.contact);
+    if (newAccount) {
+      part("verify").hidden = true;
+      say("status", "");
+      await offerReserveEmail({ call, readOwner, primaryContact: form.contact });
+    }
+    const goOn = () => leavePage(part("start").dataset.authMode === "register" ? "/account?pin-offer=1" : "/");
+    if (!warning) return goOn();
+    const button = elementOf(html`<button class="primary" type="button">Продолжить вход</button>`);
+    button.onclick = goOn;
+    part("verify").hidden = true;
+    part("status").replaceChildren(warning, button);
+  }
+
+  async function confirm(): Promise<void> {
+    const key = form.key();
+    if (isConfirming || waits.forCode(key) > 0 || confirmation.isExpired()) return;
+    isConfirming = true;
+    say("error", "");
+    confirmation.update();
+    try {
+      const { challenge, code } = confirmation;
+      const action = form.channel === "callcheck" ? "call-status" : "verify";
+      const reply = readVerifyResult(await call(action, { challenge, code }));
+      if (reply.pending) {
+        report("Звонок пока не получен. Позвоните с введённого номера и нажмите проверку ещё раз.");
+      } else {
+        const result = await passSteps(reply);
+        if (result) await enter(result);
+      }
+    } catch (error) {
+      if (!waits.takeCodeRefusal(key, error)) report(messageOf(error));
+    }
+    isConfirming = false;
+    confirmation.update();
+  }
+
+  /** Time may have passed unseen. */
+  function catchUp(): void {
+    if (document.hidden) return;
+    confirmation.refresh();
+    waits.follow(form.key());
+  }
+
+  function startTicker(): void {
+    clearInterval(ticker);
+    ticker = window.setInterval(confirmation.refresh, 1000);
+  }
+
+  return {
+    form,
+    closeConfirmation(): void {
+      confirmation.drop();
+      confirmation.close();
+    },
+    bind(): void {
+      const actions = { start: requestCode, verify: confirm };
+      for (const [id, action] of Object.entries(actions))
+        part(id).addEventListener("submit", (event) => {
+          event.preventDefault();
+          action();
+        });
+      part("back").onclick = back;
+      window.addEventListener("focus", catchUp);
+      document.addEventListener("visibilitychange", catchUp);
+      window.addEventListener("pageshow", startTicker);
+      window.addEventListener("pagehide", (event) => {
+        clearInterval(ticker);
+        if (!event.persisted) waits.dispose();
+      });
+      startTicker();
+      catchUp();
+    },
+  };
+}
+
+export type ContactFlow = ReturnType<typeof createContactFlow>;

@@ -1,0 +1,143 @@
+import { readFullPhone } from "../kit/phone-number";
+import { isRecord } from "../kit/records";
+import { consentRecord } from "./consent-record";
+import { part, say } from "./login-view";
+
+export interface ContactFormOptions {
+  /** This contact has to wait for its next code. */
+  isPaused: (key: string) => boolean;
+  /** Another contact may have other pauses. */
+  onContact: () => void;
+}
+
+export type ContactPurpose = "login" | "recover" | "link";
+
+/** Under this name the pauses of a contact are kept. */
+export function authRetryKey(channel: string, contact: string): string {
+  const text = contact.trim();
+  if (channel === "email") return text.toLowerCase();
+  try {
+    return readFullPhone(text);
+  } catch {
+    return text;
+  }
+}
+
+const submitTexts: Record<string, string> = {
+  callcheck: "Продолжить — позвонить самому",
+  call: "Запросить входящий звонок",
+};
+
+/** What the contact field is for an address, and for a number. */
+const fieldKinds = {
+  email: { type: "email", autocomplete: "email", placeholder: "anna@example.ru", maxLength: 254 },
+  phone: { type: "tel", autocomplete: "tel", placeholder: "+7 900 000-00-00", maxLength: 30 },
+} as const;
+const kindOf = (channel: string) => (channel === "email" ? "email" : "phone");
+
+/** The form on the server's pages that asks which contact to confirm, and how. */
+export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
+  const form = part<HTMLFormElement>("start");
+  const field = <Kind extends Element>(name: string) => form.querySelector(`[name="${name}"]`) as Kind;
+  const channel = field<HTMLSelectElement>("channel");
+  const contact = field<HTMLInputElement>("contact");
+  const purpose = field<HTMLSelectElement>("purpose");
+  const submit = form.querySelector('[type="submit"]') as HTMLButtonElement;
+  const typed = { email: "", phone: "" };
+  let channels: Record<string, unknown> = {};
+  let shownChannel = channel.value;
+  let isPending = false;
+
+  const key = () => authRetryKey(channel.value, contact.value);
+  const isOffered = (name = channel.value) => !!channels[name];
+  const canSend = () => !isPending && isOffered() && !isPaused(key());
+
+  function update(): void {
+    const kind = kindOf(channel.value);
+    if (contact.autocomplete !== fieldKinds[kind].autocomplete) Object.assign(contact, fieldKinds[kind]);
+    if (kind === "email" && contact.value.trim() === "+7") contact.value = "";
+    if (kind === "phone" && !contact.value.trim()) contact.value = "+7";
+    document.getElementById("phoneHint")?.toggleAttribute("hidden", kind === "email");
+    say(
+      "availability",
+      isOffered() ? "" : "Этот способ пока недоступен. Выберите почту или другой подключённый способ.",
+    );
+    submit.disabled = !canSend();
+    submit.textContent = submitTexts[channel.value] ?? "Получить код";
+  }
+
+  /** Each kind of contact keeps what was typed for it. */
+  function followChannel(): void {
+    const before = kindOf(shownChannel);
+    const now = kindOf(channel.value);
+    typed[before] = contact.value;
+    if (now !== before) contact.value = typed[now];
+    shownChannel = channel.value;
+    say("error", "");
+    say("status", "");
+    update();
+    onContact();
+  }
+  channel.addEventListener("change", followChannel);
+  contact.addEventListener("input", onContact);
+
+  return {
+    update,
+    key,
+    canSend,
+    isOffered,
+    get channel() {
+      return channel.value;
+    },
+    get contact() {
+      return contact.value;
+    },
+    get purpose() {
+      return purpose.value as ContactPurpose;
+    },
+    set purpose(value: ContactPurpose) {
+      purpose.value = value;
+    },
+    focusContact: () => contact.focus(),
+    focusChannel(): void {
+      channel.focus();
+      channel.scrollIntoView({ block: "center" });
+    },
+    setChannels(config: unknown): void {
+      channels = isRecord(config) ? config : {};
+      const choices = [...channel.options].map((option) => option.value);
+      const first = Object.keys(channels).find((name) => channels[name] && choices.includes(name));
+      if (!isOffered() && first) {
+        channel.value = first;
+        shownChannel = first;
+      }
+      update();
+    },
+    /** Selects a channel as its user would; `value` takes the place of what was typed. */
+    choose(name: string, value?: string): void {
+      channel.value = name;
+      followChannel();
+      if (value !== undefined) contact.value = value;
+      update();
+      onContact();
+    },
+    setPending(pending: boolean): void {
+      isPending = pending;
+      channel.disabled = pending;
+      purpose.disabled = pending;
+      contact.readOnly = pending;
+      update();
+    },
+    /** What goes to the server. A number is written back as it will be known there. */
+    read() {
+      if (channel.value !== "email") contact.value = readFullPhone(contact.value);
+      const consents = consentRecord(
+        field<HTMLInputElement>("terms").checked,
+        field<HTMLInputElement>("personalData").checked,
+      );
+      return { channel: channel.value, contact: contact.value, purpose: purpose.value, consents };
+    },
+  };
+}
+
+export type ContactForm = ReturnType<typeof createContactForm>;

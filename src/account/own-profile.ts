@@ -1,0 +1,97 @@
+import { isRecord } from "../kit/records";
+import type { OwnProfile } from "../shell/app";
+
+/** The own profile as its form works with it: lists as lists. */
+
+export interface ProfileTerritory {
+  /** Empty country and city mean the whole world, an empty city the whole country. */
+  country: string;
+  city: string;
+  /** None means the whole city. */
+  districts: string[];
+  lat: number | null;
+  lng: number | null;
+  /** Kilometres around the point. */
+  radius: number;
+  active: boolean;
+}
+
+export const defaultRadius = 5;
+export const emptyTerritory: ProfileTerritory = {
+  country: "",
+  city: "",
+  districts: [],
+  lat: null,
+  lng: null,
+  radius: defaultRadius,
+  active: true,
+};
+
+/** What POST /api/profile takes. */
+export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territories" | "invite_allow"> {
+  roles: string[];
+  territories: ProfileTerritory[];
+  invite_allow: string[];
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const coordinateOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : null);
+
+/** Lists come as JSON text; a broken one counts as empty. */
+function readList(value: unknown): unknown[] {
+  try {
+    const list: unknown = JSON.parse(textOf(value));
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}
+
+const readTexts = (value: unknown) => readList(value).filter((item) => typeof item === "string");
+
+function readTerritory(value: unknown): ProfileTerritory[] {
+  if (!isRecord(value)) return [];
+  const { country, city, districts, lat, lng, radius, active } = value;
+  return [
+    {
+      country: textOf(country),
+      city: textOf(city),
+      districts: Array.isArray(districts) ? districts.filter((item) => typeof item === "string") : [],
+      lat: coordinateOf(lat),
+      lng: coordinateOf(lng),
+      radius: coordinateOf(radius) ?? defaultRadius,
+      active: active !== false,
+    },
+  ];
+}
+
+export function readRoles(profile: Partial<OwnProfile>): string[] {
+  const roles = readTexts(profile.roles);
+  return roles.length > 0 ? roles : [profile.role || "Клиент"];
+}
+
+export const readInvited = (profile: Partial<OwnProfile>): string[] => readTexts(profile.invite_allow);
+
+/** A profile from before the list of territories has one place, in fields of its own. */
+export function readTerritories({ territories, district, ...place }: Partial<OwnProfile>): ProfileTerritory[] {
+  const list = readList(territories).flatMap(readTerritory);
+  if (list.length > 0) return list;
+  const active = !!(place.country || place.city);
+  return readTerritory({ ...place, districts: district ? [district] : [], active });
+}
+
+/** The first active territory, in the fields of its own that it also has in the profile. */
+export function primaryPlace(territories: ProfileTerritory[]) {
+  const { country, city, districts, lat, lng, radius } = territories.find(({ active }) => active) ?? emptyTerritory;
+  return { country, city, district: districts[0] ?? "", lat, lng, radius };
+}
+
+/** What was sent, as the server gives it back. */
+export function savedProfile({ roles, territories, invite_allow, ...request }: ProfileSaveRequest): OwnProfile {
+  return {
+    ...request,
+    roles: JSON.stringify(roles),
+    territories: JSON.stringify(territories),
+    invite_allow: JSON.stringify(invite_allow),
+  };
+}

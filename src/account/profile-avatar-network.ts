@@ -1,0 +1,59 @@
+import { readPreviewBody } from "../kit/preview-body";
+import { isRecord } from "../kit/records";
+import { type Fetcher, requestJson } from "../shell/request-json";
+import { mostPhotoBytes } from "./profile-photo";
+
+export interface ProfileAvatarNetworkOptions {
+  owner: string;
+  /** Whether the page still works for this account. */
+  isCurrent: (owner: string) => boolean;
+  fetcher?: Fetcher;
+}
+
+/** Reads and saves the photo of one account. A switch of the account ends both, also in the middle of a download. */
+export function createProfileAvatarNetwork({
+  owner,
+  isCurrent,
+  fetcher = (url, options) => fetch(url, options),
+}: ProfileAvatarNetworkOptions) {
+  function check(): void {
+    if (!isCurrent(owner)) throw new Error("Аккаунт изменился");
+  }
+  const headers = { "x-quilba-account": owner };
+
+  return {
+    async read(): Promise<Blob> {
+      check();
+      const response = await fetcher("/api/avatar", {
+        headers,
+        credentials: "same-origin",
+        cache: "no-store",
+        signal: AbortSignal.timeout(8_000),
+      });
+      check();
+      const [type = ""] = (response.headers.get("content-type") ?? "").split(";");
+      if (!response.ok || !/^image\/(jpeg|png)$/.test(type.trim())) throw new Error("Фото недоступно");
+      const photo = await readPreviewBody(response, mostPhotoBytes, check);
+      if (!photo) throw new Error("Фото слишком большое");
+      return photo;
+    },
+
+    async save(account: string, photo: Blob): Promise<unknown> {
+      if (account !== owner) throw new Error("Аккаунт изменился");
+      check();
+      const { response, data } = await requestJson(
+        "/api/avatar",
+        {
+          method: "POST",
+          headers: { ...headers, "content-type": photo.type },
+          credentials: "same-origin",
+          body: photo,
+        },
+        { fetcher, timeoutMs: 20_000 },
+      );
+      check();
+      if (!response.ok || !isRecord(data) || data.ok !== true) throw new Error("Фото не сохранено");
+      return data;
+    },
+  };
+}

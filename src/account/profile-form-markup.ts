@@ -1,0 +1,81 @@
+import { html, type Markup } from "../kit/html";
+import type { OwnProfile } from "../shell/app";
+import { contactFields } from "./contact-fields";
+import { readInvited, readRoles } from "./own-profile";
+import { countryList } from "./territory-rows";
+
+export interface PublicIdentity {
+  /** Without "@". */
+  nickname: string;
+  phone_visibility: string;
+  /** The confirmed number, or empty. */
+  phone: string;
+}
+
+export interface Contact {
+  id: string;
+  name: string;
+}
+
+type Choices = readonly (readonly [value: string, label: string])[];
+
+const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"];
+const phoneVisibilities: Choices = [
+  ["none", "Никому — только ник"],
+  ["contacts", "Моим контактам"],
+  ["all", "Всем участникам QUILBA"],
+];
+const invitePolicies: Choices = [
+  ["contacts", "Только мои контакты"],
+  ["all", "Все пользователи"],
+  ["selected", "Только выбранные люди"],
+  ["none", "Никто"],
+];
+const couriers: Choices = [["", "Не выбран"], ...["Пеший", "Авто", "Вело"].map((mode) => [mode, mode] as const)];
+
+const choose = (choices: Choices, current = ""): Markup =>
+  html`${choices.map(([value, label]) => html`<option value="${value}"${value === current && html` selected`}>${label}</option>`)}`;
+
+const box = (name: string, value: string, label: string, isChecked: boolean): Markup =>
+  html`<label><input name="${name}" type="checkbox" value="${value}"${isChecked && html` checked`}><span>${label}</span></label>`;
+
+const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): Markup => html`<fieldset>
+  <legend>Ник и видимость телефона</legend>
+  <label>Уникальный ник<input name="nickname" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
+  <p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
+  <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${choose(phoneVisibilities, phone_visibility)}</select></label>
+  <p class="hint">${phone ? `Подтверждённый телефон: ${phone}` : "Телефон не подтверждён. Добавьте его в разделе «Вход и безопасность», если хотите делиться номером."}</p>
+  <button class="secondary" type="button" data-share-my-nick>Скопировать мой ник</button></fieldset>`;
+
+const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
+  const invited = readInvited(p);
+  return html`<fieldset><legend>Кто может приглашать меня в группы и сообщества</legend>
+  <label>Кто может приглашать<select name="invite_policy" aria-label="Кто может приглашать">${choose(invitePolicies, p.invite_policy || "contacts")}</select></label>
+  <div id="inviteChoices">${
+    contacts.length > 0
+      ? contacts.map(({ id, name }) => box("invite_allow", id, name, invited.includes(id)))
+      : html`<p class="hint">Добавьте людей в контакты через раздел «Люди», затем выберите их здесь.</p>`
+  }</div>
+  <p class="hint">Даже разрешённое приглашение требует вашего принятия. Самостоятельно подавать заявки можно при любом выборе.</p></fieldset>`;
+};
+
+/** The photo and caption come in on top, the territories into their rows. */
+export const profileForm = (p: Partial<OwnProfile>, identity: PublicIdentity, contacts: Contact[]): Markup => {
+  const chosen = readRoles(p);
+  return html`<form id="profileForm">
+  <p class="hint">Один аккаунт — несколько занятий и городов. Почта для входа и резервные контакты — в разделе «Вход и безопасность».</p>
+  ${identityFields(identity)}
+  <label>Имя / название<input name="name" required maxlength="100" autocomplete="name" value="${p.name}"></label>
+  <fieldset><legend>Мои роли — можно выбрать несколько</legend>
+    ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
+    <p class="hint">«Компания» — категория профиля. Проверка ИНН и доступы сотрудников пока не подключены.</p></fieldset>
+  <div id="territoryRows"></div>${countryList()}
+  <button id="addTerritory" class="secondary" type="button"><span class="glyph">＋ </span>Добавить город / территорию</button>
+  <p class="hint">Территории работы необязательны. Можно оставить все выключенными или убрать их. До 20 территорий; первая активная — основная. Пустой список районов означает весь город. Координаты не показываются другим участникам.</p>
+  ${contactFields(p)}
+  ${inviteFields(p, contacts)}
+  <label>Способ доставки для роли «Курьер»<select name="courier">${choose(couriers, p.courier)}</select></label>
+  <label>О себе / какую работу беру<textarea name="bio" maxlength="1000" rows="4">${p.bio}</textarea></label>
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Сохранить профиль</button></form>`;
+};

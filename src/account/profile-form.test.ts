@@ -1,0 +1,163 @@
+import { afterEach, expect, test } from "vitest";
+import type { App, OwnProfile } from "../shell/app";
+import { createFormRun } from "../shell/form-run";
+import { createModal } from "../shell/modal";
+import { createProfileEditor } from "./profile-editor";
+
+let dialog: HTMLDialogElement;
+const find = <Kind extends Element = HTMLInputElement>(selector: string) => dialog.querySelector(selector) as Kind;
+const all = (selector: string) => [...dialog.querySelectorAll<HTMLInputElement>(selector)];
+
+afterEach(() => dialog.remove());
+
+/** The form of this profile, over a server that takes everything. */
+async function open(profile: Partial<OwnProfile> | null, answers: Record<string, () => unknown> = {}) {
+  dialog = document.createElement("dialog");
+  const body = document.createElement("div");
+  dialog.append(body);
+  document.body.append(dialog);
+  const sent: Record<string, Record<string, unknown>> = {};
+  const notices: string[] = [];
+  const state = { me: { id: "anna", profile }, route: "chats" } as App["state"];
+  const notice = (text: string) => void notices.push(text);
+  const replies: Record<string, () => unknown> = {
+    "public-identity": () => ({ nickname: "anna", phone_visibility: "all", phone: "" }),
+    privacy: () => ({ contacts: [{ id: "boris", name: "<b>Борис</b>" }] }),
+    "account-details": () => ({ caption: "", avatar: false }),
+    ...answers,
+  };
+  const app: App = {
+    state,
+    async api(path, data) {
+      if (data === undefined) return replies[path]?.();
+      sent[path] = data as Record<string, unknown>;
+      return { ok: true };
+    },
+    route: async () => {},
+    notice,
+    modal: createModal(dialog, body),
+    getOwner: () => state.me?.id ?? null,
+    takeTicket: () => ({ isCurrent: () => true }),
+  };
+  const { editProfile } = createProfileEditor({
+    app,
+    formRun: createFormRun(notice),
+    dialog,
+    copyText: async (text) => notice(text),
+    site: "https://quilba.example",
+    onSaved: () => {},
+    request: async () => Promise.reject(new Error("offline")),
+  });
+  const opened = editProfile();
+  return { app, sent, notices, editProfile, opened };
+}
+
+async function save(): Promise<void> {
+  await expect.poll(() => find("[data-profile-caption]").disabled).toBe(false);
+  if (!find('[name="name"]').value) find('[name="name"]').value = "Анна";
+  find<HTMLButtonElement>('[type="submit"]').click();
+}
+
+const place = { country: "Россия", city: "Казань", districts: [], lat: null, lng: null, radius: 7, active: true };
+const nowhere = { country: "", city: "", district: "", lat: null, lng: null, radius: 5 };
+
+test.each([
+  ["a new profile", null, 1, nowhere],
+  ["no row at all", { territories: "[]", city: "Казань" }, 0, nowhere],
+  [
+    "the first active row, not the first",
+    {
+      territories: JSON.stringify([
+        { ...place, active: false },
+        { ...place, city: "Пермь", districts: ["Центр"] },
+      ]),
+    },
+    2,
+    { ...nowhere, country: "Россия", city: "Пермь", district: "Центр", radius: 7 },
+  ],
+  [
+    "one place in fields of its own",
+    { country: "Россия", city: "Россия · Россия · Казань", district: "Центр", radius: 9, lat: 55.7, lng: 49.1 },
+    1,
+    { country: "Россия", city: "Казань", district: "Центр", radius: 9, lat: 55.7, lng: 49.1 },
+  ],
+])("the main place of %s", async (name, profile, rows, expected) => {
+  const { opened, sent, app } = await open(profile as Partial<OwnProfile> | null);
+  await opened;
+  if (rows === 0) for (const button of all(".remove-territory")) button.click();
+  expect(all(".territory-row"), name).toHaveLength(rows);
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent.profile).toMatchObject(expected);
+  expect(sent.profile?.territories).toHaveLength(rows);
+  // the server did not answer the read that follows: what was saved counts
+  expect(app.state.me?.profile).toMatchObject({ ...expected, name: "Анна", roles: '["Клиент"]' });
+});
+
+test("a point with one coordinate and a profile without a role are refused before anything is saved", async () => {
+  const { opened, sent } = await open(null);
+  await opened;
+  find('[value="Клиент"]').click();
+  await save();
+  await expect.poll(() => find(".form-error").textContent).toBe("Выберите хотя бы одну роль");
+  find('[value="Мастер"]').click();
+  find(".territory-lat").value = "55.7";
+  await save();
+  await expect.poll(() => find(".form-error").textContent).toBe("Для точки нужны и широта, и долгота");
+  expect(Object.keys(sent)).toEqual(["account-details"]);
+});
+
+test("names stay text, and the invited people go along whatever the policy is", async () => {
+  const { opened, sent } = await open({ name: "Анна", invite_allow: '["boris"]', allow_calls: 0 });
+  await opened;
+  expect(find("#inviteChoices").textContent).toContain("<b>Борис</b>");
+  expect(find<HTMLElement>("#inviteChoices").hidden).toBe(true);
+  await save();
+  await expect
+    .poll(() => sent.profile)
+    .toMatchObject({ invite_allow: ["boris"], allow_calls: false, allow_messages: true });
+});
+
+test("no more than 20 places and 30 districts", async () => {
+  const many = { ...place, districts: Array.from({ length: 31 }, (_, index) => `Район ${index}`) };
+  const { opened, notices } = await open({ territories: JSON.stringify(Array(20).fill(place).with(0, many)) });
+  await opened;
+  find("#addTerritory").click();
+  expect([all(".territory-row").length, all(".territory-district").length]).toEqual([20, 30]);
+  expect(notices).toEqual(["До 30 районов в городе", "Можно добавить до 20 территорий"]);
+});
+
+test("only a saved nickname is copied", async () => {
+  const { opened, notices } = await open({ name: "Анна" });
+  await opened;
+  for (const nickname of ["@Anna", "anna_2"]) {
+    find('[name="nickname"]').value = nickname;
+    find("[data-share-my-nick]").click();
+  }
+  expect(notices).toEqual(
+    [
+      "Сначала сохраните профиль с этим ником",
+      "@Anna — найдите меня в QUILBA: https://quilba.example/#people",
+    ].reverse(),
+  );
+});
+
+test("a switch of the account while the form is on its way shows no form", async () => {
+  const answers: ((identity: object) => void)[] = [];
+  const reading = () => new Promise((resolve) => answers.push(resolve));
+  const { opened, app } = await open({ name: "Анна" }, { "public-identity": reading });
+  await expect.poll(() => answers.length).toBe(1);
+  app.state.me = { id: "boris", profile: null };
+  answers[0]?.({});
+  await expect(opened).rejects.toThrow("Аккаунт изменился. Откройте профиль заново.");
+  expect(dialog.open).toBe(false);
+});
+
+test("a second press does not wipe what was typed", async () => {
+  const { opened, editProfile } = await open({ name: "Анна" });
+  const second = editProfile();
+  await opened;
+  find('[name="name"]').value = "Анна К.";
+  await second;
+  expect(find('[name="name"]').value).toBe("Анна К.");
+});

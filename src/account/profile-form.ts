@@ -1,0 +1,141 @@
+import { isRecord } from "../kit/records";
+import type { App, CurrentAccount, OwnProfile } from "../shell/app";
+import type { FormRecord, FormRun } from "../shell/form-run";
+import { requestJson } from "../shell/request-json";
+import {
+  emptyTerritory,
+  type ProfileSaveRequest,
+  type ProfileTerritory,
+  primaryPlace,
+  readTerritories,
+  savedProfile,
+} from "./own-profile";
+import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
+import { mountProfileIdentityPanel } from "./profile-identity-panel";
+import { createTerritoryRows } from "./territory-rows";
+
+export interface ProfileFormOptions {
+  app: App;
+  formRun: FormRun;
+  dialog: HTMLDialogElement;
+  copyText: (text: string) => Promise<void>;
+  /** The public address of the service, for the invitation. */
+  site: string;
+  /** The account has a new profile. */
+  onSaved: (profile: OwnProfile) => void;
+  request?: typeof requestJson;
+}
+
+const accountChanged = () => new Error("Аккаунт изменился. Откройте профиль заново.");
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
+function readIdentity(value: unknown): PublicIdentity {
+  const { nickname, phone_visibility, phone }: Record<string, unknown> = isRecord(value) ? value : {};
+  return { nickname: textOf(nickname), phone_visibility: textOf(phone_visibility), phone: textOf(phone) };
+}
+
+function readContacts(value: unknown): Contact[] {
+  const contacts = isRecord(value) && Array.isArray(value.contacts) ? value.contacts : [];
+  return contacts.filter(isRecord).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) }));
+}
+
+/** Shows the form of the own profile. It belongs to one account from its first read to its last save. */
+export async function openProfileForm(options: ProfileFormOptions): Promise<void> {
+  const { app, formRun, dialog, copyText, site, onSaved, request = requestJson } = options;
+  const owner = app.getOwner();
+  if (!owner) return;
+
+  const isCurrent = (account: string) => app.getOwner() === account;
+  async function profileCall(path: string, body?: unknown): Promise<unknown> {
+    if (!isCurrent(owner ?? "")) throw accountChanged();
+    const reply = await app.api(path, body, owner);
+    if (!isCurrent(owner ?? "")) throw accountChanged();
+    return reply;
+  }
+
+  /** The server's word; null when it has no profile or does not answer. On a slow line the device would answer first. */
+  async function readStoredProfile(): Promise<OwnProfile | null> {
+    const headers = { "x-quilba-account": owner ?? "", "x-quilba-connectivity-probe": "1" };
+    const reply = await request("/api/me", { headers, cache: "no-store" }).catch(() => null);
+    if (!isCurrent(owner ?? "")) throw accountChanged();
+    const isFresh = reply?.response.ok && !reply.response.headers.has("x-quilba-offline");
+    const account = isFresh && isRecord(reply.data) ? (reply.data as unknown as CurrentAccount) : null;
+    return account?.id === owner ? account.profile : null;
+  }
+
+  // an old copy of the account may lack the profile: an empty form would overwrite it
+  const profile: Partial<OwnProfile> = app.state.me?.profile ?? (await readStoredProfile()) ?? {};
+  const identity = readIdentity(await profileCall("public-identity"));
+  const contacts = readContacts(await profileCall("privacy"));
+  app.modal(profile.name ? "Мой профиль" : "Знакомство с QUILBA", profileForm(profile, identity, contacts));
+
+  const form = dialog.querySelector("#profileForm") as HTMLFormElement;
+  const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
+  const panel = mountProfileIdentityPanel(form, {
+    owner,
+    name: profile.name ?? "",
+    isCurrent,
+    read: (path) => profileCall(path),
+    write: (path, body) => profileCall(path, body),
+    onSaved: (detail) => window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail })),
+  });
+  const territories = createTerritoryRows(part("#territoryRows"), app.notice);
+  for (const territory of readTerritories(profile)) territories.add(territory);
+  part<HTMLElement>("#addTerritory").onclick = () => territories.add(emptyTerritory);
+
+  part<HTMLElement>("[data-share-my-nick]").onclick = async () => {
+    const nickname = part<HTMLInputElement>('[name="nickname"]').value.trim().replace(/^@/, "");
+    if (!nickname || nickname.toLowerCase() !== identity.nickname) {
+      return app.notice("Сначала сохраните профиль с этим ником");
+    }
+    await copyText(`@${nickname} — найдите меня в QUILBA: ${site}/#people`);
+  };
+
+  const policy = part<HTMLSelectElement>('[name="invite_policy"]');
+  const drawChoices = () => {
+    part<HTMLElement>("#inviteChoices").hidden = policy.value !== "selected";
+  };
+  policy.onchange = drawChoices;
+  drawChoices();
+
+  const ticked = (name: string) =>
+    [...form.querySelectorAll<HTMLInputElement>(`[name="${name}"]:checked`)].map(({ value }) => value);
+
+  function readRequest(fields: FormRecord, places: ProfileTerritory[]): ProfileSaveRequest {
+    const roles = ticked("roles");
+    const [role] = roles;
+    if (!role) throw new Error("Выберите хотя бы одну роль");
+    if (places.some(({ lat, lng }) => (lat === null) !== (lng === null))) {
+      throw new Error("Для точки нужны и широта, и долгота");
+    }
+    return {
+      ...fields,
+      name: textOf(fields.name),
+      invite_policy: textOf(fields.invite_policy),
+      courier: textOf(fields.courier),
+      bio: textOf(fields.bio),
+      role,
+      roles,
+      territories: places,
+      ...primaryPlace(places),
+      invite_allow: ticked("invite_allow"),
+      allow_messages: ticked("allow_messages").length > 0,
+      allow_calls: ticked("allow_calls").length > 0,
+    };
+  }
+
+  formRun("#profileForm", async (fields) => {
+    if (!(await panel.saveInformation())) throw new Error("Проверьте тип аккаунта и лимит сведений.");
+    const body = readRequest(fields, territories.read());
+    await profileCall("public-identity", { nickname: fields.nickname, phone_visibility: fields.phone_visibility });
+    await profileCall("profile", body);
+    // what was just saved counts more than a line that breaks after the saving
+    const saved = (await readStoredProfile()) ?? savedProfile(body);
+    app.state.me = { id: owner, profile: saved };
+    window.dispatchEvent(new Event("quilba-account-context-changed"));
+    onSaved(saved);
+    if (form.isConnected) dialog.close();
+    app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
+    await app.route(app.state.route);
+  });
+}

@@ -1,0 +1,156 @@
+import { isRecord, messageOf } from "../kit/records";
+import {
+  type ProfileAccountType,
+  profileAccountType,
+  profileInformationLimit,
+  validateProfileInformation,
+} from "./profile-information-policy";
+import { isProfilePhoto } from "./profile-photo";
+
+export interface ProfileIdentityState {
+  /** The details have been read. */
+  ready: boolean;
+  loading: boolean;
+  captionBusy: boolean;
+  photoBusy: boolean;
+  caption: string;
+  photo: Blob | null;
+  message: string;
+  accountType: ProfileAccountType;
+  captionLimit: number;
+}
+
+export interface ProfileSaved {
+  owner: string;
+  kind: "caption" | "avatar";
+}
+
+export interface ProfileIdentityOptions {
+  owner: string;
+  isCurrent: (owner: string) => boolean;
+  readDetails: (owner: string) => Promise<unknown>;
+  readAvatar: (owner: string) => Promise<Blob>;
+  saveCaption: (owner: string, caption: string, type: ProfileAccountType) => Promise<unknown>;
+  saveAvatar: (owner: string, photo: Blob) => Promise<unknown>;
+  /** Null when the user has changed their mind. */
+  editPhoto: (file: Blob) => Promise<Blob | null>;
+  onState: (state: ProfileIdentityState) => void;
+  onSaved: (saved: ProfileSaved) => void;
+}
+
+const isSaved = (reply: unknown) => isRecord(reply) && reply.ok === true;
+
+/** Photo, account type and caption of one account: loads them and saves each on its own. What comes late is dropped. */
+export function createProfileIdentityController(options: ProfileIdentityOptions) {
+  const { owner, isCurrent, onState, onSaved } = options;
+  let isClosed = false;
+  /** A photo that was chosen meanwhile wins over the stored one. */
+  let photoVersion = 0;
+  const state: Omit<ProfileIdentityState, "captionLimit"> = {
+    ready: false,
+    loading: false,
+    captionBusy: false,
+    photoBusy: false,
+    caption: "",
+    photo: null,
+    message: "",
+    accountType: "personal",
+  };
+
+  const isOpen = () => !isClosed && isCurrent(owner);
+
+  function set(change: Partial<typeof state>): void {
+    Object.assign(state, change);
+    if (isOpen()) onState({ ...state, captionLimit: profileInformationLimit(state.accountType) });
+  }
+
+  function announce(kind: ProfileSaved["kind"]): void {
+    try {
+      onSaved({ owner, kind });
+    } catch {
+      // it is saved all the same
+    }
+  }
+
+  async function loadPhoto(): Promise<void> {
+    const version = photoVersion;
+    const photo = await options.readAvatar(owner).catch(() => null);
+    if (!isOpen() || version !== photoVersion) return;
+    set(photo ? { photo } : { message: "Фото не загрузилось. Данные профиля доступны." });
+  }
+
+  return {
+    async load(): Promise<void> {
+      if (!isOpen() || state.loading) return;
+      set({ loading: true, message: "Загружаем профиль…" });
+      try {
+        const details = await options.readDetails(owner);
+        if (!isOpen()) return;
+        const { caption, accountType, avatar }: Record<string, unknown> = isRecord(details) ? details : {};
+        set({
+          caption: String(caption ?? ""),
+          accountType: profileAccountType(accountType ?? "personal"),
+          ready: true,
+          message: "",
+        });
+        if (avatar === true) await loadPhoto();
+      } catch {
+        set({ message: "Не удалось загрузить сведения. Нажмите «Повторить»." });
+      } finally {
+        set({ loading: false });
+      }
+    },
+
+    /** True only when caption and type are saved. */
+    async caption(value: unknown, type: unknown = state.accountType): Promise<boolean> {
+      if (!isOpen() || !state.ready || state.captionBusy) return false;
+      let caption: string;
+      let accountType: ProfileAccountType;
+      try {
+        accountType = profileAccountType(type);
+        caption = validateProfileInformation(value, accountType);
+      } catch (error) {
+        set({ message: messageOf(error) });
+        return false;
+      }
+      set({ captionBusy: true, message: "Сохраняем сведения…" });
+      const reply = await options.saveCaption(owner, caption, accountType).catch(() => null);
+      const isDone = isOpen() && isSaved(reply);
+      if (isDone) set({ caption, accountType, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
+      else set({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
+      if (isDone) announce("caption");
+      return isDone;
+    },
+
+    /** True only when the new photo is saved. */
+    async photo(file: Blob | null | undefined): Promise<boolean> {
+      if (!isOpen() || !state.ready || state.photoBusy) return false;
+      if (!isProfilePhoto(file)) {
+        set({ message: "Выберите JPEG или PNG до 3 МБ." });
+        return false;
+      }
+      photoVersion += 1;
+      set({ photoBusy: true, message: "" });
+      try {
+        const photo = await options.editPhoto(file);
+        if (!photo || !isOpen()) return false;
+        if (!isProfilePhoto(photo)) throw new Error("no photo");
+        set({ message: "Сохраняем фото…" });
+        if (!isSaved(await options.saveAvatar(owner, photo))) throw new Error("not saved");
+        if (!isOpen()) return false;
+        set({ photo, message: "Фото профиля сохранено." });
+        announce("avatar");
+        return true;
+      } catch {
+        set({ message: "Фото не сохранено. Прежняя фотография остаётся." });
+        return false;
+      } finally {
+        set({ photoBusy: false });
+      }
+    },
+
+    close(): void {
+      isClosed = true;
+    },
+  };
+}

@@ -1,0 +1,155 @@
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import type { Fetcher } from "../shell/request-json";
+import { createProfileAvatarNetwork } from "./profile-avatar-network";
+import {
+  createProfileIdentityController,
+  type ProfileIdentityState,
+  type ProfileSaved,
+} from "./profile-identity-controller";
+import { mostRawLength, profileInformationLength, profileInformationLimit } from "./profile-information-policy";
+import { prepareProfilePhoto } from "./profile-photo";
+
+export interface ProfileIdentityPanelOptions {
+  owner: string;
+  /** The display name: its first letter stands where no photo is. */
+  name: string;
+  isCurrent: (owner: string) => boolean;
+  read: (path: string, owner: string) => Promise<unknown>;
+  write: (path: string, body: unknown, owner: string) => Promise<unknown>;
+  fetcher?: Fetcher;
+  onSaved: (saved: ProfileSaved) => void;
+}
+
+const panel = (name: string): Markup => html`<section class="profile-identity" aria-label="Фото и сведения профиля">
+  <div class="profile-photo"><img data-profile-photo alt="Фото моего профиля" hidden><span data-profile-initial>${[...name][0] ?? "К"}</span></div>
+  <button class="secondary" type="button" data-profile-photo-edit>Изменить фото</button>
+  <input type="file" data-profile-photo-file accept="image/jpeg,image/png" hidden>
+  <label>Тип аккаунта<select data-profile-account-type><option value="personal">Личный аккаунт</option><option value="business">Бизнес-аккаунт</option></select></label>
+  <label>Сведения · короткая подпись<textarea data-profile-caption maxlength="${mostRawLength}" rows="2" placeholder="Несколько слов о себе"></textarea></label>
+  <p class="hint" data-profile-caption-counter aria-live="polite"></p>
+  <p class="hint">Тип аккаунта и подпись сохраняются вместе.</p>
+  <button class="secondary" type="button" data-profile-caption-save>Сохранить сведения</button>
+  <button class="secondary" type="button" data-profile-retry hidden>Повторить</button>
+  <p class="auth-status" role="status" data-profile-identity-status></p></section>`;
+
+/** Photo, account type and caption at the top of the profile form. Lives as long as the form is shown to its account. */
+export function mountProfileIdentityPanel(form: HTMLFormElement, options: ProfileIdentityPanelOptions) {
+  const { owner, name, isCurrent, read, write, fetcher, onSaved } = options;
+  const section = elementOf(panel(name.trim()));
+  const part = <Kind extends Element>(field: string) => section.querySelector(`[data-profile-${field}]`) as Kind;
+  const image = part<HTMLImageElement>("photo");
+  const initial = part<HTMLElement>("initial");
+  const edit = part<HTMLButtonElement>("photo-edit");
+  const file = part<HTMLInputElement>("photo-file");
+  const type = part<HTMLSelectElement>("account-type");
+  const caption = part<HTMLTextAreaElement>("caption");
+  const counter = part<HTMLElement>("caption-counter");
+  const save = part<HTMLButtonElement>("caption-save");
+  const retry = part<HTMLButtonElement>("retry");
+  const status = part<HTMLElement>("identity-status");
+  form.prepend(section);
+
+  const life = createLifetime();
+  const dialog = form.closest("dialog");
+  let state: ProfileIdentityState | null = null;
+  let isFilled = false;
+  let shown: Blob | null = null;
+
+  const isAlive = (account = owner) =>
+    !life.ended && form.isConnected && isCurrent(account) && (dialog === null || dialog.open);
+
+  function drawCaption(): void {
+    const length = profileInformationLength(caption.value);
+    const limit = profileInformationLimit(type.value);
+    const text = `${length} / ${limit} символов`;
+    if (counter.textContent !== text) counter.textContent = text;
+    caption.ariaInvalid = String(length > limit);
+    save.disabled = !state?.ready || state.captionBusy || length > limit;
+  }
+
+  function showImage(isShown: boolean): void {
+    image.hidden = !isShown;
+    initial.hidden = isShown;
+  }
+
+  function drawPhoto(photo: Blob | null): void {
+    if (photo === shown) return;
+    shown = photo;
+    URL.revokeObjectURL(image.src);
+    showImage(false);
+    if (photo) image.src = URL.createObjectURL(photo);
+  }
+
+  function draw(next: ProfileIdentityState): void {
+    if (!isAlive()) return;
+    state = next;
+    const { ready, loading, captionBusy, photoBusy, message } = next;
+    edit.disabled = !ready || photoBusy;
+    edit.textContent = photoBusy ? "Обрабатываем фото…" : "Изменить фото";
+    caption.disabled = !ready || captionBusy;
+    type.disabled = caption.disabled;
+    retry.hidden = ready || loading;
+    if (ready && !isFilled) {
+      isFilled = true;
+      caption.value = next.caption;
+      type.value = next.accountType;
+    }
+    drawPhoto(next.photo);
+    if (status.textContent !== message) status.textContent = message;
+    drawCaption();
+  }
+
+  const network = createProfileAvatarNetwork({ owner, isCurrent: isAlive, fetcher });
+  const controller = createProfileIdentityController({
+    owner,
+    isCurrent: isAlive,
+    readDetails: (account) => read("account-details", account),
+    readAvatar: network.read,
+    saveCaption: (account, text, accountType) => write("account-details", { caption: text, accountType }, account),
+    saveAvatar: network.save,
+    editPhoto: prepareProfilePhoto,
+    onState: draw,
+    onSaved,
+  });
+
+  image.onload = () => showImage(true);
+  image.onerror = () => {
+    showImage(false);
+    status.textContent = "Фото не удалось отобразить. Выберите другой файл.";
+  };
+  edit.onclick = () => file.click();
+  file.onchange = () => {
+    const chosen = file.files?.[0];
+    file.value = ""; // the same file can be chosen again
+    if (chosen) controller.photo(chosen);
+  };
+  caption.oninput = drawCaption;
+  type.onchange = drawCaption;
+  save.onclick = () => controller.caption(caption.value, type.value);
+  retry.onclick = () => controller.load();
+
+  function destroy(): void {
+    if (life.ended) return;
+    // the form of the account that has just left must not stay open
+    if (dialog?.open && form.isConnected && !isCurrent(owner)) dialog.close();
+    life.end();
+  }
+
+  const watcher = new MutationObserver(() => {
+    if (!isAlive()) destroy();
+  });
+  watcher.observe(document, { subtree: true, childList: true, attributeFilter: ["open"] });
+  life.own(() => section.remove());
+  life.own(() => {
+    image.onerror = null;
+    URL.revokeObjectURL(image.src);
+    image.removeAttribute("src");
+  });
+  life.own(() => watcher.disconnect());
+  life.own(controller.close);
+  life.listen(window, "pagehide", destroy);
+  controller.load();
+
+  return { destroy, saveInformation: () => controller.caption(caption.value, type.value) };
+}

@@ -1,0 +1,32 @@
+/** What may stand under a name: short for people, longer for a business. Counted as people see it. */
+
+export type ProfileAccountType = "personal" | "business";
+
+const limits: Record<ProfileAccountType, number> = { personal: 50, business: 300 };
+/** One visible sign can consist of any number of code units. */
+export const mostRawLength = 12_000;
+
+const refusal = (text: string, more: { limit?: number } = {}) =>
+  Object.assign(new Error(text), { status: 400, ...more });
+
+export function profileAccountType(value: unknown): ProfileAccountType {
+  if (value === "personal" || value === "business") return value;
+  throw refusal("Выберите личный или бизнес-аккаунт");
+}
+
+export const profileInformationLimit = (type: unknown): number => limits[profileAccountType(type)];
+
+const segmenter = typeof Intl.Segmenter === "function" ? new Intl.Segmenter("ru") : null;
+
+export const profileInformationLength = (value: unknown): number => {
+  const text = String(value ?? "");
+  return [...(segmenter?.segment(text) ?? text)].length;
+};
+
+export function validateProfileInformation(value: unknown, type: unknown): string {
+  const limit = profileInformationLimit(type);
+  if (typeof value === "string" && value.length <= mostRawLength && profileInformationLength(value) <= limit) {
+    return value.trim();
+  }
+  throw refusal(`Сведения — до ${limit} символов`, { limit });
+}

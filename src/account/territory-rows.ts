@@ -1,0 +1,101 @@
+import { elementOf, html, type Markup } from "../kit/html";
+import type { ProfileTerritory } from "./own-profile";
+
+/** The rows of the profile form in which people say where they work. */
+
+const mostTerritories = 20;
+const mostDistricts = 30;
+
+const countries =
+  "Россия, Беларусь, Казахстан, Кыргызстан, Армения, Азербайджан, Грузия, Узбекистан, Таджикистан, Турция, ОАЭ, Китай, Индия, Таиланд, Германия, Франция, Италия, Испания, Великобритания, США, Канада, Украина, Молдова, Израиль".split(
+    ", ",
+  );
+
+/** One list of suggestions serves all rows. */
+export const countryList = (): Markup =>
+  html`<datalist id="territoryCountries">${countries.map((name) => html`<option value="${name}"></option>`)}</datalist>`;
+
+/** Stored cities may carry their country in front, even several times. */
+export function territoryCity({ country, city }: Pick<ProfileTerritory, "country" | "city">): string {
+  if (city === "Весь мир") return "";
+  const prefix = `${country} · `;
+  let name = city;
+  while (country && name.startsWith(prefix)) name = name.slice(prefix.length);
+  return name;
+}
+
+const districtRow = (name: string): Markup => html`<div class="district-row">
+  <label><input class="territory-district" aria-label="Район" placeholder="Район" maxlength="100" value="${name}"></label>
+  <button type="button" aria-label="Убрать район">×</button></div>`;
+
+const territoryRow = (territory: ProfileTerritory): Markup => html`<fieldset class="territory-row">
+  <legend>Территория работы</legend>
+  <label>Страна<input class="territory-country" list="territoryCountries" maxlength="100" placeholder="Пусто — весь мир" value="${territory.country}"></label>
+  <p class="hint">Впишите любую страну или выберите подсказку. Только страна без города — вся страна.</p>
+  <label>Город<input class="territory-city" maxlength="100" placeholder="Введите любой город" value="${territoryCity(territory)}"></label>
+  <p class="hint">Можно выбрать подсказку или вписать свой город. Пустая страна и город — весь мир. Радиус по умолчанию 5 км; без координат ограничение по километрам не применяется.</p>
+  <div class="district-rows"></div>
+  <button class="secondary add-district" type="button"><span class="glyph">＋ </span>Добавить район</button>
+  <details><summary>Радиус и рабочая точка</summary>
+    <label>Широта<input class="territory-lat" type="number" min="-90" max="90" step="any" value="${territory.lat}"></label>
+    <label>Долгота<input class="territory-lng" type="number" min="-180" max="180" step="any" value="${territory.lng}"></label>
+    <label>Радиус, км<input class="territory-radius" type="number" min="1" max="40000" step="any" required value="${territory.radius}"></label>
+    <p class="hint">Без точки доступен поиск по городу и району.</p></details>
+  <label><input class="territory-active" type="checkbox"${territory.active && html` checked`}><span>Работаю на этой территории</span></label>
+  <button class="secondary remove-territory" type="button">Убрать город</button></fieldset>`;
+
+function readRow(row: Element): ProfileTerritory {
+  const field = (name: string) => row.querySelector(`.territory-${name}`) as HTMLInputElement;
+  const coordinate = (name: string) => (field(name).value === "" ? null : Number(field(name).value));
+  const districts = [...row.querySelectorAll<HTMLInputElement>(".territory-district")];
+  return {
+    country: field("country").value.trim(),
+    city: field("city").value.trim(),
+    districts: districts.map((input) => input.value.trim()).filter(Boolean),
+    lat: coordinate("lat"),
+    lng: coordinate("lng"),
+    radius: Number(field("radius").value),
+    active: field("active").checked,
+  };
+}
+
+export function createTerritoryRows(rows: HTMLElement, notice: (text: string) => void) {
+  function addDistrict(row: Element, name: string): void {
+    const districts = row.querySelector(".district-rows") as HTMLElement;
+    if (districts.childElementCount >= mostDistricts) notice("До 30 районов в городе");
+    else districts.append(elementOf(districtRow(name)));
+  }
+
+  rows.addEventListener("click", ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const row = button?.closest(".territory-row");
+    if (!button || !row) return;
+    if (button.matches(".add-district")) {
+      addDistrict(row, "");
+      row.querySelector<HTMLInputElement>(".district-row:last-child input")?.focus();
+    } else if (button.matches(".remove-territory")) row.remove();
+    else button.closest(".district-row")?.remove();
+  });
+  // a closed section hides the field that keeps the form from being sent
+  rows.addEventListener(
+    "invalid",
+    ({ target }) => {
+      const section = target instanceof Element ? target.closest("details") : null;
+      if (section) section.open = true;
+    },
+    { capture: true },
+  );
+
+  return {
+    add(territory: ProfileTerritory): void {
+      if (rows.childElementCount >= mostTerritories) {
+        notice("Можно добавить до 20 территорий");
+        return;
+      }
+      const row = elementOf(territoryRow(territory));
+      rows.append(row);
+      for (const name of territory.districts) addDistrict(row, name);
+    },
+    read: (): ProfileTerritory[] => [...rows.children].map(readRow),
+  };
+}

@@ -1,0 +1,34 @@
+import { html, type Markup } from "../kit/html";
+import type { ChatMessage, InboxRow } from "./chat-records";
+import { isReadOnly } from "./chat-screen";
+import { mediaUrl } from "./message-media";
+
+export type MessageMenuAction =
+  "copy" | "reply" | "favorite" | "pin" | "private" | "report" | "block" | "edit" | "delete" | "hide";
+
+const entry = (action: MessageMenuAction, label: Markup | string): Markup =>
+  html`<button type="button" data-msg="${action}">${label}</button>`;
+
+const marked = (glyph: string, text: string): Markup => html`<span class="glyph">${glyph} </span>${text}`;
+
+/** What this reader may do with a message of the open conversation, what harms last. */
+export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: string): Markup {
+  const hide = entry("hide", "Удалить у себя");
+  if (message.deleted) return hide;
+  const isMine = message.sender === owner;
+  const isGroupOwner = row.owner === owner;
+  const file = `${mediaUrl(message, { scope: row.scope, target: row.id })}&download=1`;
+  return html`${[
+    message.body !== "" && entry("copy", "Копировать текст"),
+    message.media && html`<a data-msg="download" href="${file}" download>${marked("↓", "Скачать вложение")}</a>`,
+    !isReadOnly(row, owner) && entry("reply", "Ответить"),
+    entry("favorite", message.favorite ? "Убрать из избранного" : marked("☆", "В избранное")),
+    (row.scope === "chat" || isGroupOwner) && entry("pin", message.pinned ? "Открепить" : marked("⚑", "Закрепить")),
+    !isMine && entry("private", "Ответить лично"),
+    !isMine && entry("report", "Пожаловаться"),
+    !isMine && entry("block", "Заблокировать автора"),
+    isMine && entry("edit", "Изменить"),
+    (isMine || isGroupOwner) && entry("delete", "Удалить у всех"),
+    hide,
+  ]}`;
+}

@@ -1,0 +1,204 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { fill, html } from "../kit/html";
+import type { App, State } from "../shell/app";
+import { createFormRun } from "../shell/form-run";
+import { createModal } from "../shell/modal";
+import type { ChatMessage, InboxRow } from "./chat-records";
+import { createMessageMenu } from "./message-menu";
+import { reactionBarHtml } from "./message-reactions";
+
+const message = (more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: "m1",
+  sender: "boris",
+  name: "Борис",
+  body: "<b>Привет</b>",
+  created: 1,
+  favorite: 0,
+  media: null,
+  reply_to: null,
+  ...more,
+});
+const mine = { sender: "anna" };
+
+let state: State;
+let address: { scope: "chat" | "group"; target: string } | null;
+let posts: unknown[];
+let log: string[];
+/** Answers the next action. */
+let answer: () => Promise<unknown>;
+
+const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => {
+  const element = document.querySelector<Kind>(selector);
+  if (!element) throw new Error(`no ${selector}`);
+  return element;
+};
+const dialog = () => find<HTMLDialogElement>("#modal");
+
+async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<void> {
+  const { scope = "chat" } = row;
+  address = { scope, target: "c1" };
+  state.messages = [shown];
+  const chat: InboxRow = { id: "c1", scope, name: "Борис", unread: 0, updated: 1, ...row };
+  const notice = (text: string) => log.push(text);
+  const app: App = {
+    state,
+    api: async (path, body, owner) => {
+      posts.push([path, body, owner]);
+      return answer();
+    },
+    route: async () => undefined,
+    notice,
+    modal: createModal(dialog(), find("#modalBody")),
+    getOwner: () => state.me?.id ?? null,
+    takeTicket: () => ({ isCurrent: () => true }),
+  };
+  const menu = createMessageMenu({
+    app,
+    dialog: dialog(),
+    formRun: createFormRun(notice),
+    copyText: async (text) => void log.push(`copy ${text}`),
+    conversation: {
+      openAddress: () => address,
+      currentChat: () => chat,
+      reloadMessages: async () => void log.push("reload"),
+      beginMessageReply: (answered) => log.push(`reply ${answered?.id}`),
+      startChat: async (peer) => void log.push(`chat with ${peer}`),
+    },
+    blockPerson: (peer) => log.push(`block ${peer}`),
+  });
+  await menu.messageMenu("m1");
+}
+
+beforeEach(() => {
+  fill(document.body, html`<dialog id="modal"><div id="modalBody"></div></dialog>`);
+  state = {
+    me: { id: "anna", profile: null },
+    route: "chats",
+    chat: "c1",
+    group: null,
+    chats: [],
+    messages: [],
+    busy: false,
+  };
+  posts = [];
+  log = [];
+  answer = async () => ({ ok: true });
+});
+
+const group = { scope: "group" as const, owner: "vera" };
+for (const [name, shown, row, expected] of [
+  ["somebody's message", message(), {}, "copy reply favorite pin private report block hide"],
+  ["an own one", message(mine), {}, "copy reply favorite pin edit delete hide"],
+  [
+    "a file without words",
+    message({ media: "f", body: "" }),
+    {},
+    "download reply favorite pin private report block hide",
+  ],
+  ["somebody's group", message(), group, "copy reply favorite private report block hide"],
+  ["the own group", message(), { ...group, owner: "anna" }, "copy reply favorite pin private report block delete hide"],
+  ["somebody's channel", message(), { ...group, format: "Канал" }, "copy favorite private report block hide"],
+  ["a deleted message", message({ ...mine, deleted: 1 }), {}, "hide"],
+] as const) {
+  test(`the menu of ${name}`, async () => {
+    await open(shown, row);
+    const entries = [...document.querySelectorAll<HTMLElement>("[data-msg]")];
+    expect(entries.map((entry) => entry.dataset.msg).join(" ")).toBe(expected);
+    expect(document.querySelectorAll("[data-reaction]")).toHaveLength(shown.deleted ? 0 : 8);
+    expect(find("blockquote").textContent).toBe(shown.deleted ? "Сообщение удалено" : shown.body || "Вложение");
+  });
+}
+
+const reactions = [{ emoji: "🔥", count: 2, mine: 1 as const }];
+for (const [name, press, fields] of [
+  ["the own reaction again", ['[data-reaction="🔥"]'], { action: "reaction", emoji: "🔥", active: false }],
+  ["another reaction", ['[data-reaction="❤️"]'], { action: "reaction", emoji: "❤️", active: true }],
+  ["favourite", ['[data-msg="favorite"]'], { action: "favorite", active: false }],
+  ["pin", ['[data-msg="pin"]'], { action: "pin", active: true }],
+  ["hide", ['[data-msg="hide"]', "#confirmMessageAction"], { action: "hide" }],
+  ["delete", ['[data-msg="delete"]', "#confirmMessageAction"], { action: "delete" }],
+] as const) {
+  test(`${name} is sent for this message and account`, async () => {
+    await open(message({ ...mine, favorite: 1, reactions }));
+    for (const selector of press) find(selector).click();
+    await vi.waitFor(() => expect(log).toEqual(["reload"]));
+    expect(posts).toEqual([["message-action", { scope: "chat", target: "c1", message: "m1", ...fields }, "anna"]]);
+    expect(dialog().open).toBe(false);
+  });
+}
+
+test("copy, reply, private answer and block are handed on", async () => {
+  for (const [action, done] of [
+    ["copy", "copy <b>Привет</b>"],
+    ["reply", "reply m1"],
+    ["private", "chat with boris"],
+    ["block", "block boris"],
+  ] as const) {
+    await open(message());
+    find(`[data-msg="${action}"]`).click();
+    await vi.waitFor(() => expect(log.pop()).toBe(done));
+    await vi.waitFor(() => expect(dialog().open).toBe(action === "block"));
+  }
+});
+
+test("an edit begins with the text as it is, and a refusal leaves it in the form", async () => {
+  await open(message({ ...mine, body: "\n первая\nвторая " }));
+  find('[data-msg="edit"]').click();
+  const field = find<HTMLTextAreaElement>("textarea");
+  expect(field.value).toBe("\n первая\nвторая ");
+  field.value = "новый";
+  answer = async () => Promise.reject(new Error("Сообщение удалено."));
+  find("[type=submit]").click();
+  await vi.waitFor(() => expect(find(".form-error").textContent).toBe("Сообщение удалено."));
+  expect(field.value).toBe("новый");
+  expect(log).toEqual([]);
+  answer = async () => ({ ok: true });
+  find("[type=submit]").click();
+  await vi.waitFor(() => expect(log).toEqual(["reload"]));
+  expect(posts[1]).toMatchObject(["message-action", { action: "edit", body: "новый", reason: "новый" }, "anna"]);
+});
+
+test("only a message with a file may lose its words", async () => {
+  for (const media of [null, "f"]) {
+    await open(message({ ...mine, media }));
+    find('[data-msg="edit"]').click();
+    expect(find<HTMLTextAreaElement>("textarea").required).toBe(media === null);
+  }
+});
+
+test("a failure is told once, and the reactions can be pressed again", async () => {
+  await open(message());
+  answer = async () => Promise.reject(new Error("Нет связи"));
+  find('[data-reaction="👍"]').click();
+  expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(8);
+  find('[data-reaction="👎"]').click();
+  await vi.waitFor(() => expect(log).toEqual(["Нет связи"]));
+  expect(posts).toHaveLength(1);
+  expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(0);
+  expect(dialog().open).toBe(true);
+});
+
+test("what comes back after the conversation has changed touches nothing", async () => {
+  for (const outcome of ["done", "failed"]) {
+    await open(message());
+    let settle = () => {};
+    answer = () =>
+      new Promise((done, fail) => {
+        settle = () => (outcome === "done" ? done({ ok: true }) : fail(new Error("поздно")));
+      });
+    find('[data-reaction="👍"]').click();
+    address = { scope: "chat", target: "c2" };
+    settle();
+    await vi.waitFor(() => expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(0));
+    expect(dialog().open).toBe(true);
+    expect(log).toEqual([]);
+  }
+});
+
+test("a summary shows known reactions that somebody has", () => {
+  const given = ([emoji, count]: [string, number]) => ({ emoji, count, mine: 0 as const });
+  const row = { reactions: [given(["👍", 3]), given(["🤖", 1]), given(["🔥", 0]), given(["😢", 1.5])] };
+  expect(reactionBarHtml(row)?.text).toContain("<span>👍 3</span></div>");
+  expect(reactionBarHtml({ reactions: row.reactions.slice(1) })).toBeNull();
+  expect(reactionBarHtml({ ...row, queued: true })).toBeNull();
+});

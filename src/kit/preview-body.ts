@@ -1,0 +1,28 @@
+export const previewLimit = 15 * 1024 * 1024;
+
+/**
+ * The body of a reply as one blob; null when it is larger than the limit: the rest is not downloaded. `check` runs
+ * before each piece counts and ends the reading by an error.
+ */
+export async function readPreviewBody(
+  response: Response,
+  limit = previewLimit,
+  check: () => void = () => {},
+): Promise<Blob | null> {
+  const reader = response.body?.getReader();
+  const parts: Uint8Array<ArrayBuffer>[] = [];
+  let size = 0;
+  try {
+    if (Number(response.headers.get("content-length")) > limit) return null;
+    for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      check();
+      size += part.value.length;
+      if (size > limit) return null;
+      parts.push(part.value);
+    }
+    check();
+    return new Blob(parts, { type: response.headers.get("content-type") ?? "" });
+  } finally {
+    reader?.cancel().catch(() => undefined);
+  }
+}

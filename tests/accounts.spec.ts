@@ -1,0 +1,357 @@
+import type { BrowserContext, Page } from "@playwright/test";
+import { openService } from "../service/service";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** Accounts of one browser: registration, recovery and PIN, and what is left on the device after each exit. */
+
+/** Gives the account a confirmed address, as if it had always had it. */
+function addContact(service: TestService, account: string, contact: string): void {
+  const store = openService({ data: service.data, port: 0, site: "", files: "" });
+  store.run("insert into logins (contact, account, confirmed) values (?, ?, ?)", contact, account, Date.now());
+  store.db.close();
+}
+
+async function requestCode(page: Page, contact: string): Promise<void> {
+  await page.getByLabel("Куда получить подтверждение").selectOption("email");
+  await page.getByLabel("Почта или телефон").fill(contact);
+  for (const box of await page.locator("#start").getByRole("checkbox").all()) await box.check();
+  await page.getByRole("button", { name: "Получить код" }).click();
+  await expect(page.getByText("Подтверждение действует ещё")).toBeVisible();
+}
+
+async function enterCode(page: Page, code: string): Promise<void> {
+  await page.getByLabel("Код из сообщения").fill(code);
+  await page.getByRole("button", { name: "Подтвердить" }).click();
+}
+
+const inApp = (page: Page) => expect(page.locator("html")).toHaveAttribute("data-quilba-startup", "ready");
+const hasWorker = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+
+/** A request of the page, as it comes back through the worker. */
+const ask = (page: Page, path: string, account?: string, body?: object) =>
+  page.evaluate(
+    async ([url, owner, text]) => {
+      const headers: Record<string, string> = { "content-type": "application/json" };
+      if (owner) headers["x-quilba-account"] = owner;
+      const response = await fetch(url, text ? { method: "POST", headers, body: text } : { headers });
+      return { status: response.status, data: await response.json() };
+    },
+    [path, account, body && JSON.stringify(body)] as const,
+  );
+
+async function registerOnLogin(page: Page, service: TestService, contact: string): Promise<void> {
+  await page.goto(`${service.address}/login?new=1`);
+  await expect(page.getByRole("heading", { level: 1 })).toHaveText("Регистрация в QUILBA");
+  await requestCode(page, contact);
+  await enterCode(page, service.codeFor(contact));
+  await page.getByRole("button", { name: "Продолжить без резервной почты" }).click();
+  await expect(page.getByRole("heading", { level: 1 })).toHaveText("Добавить защиту PIN?");
+  await page.getByRole("link", { name: "Продолжить без PIN" }).click();
+}
+
+test("registration by e-mail ends in the app, with the profile to fill in", async ({ page, service }) => {
+  await registerOnLogin(page, service, "anna@mail.example");
+  const form = page.locator("#profileForm");
+  await form.getByLabel("Уникальный ник").fill("@Anna_K");
+  await form.getByLabel("Имя / название").fill("Анна Ключникова");
+  await form.getByLabel("Мастер").check();
+  await form.getByLabel("Город", { exact: true }).fill("Казань");
+  await form.getByLabel("Работаю на этой территории").check();
+  await form.locator('input[type="file"]').setInputFiles("src/pages/quilba-icon-512.png");
+  await expect(form.getByText("Фото профиля сохранено.")).toBeVisible();
+  await form.getByRole("button", { name: "Сохранить профиль" }).click();
+  await expect(page.getByText("Профиль сохранён.")).toBeVisible();
+  await expect(page.locator("#profileButton")).toHaveText("Анна Ключникова");
+
+  const { profile } = (await ask(page, "/api/me")).data;
+  expect([profile.name, profile.role, profile.roles, profile.city]).toEqual([
+    "Анна Ключникова",
+    "Клиент",
+    '["Клиент","Мастер"]',
+    "Казань",
+  ]);
+  const photo = await page.evaluate(async () => {
+    const { width, height } = await createImageBitmap(await (await fetch("/api/avatar")).blob());
+    return [width, height];
+  });
+  expect(photo).toEqual([320, 320]);
+});
+
+for (const [line, answer] of [
+  ["slow", (go: () => Promise<void>) => setTimeout(go, 2500)],
+  ["broken", (_: () => Promise<void>, cut: () => Promise<void>) => cut()],
+] as const) {
+  test(`the first profile counts on a ${line} line, though the device still has an account without one`, async ({
+    page,
+    context,
+    service,
+  }) => {
+    await registerOnLogin(page, service, "boris@mail.example");
+    await page.locator("#profileForm").getByLabel("Уникальный ник").fill("boris");
+    await page.locator("#profileForm").getByLabel("Имя / название").fill("Борис");
+    await hasWorker(page);
+    expect((await ask(page, "/api/me")).data.profile).toBeNull();
+    await context.route("**/api/me", (route) =>
+      answer(
+        () => route.continue(),
+        () => route.abort(),
+      ),
+    );
+    await page.getByRole("button", { name: "Сохранить профиль" }).click();
+    await expect(page.getByText("Профиль сохранён.")).toBeVisible();
+    await expect(page.locator("#profileButton")).toHaveText("Борис");
+  });
+}
+
+test("recovery by a reserve address closes the old sessions", async ({ page, browser, service }) => {
+  const old = await browser.newContext();
+  addContact(service, await service.signIn(old, "Вера"), "reserve@mail.example");
+  await page.goto(`${service.address}/login`);
+  await page.getByRole("button", { name: "Восстановить" }).click();
+  await requestCode(page, "reserve@mail.example");
+  await enterCode(page, service.codeFor("reserve@mail.example"));
+  await inApp(page);
+  await expect(page.locator("#profileButton")).toHaveText("Вера");
+
+  const left = await old.newPage();
+  await left.goto(`${service.address}/app`);
+  await expect(left).toHaveURL(/\/login$/);
+  await old.close();
+});
+
+test("a PIN stands between a confirmed contact and the account", async ({ page, context, browser, service }) => {
+  const account = await service.signIn(context, "Глеб");
+  for (const contact of ["gleb@mail.example", "gleb@work.example"]) addContact(service, account, contact);
+  await page.goto(`${service.address}/account`);
+  await page.getByLabel("Новый PIN · 4 цифры").fill("4071");
+  await page.getByLabel("Повторите новый PIN").fill("4017");
+  await page.getByRole("button", { name: "Включить PIN" }).click();
+  await expect(page.getByRole("alert")).toHaveText("Введите новый PIN из четырёх цифр и повторите его");
+  await page.getByLabel("Повторите новый PIN").fill("4071");
+  await page.getByRole("button", { name: "Включить PIN" }).click();
+  await expect(page.getByText("PIN включён.")).toBeVisible();
+
+  async function signInElsewhere(contact: string) {
+    const other = await browser.newContext();
+    const login = await other.newPage();
+    await login.goto(`${service.address}/login`);
+    await requestCode(login, contact);
+    await enterCode(login, service.codeFor(contact));
+    const field = login.getByLabel("Ваш PIN · 4 цифры");
+    const enterPin = async (pin: string) => {
+      await field.fill(pin);
+      await login.getByRole("button", { name: "Войти", exact: true }).last().click();
+    };
+    return { login, field, enterPin };
+  }
+
+  const first = await signInElsewhere("gleb@mail.example");
+  await first.enterPin("0000");
+  await expect(first.login.getByText("Неверный PIN.")).toBeVisible();
+  await expect(first.field).toHaveValue("");
+  expect((await ask(first.login, "/api/me")).status).toBe(401);
+  await first.enterPin("4071");
+  await inApp(first.login);
+  await first.login.context().close();
+
+  const guess = await signInElsewhere("gleb@work.example");
+  for (const pin of ["1111", "2222", "3333", "4444", "5555"]) {
+    await guess.enterPin(pin);
+    await expect(guess.login.getByText(/Неверный PIN|Слишком много/)).toBeVisible();
+    if (pin !== "5555") await expect(guess.field).toBeFocused();
+  }
+  await expect(guess.login.getByText(/Повторите через \d+ секунд/)).toBeVisible();
+  await expect(guess.field).toBeDisabled();
+  await guess.login.context().close();
+});
+
+/** Signs three people in on one browser; the last one is in use, with the app installed. */
+async function signInThree(page: Page, context: BrowserContext, service: TestService) {
+  const owners: Record<string, string> = {};
+  const browsers = context.browser();
+  if (!browsers) throw new Error("no browser");
+  for (const [name, contact] of [
+    ["Дина", "dina@mail.example"],
+    ["Егор", "egor@mail.example"],
+    ["Жанна", "zhanna@mail.example"],
+  ] as const) {
+    const elsewhere = await browsers.newContext();
+    owners[name] = await service.signIn(elsewhere, name);
+    await elsewhere.close();
+    addContact(service, owners[name], contact);
+    await page.goto(`${service.address}/login?switch=1`);
+    await requestCode(page, contact);
+    await enterCode(page, service.codeFor(contact));
+    await inApp(page);
+    await expect(page.locator("#profileButton")).toHaveText(name);
+    await hasWorker(page);
+    expect((await ask(page, "/api/inbox", owners[name])).status).toBe(200);
+  }
+  return owners as Record<"Дина" | "Егор" | "Жанна", string>;
+}
+
+/** Whose data the device opens while the service is gone. */
+async function readableOwner(context: BrowserContext, service: TestService, owners: Record<string, string>) {
+  await service.kill();
+  const page = await context.newPage();
+  await page.goto(`${service.address}/app`);
+  const found: string[] = [];
+  for (const [name, owner] of Object.entries(owners)) {
+    const { status } = await ask(page, "/api/inbox", owner);
+    if (status === 200) found.push(name);
+  }
+  const me = await ask(page, "/api/me");
+  await page.close();
+  await service.start();
+  expect(found).toEqual(me.status === 200 ? [me.data.profile.name] : []);
+  return found[0];
+}
+
+const savedAccount = (page: Page, name: string) =>
+  page.locator(".saved-account").filter({ has: page.getByRole("button", { name: `Переключиться: ${name}` }) });
+
+const confirmExit = (page: Page) => page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
+
+test("three accounts in one browser: whoever was left can't be read on the device", async ({
+  page,
+  context,
+  service,
+}) => {
+  test.slow();
+  const owners = await signInThree(page, context, service);
+  expect(await readableOwner(context, service, owners)).toBe("Жанна");
+
+  // a switch
+  await page.goto(`${service.address}/account`);
+  await savedAccount(page, "Дина").getByRole("button", { name: "Переключиться" }).click();
+  await inApp(page);
+  await expect(page.locator("#profileButton")).toHaveText("Дина");
+  expect(await readableOwner(context, service, owners)).toBe("Дина");
+
+  // another account leaves: the one in use stays
+  await page.goto(`${service.address}/account`);
+  await savedAccount(page, "Егор").getByRole("button", { name: "Выйти из этого аккаунта" }).click();
+  await confirmExit(page);
+  await expect(savedAccount(page, "Егор")).toHaveCount(0);
+  expect(await readableOwner(context, service, owners)).toBe("Дина");
+
+  // the one in use leaves through the list of accounts
+  await savedAccount(page, "Дина").getByRole("button", { name: "Выйти из этого аккаунта" }).click();
+  await confirmExit(page);
+  await expect(page).toHaveURL(/\/login\?switch=1$/);
+  expect(await readableOwner(context, service, owners)).toBeUndefined();
+
+  // the last one leaves through the list of sessions
+  await page.goto(`${service.address}/login?switch=1`);
+  await savedAccount(page, "Жанна").getByRole("button", { name: "Переключиться" }).click();
+  await inApp(page);
+  expect(await readableOwner(context, service, owners)).toBe("Жанна");
+  await page.goto(`${service.address}/account`);
+  await page.getByRole("button", { name: "Выйти здесь" }).click();
+  await confirmExit(page);
+  await expect(page).toHaveURL(/\/login$/);
+  expect(await readableOwner(context, service, owners)).toBeUndefined();
+});
+
+/** Snapshots of this owner that are still in the device's database. */
+const recordsOf = (page: Page, owner: string) =>
+  page.evaluate(
+    (id) =>
+      new Promise<number>((resolve, reject) => {
+        const opening = indexedDB.open("quilba-offline-v1");
+        opening.onerror = reject;
+        opening.onsuccess = () => {
+          const keys = opening.result.transaction("snapshots").objectStore("snapshots").getAllKeys();
+          keys.onsuccess = () => {
+            opening.result.close();
+            resolve(keys.result.filter((key) => String(key).includes(id)).length);
+          };
+        };
+      }),
+    owner,
+  );
+
+for (const worker of ["a worker", "no worker"]) {
+  test(`sign-out everywhere, with ${worker} behind the page, deletes the data here and closes it there`, async ({
+    page,
+    context,
+    browser,
+    service,
+  }) => {
+    const owner = await service.signIn(context, "Зоя");
+    await openApp(page, service);
+    await hasWorker(page);
+    await ask(page, "/api/inbox", owner);
+    await expect.poll(() => recordsOf(page, owner)).toBeGreaterThan(0);
+
+    const elsewhere = await browser.newContext();
+    await service.signIn(elsewhere, "Зоя");
+    const there = await elsewhere.newPage();
+    await openApp(there, service);
+    await hasWorker(there);
+    await ask(there, "/api/inbox", owner);
+
+    await page.goto(`${service.address}/account`);
+    await expect(page.locator(".active-session")).toHaveCount(2);
+    if (worker === "no worker") {
+      // a reload past the worker, as with the shift key
+      const devTools = await context.newCDPSession(page);
+      await devTools.send("Page.reload", { ignoreCache: true });
+      await page.waitForFunction(() => navigator.serviceWorker.controller === null);
+    }
+    await page.getByRole("button", { name: "Выйти на всех устройствах" }).click();
+    await confirmExit(page);
+    await expect(page).toHaveURL(/\/login$/);
+    expect(await recordsOf(page, owner)).toBe(0);
+
+    // the other device learns it at its next call
+    await there.goto(`${service.address}/app`);
+    await expect(there).toHaveURL(/\/login$/);
+    expect(await readableOwner(elsewhere, service, { Зоя: owner })).toBeUndefined();
+    await elsewhere.close();
+  });
+}
+
+test("ending a session elsewhere leaves this one", async ({ page, context, browser, service }) => {
+  await service.signIn(context, "Ира");
+  const elsewhere = await browser.newContext();
+  await service.signIn(elsewhere, "Ира");
+  await page.goto(`${service.address}/account`);
+  await page.getByRole("button", { name: "Завершить сеанс" }).click();
+  await confirmExit(page);
+  await expect(page.locator(".active-session")).toHaveCount(1);
+  await expect(page.locator(".active-session")).toContainText("Текущий сеанс");
+  const there = await elsewhere.newPage();
+  await there.goto(`${service.address}/app`);
+  await expect(there).toHaveURL(/\/login$/);
+  await elsewhere.close();
+});
+
+test("an old tab changes nothing in the account that was switched to", async ({ page, context, service }) => {
+  test.slow();
+  const owners = await signInThree(page, context, service);
+  await page.getByLabel("Меню приложения").click();
+  await page.locator("#profileButton").click();
+  const form = page.locator("#profileForm");
+  await form.getByLabel("Уникальный ник").fill("chuzhoy");
+  await form.getByLabel("Имя / название").fill("Чужое имя");
+
+  const other = await context.newPage();
+  await other.goto(`${service.address}/account`);
+  await savedAccount(other, "Егор").getByRole("button", { name: "Переключиться" }).click();
+  await inApp(other);
+  const before = (await ask(other, "/api/me")).data;
+  expect(before.profile.name).toBe("Егор");
+
+  await form.getByRole("button", { name: "Сохранить профиль" }).click();
+  await expect(form.locator(".form-error")).not.toBeEmpty();
+  for (const [path, body] of [
+    ["/api/inbox", undefined],
+    ["/api/profile", { ...before.profile, name: "Чужое имя" }],
+    ["/api/privacy", { kind: "blocks", peer: owners.Дина, active: true }],
+  ] as const) {
+    expect((await ask(page, path, owners.Жанна, body)).status).toBe(409);
+  }
+  expect((await ask(other, "/api/me")).data).toEqual(before);
+  expect((await ask(other, "/api/privacy", owners.Егор)).data.blocks).toEqual([]);
+});

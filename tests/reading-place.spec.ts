@@ -1,0 +1,91 @@
+import { randomUUID } from "node:crypto";
+import type { Page } from "@playwright/test";
+import { openService } from "../service/service";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** A conversation of many messages between two people, the newest a minute old. */
+function writeHistory(site: TestService, owner: string, peer: string, count: number): string {
+  const service = openService({ data: site.data, port: 0, site: "", files: "" });
+  const chat = randomUUID();
+  const start = Date.now() - count * 60_000;
+  const [first, second] = [owner, peer].sort();
+  service.atomic(() => {
+    const sql = "insert into chats (id, scope, first, second, created) values (?, 'chat', ?, ?, ?)";
+    service.run(sql, chat, first, second, start);
+    for (const account of [owner, peer])
+      service.run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, account, Date.now());
+    for (let place = 0; place < count; place += 1)
+      service.run(
+        "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)",
+        `m${place}`,
+        chat,
+        place % 3 ? peer : owner,
+        `Сообщение ${place} ${"и ещё слово ".repeat(place % 7)}`,
+        start + place * 60_000,
+      );
+  });
+  service.db.close();
+  return chat;
+}
+
+/** The first message in view, and how far its top lies below the top of the history. */
+const place = (page: Page) =>
+  page.locator("#messages").evaluate((history) => {
+    const top = history.getBoundingClientRect().top;
+    const row = [...history.querySelectorAll("[data-message-id]")].find(
+      (one) => one.getBoundingClientRect().bottom > top + 1,
+    );
+    return {
+      id: row?.getAttribute("data-message-id"),
+      offset: Math.round((row?.getBoundingClientRect().top ?? 0) - top),
+    };
+  });
+
+test("a place in the middle of 3000 messages is found again, with the newer ones below it", async ({
+  page,
+  context,
+  browser,
+  service,
+}) => {
+  const peer = await service.signIn(context, "Борис");
+  const owner = await service.signIn(context, "Анна");
+  const chat = writeHistory(service, owner, peer, 3000);
+  await openApp(page, service);
+  await page.locator(`[data-chat="${chat}"]`).click();
+  await expect(page.locator("#messages")).toContainText("Сообщение 2999");
+  const older = page.getByRole("button", { name: "Предыдущие сообщения" });
+  for (let step = 0; step < 3; step += 1) {
+    const before = await page.locator("#messages [data-message-id]").first().getAttribute("data-message-id");
+    await older.click();
+    await expect(page.locator("#messages [data-message-id]").first()).not.toHaveAttribute(
+      "data-message-id",
+      before ?? "",
+    );
+  }
+  await page.locator("#messages").hover();
+  await page.mouse.wheel(0, -700);
+  await page.waitForTimeout(400);
+  const left = await place(page);
+
+  // another conversation of the day, then back
+  await page.locator('.bottom [data-route="more"]').click();
+  await page.locator('.bottom [data-route="chats"]').click();
+  await page.locator(`[data-chat="${chat}"]`).click();
+  await expect.poll(() => place(page)).toEqual(left);
+  await page.reload();
+  await expect.poll(() => place(page)).toEqual(left);
+
+  // something new arrives meanwhile: it waits below
+  const other = await browser.newContext();
+  await service.signIn(other, "Борис");
+  const theirs = await other.newPage();
+  await openApp(theirs, service);
+  await theirs.locator(`[data-chat="${chat}"]`).click();
+  await theirs.getByLabel("Текст сообщения").fill("Ты ещё читаешь?");
+  await theirs.getByLabel("Отправить сообщение").click();
+  await expect(page.locator(`[data-chat="${chat}"]`)).toContainText("Ты ещё читаешь?");
+  expect(await place(page)).toEqual(left);
+  await page.getByRole("button", { name: "К новым сообщениям" }).click();
+  await expect(page.locator("#messages")).toContainText("Ты ещё читаешь?");
+  await other.close();
+});
