@@ -1,7 +1,7 @@
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord } from "../kit/records";
-import { head } from "../kit/screen-parts";
+import { head, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 
 /** The members that the signed-in account may see: write to one, add him to the contacts, block him. */
@@ -53,7 +53,7 @@ const card = (person: PublicPerson, isMe: boolean): Markup => html`<article clas
 const results = (people: PublicPerson[], owner: string | null): Markup =>
   people.length > 0
     ? html`${people.map((person) => card(person, person.id === owner))}`
-    : html`<div class="empty"><h2>Пока никого не нашли</h2><p>Попробуйте другое имя, @ник, телефон или почту.</p></div>`;
+    : showEmpty("Пока никого не нашли", "Попробуйте другое имя, @ник, телефон или почту.");
 
 export function createPeopleDirectory(app: App, main: HTMLElement) {
   let query = "";

@@ -7,6 +7,3 @@ export const head = (title: string, button?: Markup): Markup =>
 
 export const showEmpty = (title: string, body: string): Markup =>
   html`<div class="empty"><h2>${title}</h2><p>${body}</p></div>`;
-
-export const options = (values: readonly string[], current = ""): Markup =>
-  html`${values.map((value) => html`<option value="${value}"${value === current && html` selected`}>${value || "Все"}</option>`)}`;
