@@ -1,8 +1,9 @@
-// The start of the installed app on a slow phone: the chat list must come from the device, with a network and without.
+// The start of the installed app on a slow phone: the chat list must come from the device, whatever the network does.
 import { type BrowserContext, chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { welcome } from "../service/samples";
 import { openService } from "../service/service";
+import { openFaultyNetwork } from "../tests/faulty-network";
 import { openApp, TestService } from "../tests/service";
 
 const goalMs = 1000;
@@ -35,6 +36,7 @@ async function measure(context: BrowserContext, address: string): Promise<number
 }
 
 const service = await TestService.open();
+const network = await openFaultyNetwork(service);
 const browser = await chromium.launch({ executablePath: chromiumPath() });
 try {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
@@ -43,17 +45,20 @@ try {
   welcome(database, owner);
   database.db.close();
   const page = await context.newPage();
-  await openApp(page, service);
+  await openApp(page, network);
   await page.waitForFunction(() => navigator.serviceWorker.controller);
   await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
   await page.close();
 
-  const results: Record<string, number> = { "with a network": await measure(context, service.address) };
+  const results: Record<string, number> = { "with a network": await measure(context, network.address) };
+  network.delayMs = 2000;
+  results["with a slow one"] = await measure(context, network.address);
+  network.delayMs = 0;
   await context.setOffline(true);
-  results["without a network"] = await measure(context, service.address);
+  results["without a network"] = await measure(context, network.address);
   await context.setOffline(false);
   await service.kill();
-  results["service stopped"] = await measure(context, service.address);
+  results["service stopped"] = await measure(context, network.address);
   console.table(
     Object.fromEntries(
       Object.entries(results).map(([name, ms]) => [
@@ -65,5 +70,6 @@ try {
   if (Object.values(results).some((ms) => !(ms <= goalMs))) process.exitCode = 1;
 } finally {
   await browser.close();
+  await network.close();
   await service.close();
 }

@@ -38,6 +38,31 @@ test("an e-mail makes an account once and opens it from then on", async () => {
   expect(await accountOf(second)).toBe(account);
 });
 
+test("a sign-in gives the browser a new cookie, and the old one opens nothing", async () => {
+  const world = openTestService();
+  const browser = world.browser();
+  await browser.post("/auth/request", { channel: "email", contact: "early@mail.example", purpose: "login", consents });
+  const stolen = world.browser();
+  stolen.cookie = browser.cookie;
+  await confirm(world, browser, "one@mail.example");
+  expect((await stolen.get("/api/me")).status).toBe(401);
+  const first = await accountOf(browser);
+
+  // the reply with the cookie is lost: the browser keeps what it had, and the same step brings the same cookie again
+  const { cookie } = browser;
+  const { body } = await confirm(world, browser, "two@mail.example");
+  const lost = browser.cookie;
+  browser.cookie = cookie;
+  expect(await accountOf(browser)).toBe(first);
+  expect((await browser.post("/auth/verify", body)).body.ok).toBe(true);
+  expect(browser.cookie).toBe(lost);
+  expect(await accountOf(browser)).not.toBe(first);
+  expect((await browser.get("/auth/accounts")).body.items).toHaveLength(2);
+  expect((await browser.get("/auth/sessions")).body).toHaveLength(1);
+  stolen.cookie = cookie;
+  expect((await stolen.get("/auth/accounts")).body.items).toEqual([]);
+});
+
 test("codes are kept as hashes only", async () => {
   const world = openTestService();
   await world.browser().post("/auth/request", { channel: "email", contact: "a@b.example", purpose: "login", consents });
@@ -53,6 +78,8 @@ test.each([
   ["an old edition of the documents", { consents: { ...consents, version: "2020" } }, 400],
   ["a phone as e-mail", { contact: "+79001234567" }, 400],
   ["an unknown channel", { channel: "push" }, 400],
+  ["a channel that is not offered", { channel: "telegram", contact: "+79001234567" }, 400],
+  ["a recovery by phone", { channel: "phone", contact: "+79001234567", purpose: "recover" }, 400],
   ["a nickname that begins with a digit", { enrollment: "register", nickname: "1anna" }, 400],
   ["a taken nickname", { enrollment: "register", nickname: "@TAKEN" }, 409],
   ["a link without a session", { purpose: "link" }, 401],
@@ -76,6 +103,24 @@ test("a contact gets one code a minute, whoever asks", async () => {
   expect(asked.body.expires - asked.body.issuedAt).toBe(300_000);
   world.clock.now += 44_500;
   expect((await world.browser().post("/auth/request", body)).status).toBe(200);
+});
+
+test("the number of a call is four digits, and five guesses a day are all that a contact has", async () => {
+  const world = openTestService();
+  const browser = world.browser();
+  const body = { channel: "call", contact: "+79001234567", purpose: "login", consents };
+  const asked = await browser.post("/auth/request", body);
+  expect(asked.body.codeLength).toBe(4);
+  const right = world.codeFor(body.contact);
+  expect(right).toMatch(/^\d{4}$/);
+  const wrong = { challenge: asked.body.challenge, code: right === "0000" ? "0001" : "0000" };
+  for (let tries = 0; tries < 5; tries++) await browser.post("/auth/verify", wrong);
+  world.clock.now += 2 * minute;
+  expect((await browser.post("/auth/verify", { ...wrong, code: right })).status).toBe(429);
+  expect((await browser.post("/auth/request", body)).body.retryAfterMs).toBe(86_400_000 - 2 * minute);
+  expect((await browser.post("/auth/request", { ...body, channel: "phone" })).status).toBe(200);
+  world.clock.now += 86_400_000;
+  expect((await browser.post("/auth/request", body)).status).toBe(200);
 });
 
 test("wrong codes cost a pause, and a late code is refused", async () => {
@@ -174,6 +219,14 @@ test("a PIN stands behind every road, and its wrong tries count for the account"
   world.clock.now += minute;
   expect((await thief.post("/auth/pin-verify", { pinTicket, pin: "2468" })).body).toEqual({ ok: true });
   expect(await accountOf(thief)).toBe(account);
+
+  // the ticket of a number outlives the PIN, and opens nothing without it
+  const late = world.browser();
+  const ticket = (await confirm(world, late, phone)).reply.choiceTicket;
+  await late.post("/auth/phone-account-choice", { choiceTicket: ticket, action: "existing" });
+  expect((await owner.post("/auth/pin", { account, currentPin: "2468", newPin: null })).status).toBe(200);
+  expect((await late.post("/auth/pin-verify", { pinTicket: ticket, pin: "0000" })).status).toBe(400);
+  expect((await late.get("/api/me")).status).toBe(401);
 });
 
 test("a confirmed reserve e-mail recovers the account and ends its other sessions", async () => {

@@ -7,7 +7,16 @@ import { readBody } from "./body";
 import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pins";
 import { pause, Refusal } from "./refusal";
 import type { Service } from "./service";
-import { browserOf, type Env, hashOf, needSession, openSession, readBrowser, readSession } from "./session";
+import {
+  browserOf,
+  type Env,
+  hashOf,
+  needSession,
+  openSession,
+  readBrowser,
+  readSession,
+  renewBrowser,
+} from "./session";
 import { endOtherSessions } from "./sessions";
 
 /**
@@ -25,6 +34,7 @@ export const authTables = `
   create table if not exists sign_ins (
     id text primary key,
     browser text not null references browsers (hash) on delete cascade,
+    channel text not null,
     contact text not null,
     purpose text not null,
     nickname text,
@@ -43,11 +53,14 @@ export const authTables = `
     created integer not null,
     expires integer not null
   );
-  create index if not exists sign_ins_contact on sign_ins (contact, created);`;
+  create index if not exists sign_ins_contact on sign_ins (contact, created);
+  create table if not exists wrong_call_codes (contact text not null, at integer not null);
+  create index if not exists wrong_call_codes_contact on wrong_call_codes (contact, at);`;
 
 interface SignIn {
   id: string;
   browser: string;
+  channel: string;
   contact: string;
   purpose: string;
   nickname: string | null;
@@ -63,9 +76,13 @@ interface SignIn {
   expires: number;
 }
 
-const channels = ["email", "callcheck", "phone", "call", "telegram"];
+const channels = { email: true, callcheck: true, phone: true, call: true };
 const codeLifeMs = 300_000;
 const requestPauseMs = 60_000;
+const dayMs = 86_400_000;
+
+/** The last digits of the calling number are soon guessed: so few tries has a contact a day. Its other ways stay open. */
+const callTriesADay = 5;
 
 const isPhone = (contact: string) => contact.startsWith("+");
 const lost = () => new Refusal(400, "Код истёк. Запросите новый.");
@@ -79,7 +96,7 @@ function checkConsents(value: unknown): void {
 }
 
 function readContact(channel: unknown, value: unknown): string {
-  if (typeof channel !== "string" || !channels.includes(channel)) {
+  if (typeof channel !== "string" || !Object.hasOwn(channels, channel)) {
     throw new Refusal(400, "Этот способ пока недоступен. Выберите почту или другой подключённый способ.");
   }
   const contact = typeof value === "string" ? value.trim().toLowerCase() : "";
@@ -98,7 +115,9 @@ export function readNickname({ one }: Service, value: unknown, account: string |
     throw new Refusal(400, "Ник: 3–30 латинских букв, цифр или _. Первая — буква.");
   }
   const owner = one<{ id: string }>("select id from accounts where nickname = ?", nickname);
-  if (owner && owner.id !== account) throw new Refusal(409, "Этот ник уже занят. Если он ваш, выберите «Войти».");
+  if (owner && owner.id !== account) {
+    throw new Refusal(409, `Этот ник уже занят. ${account ? "Выберите другой." : "Если он ваш, выберите «Войти»."}`);
+  }
   return nickname;
 }
 
@@ -108,32 +127,46 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
   /** The file that stands for a call from one number to the other: only who works on this machine can place it. */
   const callFile = (from: string, to: string) => join(settings.data, "calls", `${from}-${to}`);
 
+  /** How long this contact must wait for its next try at the number of a call. */
+  function callPause(contact: string): number {
+    const counted = one<{ at: number }>(
+      "select at from wrong_call_codes where contact = ? and at > ? order by at desc limit 1 offset ?",
+      contact,
+      now() - dayMs,
+      callTriesADay - 1,
+    );
+    return counted ? counted.at + dayMs - now() : 0;
+  }
+
   function readSignIn(context: Context, id: unknown): SignIn {
     const row = one<SignIn>(
       "select * from sign_ins where id = ? and browser = ? and expires > ?",
       typeof id === "string" ? id : "",
-      readBrowser(context),
+      readBrowser(service, context),
       now(),
     );
     if (!row) throw lost();
     return row;
   }
 
-  function createAccount(row: SignIn): { warning?: string } {
+  function createAccount(context: Context, row: SignIn): { warning?: string } {
     const account = randomUUID();
     const isTaken = row.nickname !== null && one("select 1 from accounts where nickname = ?", row.nickname);
     run("insert into accounts (id, created, nickname) values (?, ?, ?)", account, now(), isTaken ? null : row.nickname);
     run("insert or replace into logins (contact, account, confirmed) values (?, ?, ?)", row.contact, account, now());
     run("update sign_ins set opens = ?, is_new = 1 where id = ?", account, row.id);
     welcome(account);
-    finish({ ...row, opens: account });
+    finish(context, { ...row, opens: account });
     return isTaken ? { warning: `Ник @${row.nickname} уже занят. Выберите другой в профиле.` } : {};
   }
 
-  function finish(row: SignIn): void {
+  function finish(context: Context, row: SignIn): void {
     if (!row.opens) throw lost();
     if (row.purpose === "recover") endOtherSessions(service, row.opens, row.browser);
-    openSession(service, row.browser, row.opens);
+    // the cookie changes once for a sign-in: a late reply of its first try must not bring an older one
+    const isOpen = one("select 1 from sessions where browser = ? and account = ?", row.browser, row.opens);
+    const browser = row.is_done && isOpen ? row.browser : renewBrowser(service, context, row.id);
+    openSession(service, browser, row.opens);
     run("update sign_ins set is_done = 1 where id = ?", row.id);
   }
 
@@ -150,20 +183,24 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
   /** The contact is confirmed: opens the account, or says what is still needed. */
   function enter(context: Context, row: SignIn): Record<string, unknown> {
     return atomic(() => {
-      // the next step has time of its own
-      run("update sign_ins set is_confirmed = 1, expires = max(expires, ?) where id = ?", now() + codeLifeMs, row.id);
+      // the next step has time of its own, once
+      run(
+        "update sign_ins set is_confirmed = 1, expires = ? where id = ? and is_confirmed = 0",
+        now() + codeLifeMs,
+        row.id,
+      );
       if (row.purpose === "link") {
         link(context, row);
         return { ok: true };
       }
       if (row.is_done) {
-        finish(row);
+        finish(context, row);
         return { ok: true, ...(row.is_new && { newAccount: true }) };
       }
       const owner = one<{ account: string }>("select account from logins where contact = ?", row.contact)?.account;
       if (!owner) {
         if (row.purpose === "recover") throw lost();
-        return { ok: true, newAccount: true, ...createAccount(row) };
+        return { ok: true, newAccount: true, ...createAccount(context, row) };
       }
       const needsPin = hasPin(service, owner);
       // a number may have a new holder: alone it opens the account only where it was open before
@@ -173,12 +210,12 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
       }
       run("update sign_ins set opens = ? where id = ?", owner, row.id);
       if (needsPin) return { pinRequired: true, pinTicket: row.id };
-      finish({ ...row, opens: owner });
+      finish(context, { ...row, opens: owner });
       return { ok: true };
     });
   }
 
-  app.get("/auth/config", (context) => context.json({ email: true, callcheck: true, phone: true }));
+  app.get("/auth/config", (context) => context.json(channels));
 
   app.post("/auth/request", async (context) => {
     const body = await readBody(context);
@@ -186,6 +223,9 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
     checkConsents(body.consents);
     const contact = readContact(channel, body.contact);
     if (purpose !== "login" && purpose !== "recover" && purpose !== "link") throw new Refusal(400, "Неверный запрос.");
+    if (purpose === "recover" && isPhone(contact)) {
+      throw new Refusal(400, "Для восстановления укажите подтверждённую резервную почту.");
+    }
     const asker = purpose === "link" ? needSession(service, context).account : null;
     const isRegistration = purpose === "login" && body.enrollment === "register";
     const nickname = isRegistration ? readNickname(service, body.nickname) : null;
@@ -197,21 +237,23 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
     );
     const waitMs = (last?.created ?? 0) + requestPauseMs - issuedAt;
     if (waitMs > 0) throw pause("Повторный код можно запросить", waitMs);
+    const callPauseMs = channel === "call" ? callPause(contact) : 0;
+    if (callPauseMs > 0) throw pause("Выберите другой способ. Новый звонок можно запросить", callPauseMs);
     run("delete from sign_ins where expires < ?", issuedAt - codeLifeMs);
+    run("delete from wrong_call_codes where at < ?", issuedAt - dayMs);
 
     const id = randomBytes(24).toString("base64url");
     const codeLength = channel === "call" ? 4 : 8;
     const code = channel === "callcheck" ? null : String(randomInt(10 ** codeLength)).padStart(codeLength, "0");
     const callPhone = channel === "callcheck" ? `+7800555${String(randomInt(10_000)).padStart(4, "0")}` : null;
-    // recovery works through a confirmed e-mail only, but nobody learns here whether an address is one
-    const isSent =
-      purpose !== "recover" ||
-      (!isPhone(contact) && one("select 1 from logins where contact = ?", contact) !== undefined);
+    // nobody learns here whether an address can recover an account
+    const isSent = purpose !== "recover" || one("select 1 from logins where contact = ?", contact) !== undefined;
     run(
-      `insert into sign_ins (id, browser, contact, purpose, nickname, asker, code, call_phone, created, expires)
-       values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      `insert into sign_ins (id, browser, channel, contact, purpose, nickname, asker, code, call_phone, created, expires)
+       values (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       id,
       browserOf(service, context),
+      channel,
       contact,
       purpose,
       nickname,
@@ -241,11 +283,13 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
   app.post("/auth/verify", async (context) => {
     const { challenge, code } = await readBody(context);
     const row = readSignIn(context, challenge);
-    if (row.paused_until > now()) throw tooManyTries(row.paused_until - now());
+    const pausedMs = Math.max(row.paused_until - now(), row.channel === "call" ? callPause(row.contact) : 0);
+    if (pausedMs > 0) throw tooManyTries(pausedMs);
     const hash = hashOf(`${row.id}:${typeof code === "string" ? code : ""}`);
     if (!row.code || !timingSafeEqual(Buffer.from(hash), Buffer.from(row.code))) {
       const ms = pauseAfter(row.wrong + 1);
       run("update sign_ins set wrong = wrong + 1, paused_until = ? where id = ?", now() + ms, row.id);
+      if (row.channel === "call") run("insert into wrong_call_codes (contact, at) values (?, ?)", row.contact, now());
       throw ms ? tooManyTries(ms) : new Refusal(400, "Неверный код.");
     }
     return context.json(enter(context, row));
@@ -266,9 +310,10 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
   app.post("/auth/pin-verify", async (context) => {
     const { pinTicket, pin } = await readBody(context);
     const row = readSignIn(context, pinTicket);
-    if (!row.is_confirmed || !row.opens) throw lost();
+    // without its PIN, which may have been switched off since, the account is not for this ticket to open
+    if (!row.is_confirmed || !row.opens || !hasPin(service, row.opens)) throw lost();
     checkPin(service, row.opens, pin);
-    atomic(() => finish(row));
+    atomic(() => finish(context, row));
     return context.json({ ok: true });
   });
 
@@ -292,13 +337,18 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
       if (!row.is_new) throw new Refusal(400, "Подтвердите номер заново.");
       return context.json(enter(context, row));
     }
-    return context.json(atomic(() => ({ ok: true, newAccount: true, ...createAccount(row) })));
+    return context.json(atomic(() => ({ ok: true, newAccount: true, ...createAccount(context, row) })));
   });
 
   app.post("/auth/phone-account-choice-cancel", async (context) => {
     const { choiceTicket } = await readBody(context);
     // the row stays for the pause between two requests
-    run("update sign_ins set expires = ? where id = ? and browser = ?", now(), choiceTicket, readBrowser(context));
+    run(
+      "update sign_ins set expires = ? where id = ? and browser = ?",
+      now(),
+      choiceTicket,
+      readBrowser(service, context),
+    );
     return context.json({ ok: true });
   });
 }

@@ -211,6 +211,8 @@ test("a sent draft goes, and its late copy is refused; a newer one stays", async
   await draft("Ещё", "r2");
   await say(anna, "Раньше", { draftRevision: "r0" });
   expect((await row(anna)).draft).toBe("Ещё");
+  await say(anna, "Ещё", { draftRevision: "another device" });
+  expect((await row(anna)).draft).toBe("");
 });
 
 test("one reaction per person; favourites are private; only the sender edits", async () => {

@@ -49,12 +49,12 @@ export function outboxRoutes(app: Hono<Env>, service: Service): void {
           }
           addMessage(service, account, chat, { id, body, media, replyTo });
           if (revision) {
-            run("update members set sent_revision = ? where chat = ? and account = ?", revision, chat.id, account);
+            // another device of the same person has begun the text and knows it by a revision of its own
             run(
-              "update members set draft = '' where chat = ? and account = ? and draft_revision = ?",
-              chat.id,
-              account,
-              revision,
+              `update members set sent_revision = @revision,
+                 draft = case when draft_revision = @revision or trim(draft, char(9, 10, 13, 32)) = @body then '' else draft end
+               where chat = @chat and account = @account`,
+              { revision, body, chat: chat.id, account },
             );
           }
           return { ok: true };

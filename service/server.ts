@@ -127,6 +127,5 @@ if (process.argv[1]?.endsWith("server.ts")) {
     service.db.close();
     process.exit(0);
   };
-  process.on("SIGTERM", stop);
-  process.on("SIGINT", stop);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);
 }

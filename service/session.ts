@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomUUID } from "node:crypto";
+import { createHash, createHmac, randomBytes, randomUUID } from "node:crypto";
 import type { Context, MiddlewareHandler } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
 import { accountChanged, Refusal } from "./refusal";
@@ -33,6 +33,11 @@ export const sessionTables = `
     name text generated always as (coalesce(json_extract(profile, '$.name'), '')) virtual
   );
   create table if not exists browsers (hash text primary key, session text);
+  -- The next cookie of a browser, until the browser shows it.
+  create table if not exists next_browsers (
+    hash text primary key references browsers (hash) on delete cascade,
+    old text not null unique references browsers (hash) on delete cascade
+  ) without rowid;
   create table if not exists sessions (
     id text primary key,
     browser text not null references browsers (hash) on delete cascade,
@@ -61,22 +66,50 @@ function giveCookie(service: Service, context: Context, token: string): void {
   });
 }
 
+function addBrowser(service: Service, context: Context, token: string): string {
+  giveCookie(service, context, token);
+  service.run("insert or ignore into browsers (hash) values (?)", hashOf(token));
+  return hashOf(token);
+}
+
 /** The browser's own row key, made with its cookie at the first need. */
 export function browserOf(service: Service, context: Context): string {
-  let token = getCookie(context, cookieName);
-  if (!token) {
-    token = randomBytes(32).toString("base64url");
-    giveCookie(service, context, token);
-  }
-  const hash = hashOf(token);
-  service.run("insert or ignore into browsers (hash) values (?)", hash);
-  return hash;
+  const browser = readBrowser(service, context);
+  if (browser && service.one("select 1 from browsers where hash = ?", browser)) return browser;
+  return addBrowser(service, context, randomBytes(32).toString("base64url"));
+}
+
+/**
+ * A new cookie for the browser in which somebody signs in: who knew the old one stays outside. The old one keeps what it
+ * had until the new one is shown, since the reply may get lost; the same sign-in then gives the same cookie again.
+ */
+export function renewBrowser(service: Service, context: Context, signIn: string): string {
+  const token = getCookie(context, cookieName) ?? "";
+  const next = addBrowser(service, context, createHmac("sha256", token).update(signIn).digest("base64url"));
+  service.run(
+    "delete from browsers where hash in (select hash from next_browsers where old = ? and hash <> ?)",
+    hashOf(token),
+    next,
+  );
+  service.run("insert or ignore into next_browsers (hash, old) values (?, ?)", next, hashOf(token));
+  return next;
 }
 
 /** The browser's row key, or null for a browser that was never here. */
-export function readBrowser(context: Context): string | null {
+export function readBrowser(service: Service, context: Context): string | null {
   const token = getCookie(context, cookieName);
-  return token ? hashOf(token) : null;
+  if (!token) return null;
+  const hash = hashOf(token);
+  const next = service.one<{ old: string }>("select old from next_browsers where hash = ?", hash);
+  if (next) {
+    service.atomic(() => {
+      for (const table of ["sessions", "known_browsers", "sign_ins"]) {
+        service.run(`update or ignore ${table} set browser = ? where browser = ?`, hash, next.old);
+      }
+      service.run("delete from browsers where hash = ?", next.old);
+    });
+  }
+  return hash;
 }
 
 /** Signs an account in on this browser and makes it the current one. Signed in already, it keeps its session. */
@@ -103,7 +136,7 @@ export function openSession(service: Service, browser: string, account: string):
 
 /** The current session of the request's browser. */
 export function readSession(service: Service, context: Context): Session | null {
-  const browser = readBrowser(context);
+  const browser = readBrowser(service, context);
   if (!browser) return null;
   const session = service.one<Session>(
     `select sessions.id, browser, account, expires from browsers join sessions on sessions.id = browsers.session

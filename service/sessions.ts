@@ -5,17 +5,14 @@ import type { Service } from "./service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "./session";
 
 /** The name of a signed-in account in its browser's own list; worth nothing in another browser. */
-const savedId = (browser: string, account: string) => hashOf(`${browser}:${account}`);
+const savedId = (session: { id: string }) => hashOf(session.id);
 
 /** Ends sessions; a code that was just used there cannot open the account again. */
-function endSessions(
-  { run, atomic, now }: Service,
-  sessions: { id: string; browser: string; account: string }[],
-): void {
+function endSessions({ run, atomic, now }: Service, sessions: { id: string; account: string }[]): void {
   atomic(() => {
-    for (const { id, browser, account } of sessions) {
+    for (const { id, account } of sessions) {
       run("delete from sessions where id = ?", id);
-      run("update sign_ins set expires = ? where browser = ? and opens = ?", now(), browser, account);
+      run("update sign_ins set expires = ? where opens = ? and is_done = 1", now(), account);
     }
   });
 }
@@ -39,8 +36,12 @@ export function sessionRoutes(app: Hono<Env>, service: Service): void {
 
   /** The account of this browser that the page names by its saved id. */
   function savedAccount(context: Context, id: unknown): Session | undefined {
-    const rows = all<Session>("select * from sessions where browser = ? and expires > ?", readBrowser(context), now());
-    return rows.find((row) => savedId(row.browser, row.account) === id);
+    const rows = all<Session>(
+      "select * from sessions where browser = ? and expires > ?",
+      readBrowser(service, context),
+      now(),
+    );
+    return rows.find((row) => savedId(row) === id);
   }
 
   app.get("/auth/sessions", (context) => {
@@ -76,17 +77,17 @@ export function sessionRoutes(app: Hono<Env>, service: Service): void {
   });
 
   app.get("/auth/accounts", (context) => {
-    const browser = readBrowser(context);
+    const browser = readBrowser(service, context);
     const current = readSession(service, context)?.id;
-    const rows = all<Session & { name: string }>(
-      `select sessions.id, browser, account, name from sessions join accounts on accounts.id = account
+    const rows = all<{ id: string; name: string }>(
+      `select sessions.id, name from sessions join accounts on accounts.id = account
        where browser = ? and expires > ? order by sessions.created`,
       browser,
       now(),
     );
     return context.json({
       items: rows.map((row) => ({
-        id: savedId(row.browser, row.account),
+        id: savedId(row),
         name: row.name,
         current: row.id === current,
       })),

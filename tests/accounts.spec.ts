@@ -304,8 +304,7 @@ for (const worker of ["a worker", "no worker"]) {
     await expect(page).toHaveURL(/\/login$/);
     expect(await recordsOf(page, owner)).toBe(0);
 
-    // the other device learns it at its next call
-    await there.goto(`${service.address}/app`);
+    // the open app on the other device learns it at its next call, and shows nothing any more
     await expect(there).toHaveURL(/\/login$/);
     expect(await readableOwner(elsewhere, service, { Зоя: owner })).toBeUndefined();
     await elsewhere.close();

@@ -1,5 +1,6 @@
 import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout } from "node:timers/promises";
 import type { TestService } from "./service";
 
 type Fault = "lost answer" | "no connection";
@@ -11,19 +12,23 @@ export interface FaultyNetwork {
   calls: string[];
   /** What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it. */
   next(call: string, fault: Fault): void;
+  /** How long every call is on its way. */
+  delayMs: number;
   close(): Promise<void>;
 }
 
 export async function openFaultyNetwork(service: TestService): Promise<FaultyNetwork> {
   const faults: { call: string; fault: Fault }[] = [];
   const calls: string[] = [];
-  const server = createServer((incoming, outgoing) => {
+  const server = createServer(async (incoming, outgoing) => {
     const call = `${incoming.method} ${incoming.url?.split("?")[0]}`;
     calls.push(call);
     const index = faults.findIndex((one) => one.call === call);
     const fault = index < 0 ? null : faults.splice(index, 1)[0]?.fault;
     const cut = () => incoming.socket.destroy();
     if (fault === "no connection") return cut();
+    if (network.delayMs > 0) await setTimeout(network.delayMs);
+    if (outgoing.destroyed) return undefined;
     const { method, url, headers } = incoming;
     const forward = request({ host: "127.0.0.1", port: service.port, method, path: url, headers }, (answer) => {
       if (fault === "lost answer") return answer.resume().on("end", cut);
@@ -34,7 +39,8 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     return incoming.pipe(forward);
   });
   await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
-  return {
+  const network: FaultyNetwork = {
+    delayMs: 0,
     address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
     calls,
     next: (call, fault) => void faults.push({ call, fault }),
@@ -43,4 +49,5 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
       await new Promise((done) => server.close(done));
     },
   };
+  return network;
 }

@@ -17,7 +17,7 @@ const test = base.extend<{ anna: Page; boris: Page }>({
     const page = await context.newPage();
     await openApp(page, service, "#people");
     await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await expect(page.locator("#messageInput")).toBeVisible();
+    await expect(page.locator("#messageInput")).toBeFocused();
     await expect(boris.locator(".inbox")).toBeVisible();
     await use(page);
     await context.close();

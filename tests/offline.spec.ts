@@ -100,6 +100,8 @@ for (const [what, lose] of Object.entries(losses)) {
     expect(await ask(page, "/api/me")).toMatchObject({ status: 200, saved: true, data: { id: anna } });
     await page.goto(`${service.address}/login`);
     await expect(page.locator("#start")).toBeAttached();
+    await page.goto(`${service.address}/account`);
+    await expect(page.locator("h1")).toHaveText("Вход и безопасность");
   });
 }
 

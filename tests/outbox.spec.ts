@@ -72,6 +72,8 @@ test("although two windows wait for the network with it", async ({ context, serv
   for (const one of [page, other]) {
     await expect(waiting(one)).toHaveCount(0);
     await expect(one.locator(".bubble")).toHaveText(texts.map((text) => new RegExp(text)));
+    // what the other window has sent is no newer draft
+    await expect(one.locator("#draftVersions")).toBeHidden();
   }
   expect(await arrived()).toEqual(texts);
 });

@@ -61,6 +61,8 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
       "data-message-id",
       before ?? "",
     );
+    // the same key goes on
+    await expect(older).toBeFocused();
   }
   await page.locator("#messages").hover();
   await page.mouse.wheel(0, -700);
@@ -85,6 +87,12 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
   await theirs.getByLabel("Отправить сообщение").click();
   await expect(page.locator(`[data-chat="${chat}"]`)).toContainText("Ты ещё читаешь?");
   expect(await place(page)).toEqual(left);
+
+  // an answer from here is to be seen, and so is what it follows
+  await page.getByLabel("Текст сообщения").fill("Дочитываю");
+  await page.getByLabel("Отправить сообщение").click();
+  await expect(page.locator(".bubble", { hasText: "Дочитываю" })).toBeInViewport();
+  await older.click();
   await page.getByRole("button", { name: "К новым сообщениям" }).click();
   await expect(page.locator("#messages")).toContainText("Ты ещё читаешь?");
   await other.close();

@@ -107,16 +107,17 @@ test.describe("on a phone", () => {
     await service.signIn(context, "Анна");
     await openApp(page, service);
     const touch = await context.newCDPSession(page);
-    const swipe = async (from: number, to: number) => {
-      const at = (x: number) => [{ x, y: 400 }];
+    const swipe = async (from: number, to: number, y: number) => {
+      const at = (x: number) => [{ x, y }];
       await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: at(from) });
       await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at((from + to) / 2) });
       await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at(to) });
       await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
     };
-    await swipe(300, 100);
+    await swipe(300, 100, 400);
     await expect(title(page)).toHaveText("Ваш QUILBA");
-    await swipe(100, 300);
+    // over the title: buttons keep their touches
+    await swipe(100, 300, 90);
     await expect(title(page)).toHaveText("Чаты");
   });
 });

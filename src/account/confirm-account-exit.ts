@@ -3,7 +3,7 @@ import { elementOf, html, type Markup } from "../kit/html";
 const question = (message: string): Markup => html`<dialog class="exit-question" aria-label="Подтверждение выхода">
   <h2>Подтверждение выхода</h2>
   <p>${message}</p>
-  <div class="dialog-actions"><button class="secondary" type="button" value="">Отмена</button><button class="danger" type="button" value="yes">Выйти</button></div>
+  <div class="dialog-actions"><button class="secondary" type="button" value="">Отмена</button><button class="primary danger" type="button" value="yes">Выйти</button></div>
 </dialog>`;
 
 /** Asks before an exit; one question at a time. Whatever closes the dialog but its red button means no. */

@@ -61,7 +61,7 @@ export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDial
       app.modal(
         "Заблокировать пользователя?",
         html`<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
-          <div class="dialog-actions"><button id="confirmBlock" class="primary" type="button">Заблокировать</button></div>`,
+          <div class="dialog-actions"><button id="confirmBlock" class="primary danger" type="button">Заблокировать</button></div>`,
       );
       const confirm = dialog.querySelector<HTMLButtonElement>("#confirmBlock");
       if (!confirm) return;

@@ -1,4 +1,4 @@
-import { elementOf, fill, html } from "../kit/html";
+import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { App } from "../shell/app";
 import type { ButtonActions } from "../shell/button-actions";
@@ -7,7 +7,7 @@ import { chatRowView, isSameChatRow, renderInboxRow } from "./chat-row";
 import { createGroupInvitations } from "./group-invitations";
 import { type InboxFilter, inboxFilters, orderInbox } from "./inbox-order";
 import { createInboxRows } from "./inbox-rows";
-import { emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
+import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
 import { startOfWeek } from "./inbox-when";
 import { createUnreadBadge } from "./unread-badge";
 
@@ -44,7 +44,7 @@ export function createChatList(options: ChatListOptions) {
     const wanted = orderInbox(state.chats, inboxFilter).slice(0, rowLimit);
     const views = wanted.map((row) => chatRowView(row, moment));
     if (views.length > 0) patchList(list, views, "data-chat", (view) => view.id, renderInboxRow, isSameChatRow);
-    else if (!list.querySelector(".empty")) fill(list, html`<div class="empty"><p>Здесь пока нет переписок.</p></div>`);
+    else if (!list.querySelector(".empty")) fill(list, emptyList(state.chats.length === 0 && hasScreen("people")));
   }
 
   function drawFurther({ currentTarget: inbox }: Event): void {

@@ -9,12 +9,15 @@ export const displayChatName = (row: InboxRow): string => row.name;
 
 function header(row: InboxRow, owner: string): Markup {
   const isGroup = row.scope === "group";
+  const kind = `avatar${isGroup ? " group-avatar" : ""}${row.format === "Канал" ? " channel-avatar" : ""}`;
   const peer = isGroup ? undefined : row.peer;
-  const photo = peer ? html` data-peer-avatar="${peer}"` : "";
+  const photo = peer
+    ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" aria-label="Открыть фотографию собеседника">${initials(row.name)}</button>`
+    : html`<span class="${kind}" aria-hidden="true">${initials(row.name)}</span>`;
   const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
   return html`<header class="chat-head">
     <button id="chatBack" class="mobile-back" type="button" aria-label="Назад к чатам">‹</button>
-    <span class="avatar${isGroup ? " group-avatar" : ""}"${photo} aria-hidden="true">${initials(row.name)}</span>
+    ${photo}
     <div class="chat-title"><strong dir="auto"${contact}>${displayChatName(row)}</strong><small dir="auto">${
       isGroup ? row.format : row.context || row.city
     }</small></div>
@@ -28,7 +31,7 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <div class="thread-tools"><input id="threadSearch" maxlength="200" placeholder="Поиск в переписке" aria-label="Поиск в переписке" autocomplete="off"><button id="starFilter" type="button" aria-label="Избранные сообщения" aria-pressed="false">☆</button></div>
   <div id="pinnedMessages" class="pinned-strip"></div><div id="ttlBanner" class="ttl-banner"></div>
   <div class="history-tools"><button id="loadOlder" type="button" hidden>Предыдущие сообщения</button><button id="loadNewer" type="button" hidden>Следующие сообщения</button><button id="latestMessages" type="button" hidden>К новым сообщениям</button></div>
-  <div id="messages" class="messages"></div>
+  <div id="messages" class="messages" role="log" aria-label="Сообщения"></div>
   <div id="legacyPendingNotice"></div>
   <div class="draft-versions-strip" hidden><button id="draftVersions" type="button" data-offline-local="true">Версии черновика</button></div>
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>

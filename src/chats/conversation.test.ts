@@ -107,6 +107,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     reconcile: async () => undefined,
     syncQueue: () => undefined,
     readQueued: async () => [],
+    clearQueuedDrafts: async () => undefined,
     queuedControls: () => html``,
     queuedMedia: () => html``,
     outbox: { read: async () => null, acknowledge: async () => undefined },
@@ -259,7 +260,7 @@ function silence(): string {
 
 test("a voice message plays on while news arrive above, below and in its own bubble", async () => {
   const localUrl = silence();
-  const voice = message(2, { sender: me, body: "", media: "f1", media_mime: "audio/wav", receipt: "sent" });
+  const voice = message(2, { sender: me, body: "", media: "f1", media_mime: "audio/wav", receipt: "sent", deleted: 0 });
   server.threads.c1 = [message(1), voice, message(3)];
   const row: QueuedMessageRow = {
     id: voice.id,
@@ -280,6 +281,8 @@ test("a voice message plays on while news arrive above, below and in its own bub
   });
   await openChat("c1");
   const player = find<HTMLAudioElement>("audio");
+  // nothing stands where nothing was written
+  expect(player.parentElement?.nextSibling).toBe(player.closest("article")?.querySelector("footer"));
   // sound needs a gesture
   await userEvent.click(field());
   await player.play();

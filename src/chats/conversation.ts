@@ -40,6 +40,8 @@ export interface ConversationOptions
   needProfile: () => boolean;
   /** The messages of this conversation that wait on the device. */
   readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
+  /** Takes out of the composer what is on its way already. */
+  clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
   device?: ThreadDevice;
@@ -91,6 +93,7 @@ export function createConversation(options: ConversationOptions) {
     drawReply: replies.draw,
     showPendingSend: pendingSends.show,
     refreshQueued,
+    showNewest: threadWindow.showNewest,
   });
 
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
@@ -135,16 +138,24 @@ export function createConversation(options: ConversationOptions) {
     thread.part("draftVersions").onclick = () => chooseVersion(thread);
     thread.part("loadOlder").onclick = () => history.loadOlder(thread);
     thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
-    thread.part("latestMessages").onclick = () => thread.session?.goLatest();
+    thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
     field.oninput = () => {
       if (thread.isOpen()) drafts.type(thread, field.value);
     };
     bindSearch(thread);
     threadWindow.watchScrolling(thread);
     if (field.value) fitField(field);
+    // real keys write at once; drawn ones would cover the history
+    if (!matchMedia("(pointer: coarse)").matches) field.focus();
     const submit = thread.pane.querySelector<HTMLElement>("#sendForm [type=submit]");
-    // the keyboard stays open for the next message
-    if (submit) submit.onmousedown = (event) => event.preventDefault();
+    if (submit) {
+      // the keyboard stays open for the next message, and whoever came by the Tab key goes back to the field
+      submit.onmousedown = (event) => event.preventDefault();
+      submit.onclick = () => {
+        // a handler that answers false would hold the message back
+        if (submit === document.activeElement) field.focus();
+      };
+    }
     formRun("#sendForm", () => send(thread, field.value));
   }
 
@@ -171,6 +182,7 @@ export function createConversation(options: ConversationOptions) {
     // what is typed into the old conversation now would be lost
     pane.inert = true;
     try {
+      await options.clearQueuedDrafts(owner, thread.address).catch(() => undefined);
       await drafts.restore(thread, row, await pendingSends.read(thread));
     } catch {
       if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");

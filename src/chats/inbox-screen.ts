@@ -31,6 +31,12 @@ export const emptyPane = (canFindPeople: boolean): Markup =>
     canFindPeople && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`
   }</div></section>`;
 
+/** A phone shows no second pane: whoever has no conversation yet begins his first one here. */
+export const emptyList = (canBegin: boolean): Markup =>
+  html`<div class="empty"><p>Здесь пока нет переписок.</p>${
+    canBegin && html`<button class="primary" type="button" data-route="people">Начать разговор</button>`
+  }</div>`;
+
 export const inboxFoot = (profile: OwnProfile | null): string =>
   `${profile ? profile.city || "Город не указан" : "Заполните профиль"} · QUILBA объединяет`;
 

@@ -46,7 +46,7 @@ export function messageArticle(
   }${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
-    (row.body || row.deleted) && html`<span class="message-text" dir="auto">${text}</span>`
+    row.body || row.deleted ? html`<span class="message-text" dir="auto">${text}</span>` : ""
   }${reactionBarHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
   }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;

@@ -76,7 +76,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
     const { title, text } = questions[action];
     const isCurrent = show(
       title,
-      html`<p>${text} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary" type="button">Удалить</button></div>`,
+      html`<p>${text} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
     );
     bind("#confirmMessageAction", isCurrent, () => act(isCurrent, { action }));
   }

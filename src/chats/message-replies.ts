@@ -36,7 +36,9 @@ export function createMessageReplies({ app, drafts }: { app: App; drafts: Thread
     const cancel = block.querySelector("button");
     if (cancel)
       cancel.onclick = () => {
-        if (thread.isOpen() && thread.draft.reply?.id === reply.id) setReply(thread, null);
+        if (!thread.isOpen() || thread.draft.reply?.id !== reply.id) return;
+        setReply(thread, null);
+        thread.part("messageInput").focus();
       };
   }
 

@@ -16,11 +16,12 @@ export interface MessageSendingOptions {
   drawReply: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
+  showNewest: (thread: OpenThread) => void;
   syncQueue: () => void;
 }
 
 export function createMessageSending(options: MessageSendingOptions) {
-  const { app, device, enqueue, drafts, drawReply, showPendingSend, refreshQueued, syncQueue } = options;
+  const { app, device, enqueue, drafts, drawReply, showPendingSend, refreshQueued, showNewest, syncQueue } = options;
 
   /** The epoch to write under; the device must belong to this account all along. */
   async function claimDevice(owner: string): Promise<number> {
@@ -53,9 +54,11 @@ export function createMessageSending(options: MessageSendingOptions) {
       if (thread.isOpen()) drawReply(thread);
     }
     if (draft.revision === revision && draft.text === body) drafts.clear(thread);
+    await refreshQueued(thread);
     if (thread.isOpen()) {
-      await refreshQueued(thread);
-      if (thread.isOpen()) thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
+      thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
+      // who reads further up would miss what he has just written, and write it again
+      showNewest(thread);
     }
     syncQueue();
   };

@@ -3,6 +3,7 @@ import type { App } from "../shell/app";
 import type { InboxRow, ThreadPage } from "./chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
 import type { OpenThread } from "./open-thread";
+import { showStatus } from "./thread-status";
 import { visibleThreadReadAt } from "./thread-visible-receipts";
 
 export interface PageFollowUpOptions {
@@ -60,20 +61,6 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     renderChatList();
   }
 
-  function statusText({ search, plain }: OpenThread, page: ThreadPage): string {
-    const found = app.state.messages.length;
-    if (page.offlineSearch) {
-      const reach = page.offlineSearchComplete ? "вся сохранённая история" : "история загружена не полностью";
-      return `Найдено на устройстве: ${found} · ${reach} · с учётом регистра`;
-    }
-    if (search) {
-      const more = plain.nextCursor ? " · доступны предыдущие совпадения" : "";
-      return `Найдено: ${found}${more} · поиск с учётом регистра`;
-    }
-    const isOffline = document.documentElement.classList.contains("quilba-offline");
-    return isOffline ? "Сохранённая переписка · без связи" : "";
-  }
-
   return async (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> => {
     const { owner, address } = thread;
     const isWorthIt = mayHaveMoved(thread);
@@ -91,6 +78,6 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     }
     showTtl(thread, page.ttl);
     await acknowledgePlace(thread, page, isCurrent);
-    if (isCurrent()) thread.part("syncStatus").textContent = statusText(thread, page);
+    if (isCurrent()) showStatus(thread, page, app.state.messages.length);
   };
 }

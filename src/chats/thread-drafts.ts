@@ -42,7 +42,13 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     const { owner, address, draft } = thread;
     const { text, revision, reply } = draft;
     try {
-      await drafts.saveDraft(owner, address.scope, address.target, text, revision ?? "", undefined, reply?.id ?? null);
+      const { scope, target } = address;
+      const saved = await drafts.saveDraft(owner, scope, target, text, revision ?? "", undefined, reply?.id ?? null);
+      if (draft.conflict && draft.revision === revision) {
+        draft.conflict = false;
+        draft.copies = saved.conflicts.length;
+        if (thread.isOpen()) showVersions(thread);
+      }
       return true;
     } catch (error) {
       const isCopied = error instanceof DraftConflictError;

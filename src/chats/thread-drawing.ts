@@ -28,6 +28,9 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     const place = keepPlace ? captureChatViewport(list, 1) : null;
     const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender }));
     const context = { owner, address, queuedControls, queuedMedia };
+    // a screen reader tells what is added to the page, not a whole page that takes its place
+    const latest = list.lastElementChild?.getAttribute("data-message-id");
+    list.ariaLive = rows.some(({ id }) => id === latest) ? "polite" : "off";
 
     let changed = patchList(
       list,

@@ -8,6 +8,7 @@ import { createPlainHistory } from "./plain-history";
 import type { DrawThread } from "./thread-drawing";
 import { mergeHistory, preserveEarlier } from "./thread-history";
 import { readPlain } from "./thread-requests";
+import { showStatus } from "./thread-status";
 import type { ThreadWindowControl } from "./thread-window";
 
 export interface ThreadRefreshOptions {
@@ -84,6 +85,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
       plain.loaded = true;
       state.messages = mergeHistory(plain.older, state.messages);
       draw(thread);
+      showStatus(thread, page, state.messages.length);
     } catch (error) {
       if (isCurrent()) app.notice(messageOf(error, String(error)));
     } finally {

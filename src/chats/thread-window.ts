@@ -26,6 +26,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     const { owner, address } = thread;
     const list = thread.part("messages");
     const isCurrent = () => thread.isOpen() && thread.search === "";
+    let pressed: Element | null = null;
 
     function show(page: ThreadPage | null, restoring: boolean): void {
       thread.page = page;
@@ -54,7 +55,11 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       },
       onBusy(busy) {
         // a poll must neither swallow a press nor take the focus from a button
-        if (thread.isOpen() && !(busy && thread.polling)) markBusy(thread, busy);
+        if (!thread.isOpen() || (busy && thread.polling)) return;
+        if (busy) pressed = document.activeElement;
+        markBusy(thread, busy);
+        // a disabled button has lost the focus, and may be wanted again
+        if (!busy && document.activeElement === document.body && pressed instanceof HTMLButtonElement) pressed.focus();
       },
       onError(error) {
         if (!thread.isOpen() || thread.plainOnly) return;
@@ -65,7 +70,8 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
             : messageOf(error, String(error));
         thread.part("syncStatus").textContent = text;
         if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
-        if (status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
+        const isThere = thread.session?.snapshot()?.window.atNewest;
+        if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
       },
     });
   }
@@ -96,6 +102,14 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       // the session moves from a page that has come to rest
       await thread.polling;
       await thread.session?.move(direction);
+    },
+
+    /** Brings the end of the conversation into view. */
+    showNewest(thread: OpenThread): void {
+      const { session } = thread;
+      const list = thread.part("messages");
+      if (session && !session.snapshot()?.window.atNewest) session.goLatest();
+      else list.scrollTop = list.scrollHeight;
     },
 
     stop(thread: OpenThread): void {

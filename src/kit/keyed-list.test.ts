@@ -25,7 +25,7 @@ function patch(items: Row[]): boolean {
     (row) => row.id,
     (row) => {
       draws.push(row.id);
-      return html`<p data-row="${row.id}"><b>name</b><i>${row.text}</i></p>`;
+      return html`<p data-row="${row.id}"><b>name</b><i>${row.text}<button></button></i></p>`;
     },
     (one, other) => one.text === other.text,
   );
@@ -80,10 +80,13 @@ test("a changed row keeps what came to its unchanged parts", () => {
   patch(rows("ab"));
   const name = list.querySelector("b");
   name?.append(document.createElement("img"));
+  const button = list.querySelector("button");
   expect(patch([{ id: "a", text: "new" }, ...rows("b")])).toBe(true);
   expect(list.querySelector("b")).toBe(name);
   expect(name?.querySelector("img")).not.toBeNull();
   expect(list.querySelector("i")?.textContent).toBe("new");
+  // somebody may stand on it, or be pressing it
+  expect(list.querySelector("button")).toBe(button);
 });
 
 test("whoever emptied the list meanwhile finds it complete again", () => {

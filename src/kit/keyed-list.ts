@@ -18,10 +18,22 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
   for (const { name, value } of fresh.attributes) if (row.getAttribute(name) !== value) row.setAttribute(name, value);
   const parts = [...row.childNodes];
   const old = before.childNodes.length === parts.length ? [...before.childNodes] : parts;
+  const wanted = [...fresh.childNodes];
+  /** The part that `fresh` takes the place of: of its kind, with nothing added to it and not needed further down. */
+  function replacedBy(part: Node, index: number): Element | null {
+    const there = parts[index];
+    const isFree = there instanceof Element && there.nodeName === part.nodeName && old[index]?.isEqualNode(there);
+    return isFree && !wanted.some((other) => other.isEqualNode(there)) ? there : null;
+  }
   let next = 0;
-  for (const part of [...fresh.childNodes]) {
+  for (const part of wanted) {
     const same = old.findIndex((node, index) => index >= next && node.isEqualNode(part));
-    if (same < 0) row.insertBefore(part, parts[next] ?? null);
+    const there = same < 0 ? replacedBy(part, next) : null;
+    if (there) {
+      // whoever is just pressing a button in it, or stands on one, keeps it
+      takeOver(there, there, part as Element);
+      next += 1;
+    } else if (same < 0) row.insertBefore(part, parts[next] ?? null);
     else {
       for (const gone of parts.slice(next, same)) gone.remove();
       next = same + 1;

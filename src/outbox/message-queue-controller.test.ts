@@ -269,6 +269,19 @@ test("a draft is cleared when its message is safe, not before", async () => {
   expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "" });
 });
 
+test("a draft is cleared although the page was closed right after its message was stored", async () => {
+  const { owner, drafts, controller } = await createTestDevice();
+  const address = { scope: "chat", target: "anna" } as const;
+  const body = async () => (await drafts.read(owner, "chat", "anna"))?.body;
+  await drafts.save(owner, "chat", "anna", "Привет", "one");
+  await controller.queue.enqueue({ owner, ...address, body: "Привет", revision: "one" });
+  await controller.clearQueuedDrafts(owner, address);
+  expect(await body()).toBe("");
+  await drafts.save(owner, "chat", "anna", "Как дела?", "two");
+  await controller.clearQueuedDrafts(owner, address);
+  expect(await body()).toBe("Как дела?");
+});
+
 test("the queue takes 500 messages", async () => {
   const { owner, store, write, entries } = await createTestDevice();
   const { id, ...first } = await write("Первое");

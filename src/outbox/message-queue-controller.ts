@@ -8,7 +8,7 @@ import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } fro
 import type { OutgoingMessage } from "./outgoing-message";
 import type { Delivery, DrainResult } from "./queue-drain";
 import { accountChanged, isCurrentOwner } from "./queue-store";
-import { isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
+import { isSameChat, isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
 /**
@@ -58,7 +58,7 @@ export function createMessageQueueController({
   transportFactory = createQueuedMessageTransport,
   onChange,
 }: MessageQueueControllerOptions = {}) {
-  const settle = createMessageSettling({
+  const { settle, clearDrafts } = createMessageSettling({
     store,
     queue,
     legacy,
@@ -161,10 +161,17 @@ export function createMessageQueueController({
       return { entry, cleanupPending };
     },
 
+    /** The page may have gone right after a message was stored: its text must not stand in the composer again. */
+    async clearQueuedDrafts(owner: string, address: ChatAddress): Promise<void> {
+      const epoch = await store.offlineEpoch();
+      const queued = (await queue.read(owner)).filter((entry) => isSameChat(entry, address) && !entry.legacy);
+      await clearDrafts(owner, epoch, queued);
+    },
+
     /** Stores the wish; the server hears of it before any new message. */
-    async cancel(owner: string, id: string): Promise<QueuedMessage> {
+    async cancel(owner: string, id: string, seen?: QueuedMessage): Promise<QueuedMessage> {
       const epoch = await captureEpoch(owner);
-      const entry = await queue.requestCancel(owner, id, epoch);
+      const entry = await queue.requestCancel(owner, id, epoch, seen);
       await report(epoch, { type: "cancel-requested", owner, entry });
       return entry;
     },

@@ -69,20 +69,6 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
   const readReceipt = async (owner: string, message: Parameters<typeof receiptPath>[1]) =>
     readProof((await store.loadSnapshot(owner, await receiptPath(owner, message)))?.value);
 
-  /** The entry after the change; null when there is none, or the account has changed. */
-  async function changeEntry(
-    owner: string,
-    id: string,
-    epoch: number,
-    isMeant: (entry: QueuedMessage) => boolean,
-    change: Partial<QueuedMessage>,
-  ): Promise<QueuedMessage | null> {
-    const pick = (entry: QueuedMessage) => entry.id === id && isMeant(entry);
-    const pickAndChange = changeEach(pick, (entry) => ({ ...entry, ...change }));
-    const entries = await list.update(owner, epoch, pickAndChange);
-    return entries?.find((entry) => entry.id === id) ?? null;
-  }
-
   /** Stores the message; resolves when nothing can lose it any more. A revision that is known already is not new. */
   async function enqueue(message: OutgoingMessage): Promise<QueuedMessage | MessageReceiptProof> {
     const checked = checkOutgoing(message);
@@ -185,20 +171,28 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     historyReady: departure.historyReady,
     forget: departure.forget,
 
-    /** Also a message that has arrived can be taken back: the server then deletes it for everybody. */
-    async requestCancel(owner: string, id: string, epoch: number): Promise<QueuedMessage> {
+    /**
+     * Also a message that has arrived can be taken back: the server then deletes it for everybody. `seen` is the message
+     * as the user saw it waiting: it may have been sent and forgotten while he thought about it.
+     */
+    async requestCancel(owner: string, id: string, epoch: number, seen?: QueuedMessage): Promise<QueuedMessage> {
       if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
-      const isOpen = ({ status }: QueuedMessage) => status === "pending" || status === "sent";
-      const entry = await changeEntry(owner, id, epoch, isOpen, { status: "cancel_requested" });
+      const status = "cancel_requested";
+      const entries = await list.update(owner, epoch, (all) => {
+        if (!all.some((entry) => entry.id === id)) return seen && [...all, { ...seen, blobPath: null, status }];
+        const isMeant = (entry: QueuedMessage) => entry.id === id && entry.status !== "cancelled";
+        return changeEach(isMeant, (entry) => ({ ...entry, status }))(all);
+      });
+      const entry = entries?.find((other) => other.id === id);
       if (!entry) throw new Error("Отправка не найдена");
       return entry;
     },
 
     async confirmCancellation(owner: string, id: string, epoch: number): Promise<boolean> {
-      const entry = await changeEntry(owner, id, epoch, ({ status }) => status !== "cancelled", {
-        status: "cancelled",
-      });
-      return entry?.status === "cancelled";
+      const isMeant = (entry: QueuedMessage) => entry.id === id && entry.status !== "cancelled";
+      const change = changeEach(isMeant, (entry) => ({ ...entry, status: "cancelled" }));
+      const entries = await list.update(owner, epoch, change);
+      return entries?.some((entry) => entry.id === id && entry.status === "cancelled") ?? false;
     },
 
     /** The cancellation is certain, whether the message is still here or only its proof. */

@@ -77,12 +77,14 @@ export function createMessageSettling(options: MessageSettlingOptions) {
     for (const entry of gone) if (entry.status === "cancelled") await onCancelled(entry, owner, epoch);
   }
 
-  return async (owner: string, epoch: number, historyPath?: string): Promise<void> => {
+  async function settle(owner: string, epoch: number, historyPath?: string): Promise<void> {
     if (!(await isCurrentOwner(store, owner, epoch))) return;
     const settled = (await queue.read(owner)).filter((entry) => !isWaiting(entry));
     const failures: unknown[] = [];
     for (const entries of conversationsOf(settled))
       await settleConversation(owner, epoch, entries, historyPath).catch((error) => failures.push(error));
     if (failures.length > 0) throw failures[0];
-  };
+  }
+
+  return { settle, clearDrafts };
 }

@@ -62,6 +62,15 @@ describe("a failure is told in the words for it", () => {
   }
 });
 
+test("a failure says nothing in another conversation", async () => {
+  const { server, write, outbox, page, line } = await createPage();
+  await write("Привет");
+  page.chat = { scope: "chat", target: "boris" };
+  server.next("POST /api/thread", { status: 403 });
+  await outbox.syncQueuedMessages();
+  expect(line.textContent).toBe("");
+});
+
 test("a message is taken back through the dialog, only in its own conversation", async () => {
   const { write, outbox, dialog, server, page, sync, notices } = await createPage();
   const { id } = await write("Отменить");
@@ -76,6 +85,19 @@ test("a message is taken back through the dialog, only in its own conversation",
   await vi.waitFor(() => expect(server.bodies()).toEqual([]));
   expect(dialog.open).toBe(false);
   expect(notices[0]).toBe("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
+});
+
+test("a message that arrives while the dialog is open is taken back all the same", async () => {
+  const { write, outbox, dialog, server, sync, saveHistory, entries } = await createPage();
+  const { id } = await write("Отменить");
+  await outbox.actions.queueCancel(id);
+  await sync();
+  await saveHistory();
+  await sync();
+  expect(await entries()).toEqual([]);
+  dialog.querySelector<HTMLButtonElement>("#confirmQueuedCancellation")?.click();
+  await vi.waitFor(() => expect(server.bodies()).toEqual([]));
+  await vi.waitFor(async () => expect(await entries()).toEqual([]));
 });
 
 test("the retry button is busy while the queue runs", async () => {

@@ -13,7 +13,7 @@ import {
 import { bindMessageQueueRecovery } from "./message-queue-recovery";
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
 import type { DeviceStore } from "./queue-store";
-import { isWaiting } from "./queued-message";
+import { isSameChat, isWaiting } from "./queued-message";
 import { createQueuedMessageDialogs, type QueuedMessageDialogsOptions } from "./queued-message-dialogs";
 import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
 
@@ -73,6 +73,12 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
+  /** Another conversation's trouble is none of the open one. */
+  async function isWaitingHere(owner: string): Promise<boolean> {
+    const chat = getChat();
+    return chat !== null && (await controller.queue.read(owner)).some((one) => isWaiting(one) && isSameChat(one, chat));
+  }
+
   /** `explicit`: the user has asked, and reads in a toast why it failed. */
   async function syncQueuedMessages(explicit = false): Promise<void> {
     const owner = getOwner();
@@ -83,9 +89,9 @@ export function createOutbox(options: OutboxOptions) {
     } catch (error) {
       if (getOwner() !== owner) return;
       const text = keptText(statusOf(error)) || (explicit && messageOf(error)) || waitsForNetwork;
+      if (explicit) return notice(text);
       const line = document.querySelector("#syncStatus");
-      if (explicit) notice(text);
-      else if (line) line.textContent = text;
+      if (line && (await isWaitingHere(owner).catch(() => false))) line.textContent = text;
     }
   }
 
@@ -123,6 +129,7 @@ export function createOutbox(options: OutboxOptions) {
     conversation: {
       enqueue: controller.enqueue,
       reconcile: controller.reconcile,
+      clearQueuedDrafts: controller.clearQueuedDrafts,
       syncQueue: () => void syncQueuedMessages(),
       outbox,
       readQueued,

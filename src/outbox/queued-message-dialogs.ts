@@ -56,14 +56,14 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
       const asked = captureChat();
       if (!asked) return;
       const { owner, chat, isCurrent } = asked;
-      const entries = await controller.queue.read(owner);
-      if (!isCurrent() || !entries.some((entry) => entry.id === id && isSameChat(entry, chat))) return;
+      const entry = (await controller.queue.read(owner)).find((other) => other.id === id && isSameChat(other, chat));
+      if (!isCurrent() || !entry) return;
       modal(
         "Отменить отправку?",
         html`<p>Запрос отмены сохранится и будет выполнен при подключении. Если сообщение уже доставлено, оно будет удалено у участников. Уже прочитанный текст и сохранённые копии отменить невозможно.</p><div class="dialog-actions"><button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button></div>`,
       );
       onConfirm("confirmQueuedCancellation", isCurrent, async (close) => {
-        await controller.cancel(owner, id);
+        await controller.cancel(owner, id, entry);
         close();
         notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
         scheduleBackground();

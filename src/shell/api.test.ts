@@ -20,6 +20,7 @@ function setUp(answer: () => Response | Promise<Response>, owner: string | null 
     notice: (text) => log.push(text),
     watchGroup: (_, target) => log.push(`watch ${target}`),
     onInbox: (_, rows) => log.push(`inbox ${rows.length}`),
+    onSignedOut: () => log.push("signed out"),
     request: (url, options) =>
       requestJson(url, options, {
         timeoutMs: 50,

@@ -17,6 +17,8 @@ export interface ApiOptions {
   watchGroup: (owner: string, target: string) => void;
   /** Fresh rows of the signed-in account's chat list. */
   onInbox: (owner: string, rows: InboxRow[]) => void;
+  /** The session of the signed-in account has ended. */
+  onSignedOut: () => void;
   request?: typeof requestJson;
 }
 
@@ -29,6 +31,7 @@ export function createApi(options: ApiOptions) {
     notice,
     watchGroup,
     onInbox,
+    onSignedOut,
     request = requestJson,
   } = options;
 
@@ -73,6 +76,7 @@ export function createApi(options: ApiOptions) {
     const { response, data } = await exchange(url, body === undefined ? { headers } : write);
 
     if (!response.ok) {
+      if (response.status === 401 && expectedAccount && expectedAccount === getOwner()) onSignedOut();
       if (group && response.status === 403) await access.reject(group, url, epoch);
       const text = isRecord(data) && typeof data.error === "string" && data.error;
       throw new ApiError(text || "Не удалось загрузить данные", response.status);

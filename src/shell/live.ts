@@ -1,3 +1,4 @@
+import { installDemoAvatarViewer } from "../account/demo-avatar-viewer";
 import { createPeerAvatars } from "../account/peer-avatars";
 import { createPrivacyLists } from "../account/privacy-lists";
 import { createProfileEditor } from "../account/profile-editor";
@@ -11,6 +12,7 @@ import { createOutbox } from "../outbox/outbox";
 import { activateOfflineOwner, loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot } from "../store/offline-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
+import { createAccountDeparture } from "./account-departure";
 import { createApi } from "./api";
 import type { App, State } from "./app";
 import { createBoot } from "./boot";
@@ -45,6 +47,7 @@ const formRun = createFormRun(notice);
 const peerPhotos = createPeerAvatars({ getOwner });
 const store = { loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot };
 const access = createThreadOfflineAccess(store);
+const departure = createAccountDeparture({ getOwner, offlineOwner });
 const api = createApi({
   getOwner,
   access,
@@ -53,6 +56,7 @@ const api = createApi({
   notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   onInbox: peerPhotos.refreshFromInbox,
+  onSignedOut: departure.depart,
 });
 const screenResume = createScreenResume({
   getOwner,
@@ -194,12 +198,16 @@ bindButtonActions(
   notice,
 );
 messageMenu.bindGesture();
+installDemoAvatarViewer({ getOwner, notice });
 
 const leavePage = () => conversation.flushThreadPosition();
+document.addEventListener("visibilitychange", departure.check);
 document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
 window.addEventListener("pagehide", leavePage);
-window.addEventListener("focus", receipts.flush);
-window.addEventListener("pageshow", receipts.flush);
+for (const event of ["focus", "pageshow"]) {
+  window.addEventListener(event, departure.check);
+  window.addEventListener(event, receipts.flush);
+}
 // nothing behind an open dialog counts as read
 dialog.addEventListener("close", receipts.flush);
 document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });

@@ -41,6 +41,18 @@ describe("a draft typed in two windows", () => {
     expect((await here.inspect(...chat))?.replyTo).toBe("m1");
   });
 
+  test("goes on in the other window once the text here was sent", async () => {
+    await there.read(...chat);
+    await here.save(...chat, "Привет", "r1");
+    await expect(there.save(...chat, "Ты до", "r2")).rejects.toThrow(DraftConflictError);
+    await here.sent(...chat, "r1");
+    await there.save(...chat, "Ты дома?", "r3");
+    expect(await now()).toEqual(["Ты дома?"]);
+    // an answer without words yet is a draft as well
+    await there.save(...chat, "", "r4", undefined, "m1");
+    await expect(here.save(...chat, "Да", "r5")).rejects.toThrow(DraftConflictError);
+  });
+
   test("loses no text when both windows write at the same moment", async () => {
     await here.save(...chat, "0", "start");
     const type = async (store: TextDraftStore, letter: string) => {

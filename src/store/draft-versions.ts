@@ -95,13 +95,17 @@ export type Step = (pair: DraftPair) => DraftPair | undefined;
 export const isSameText = (one: TextDraft | null, other: TextDraft): boolean =>
   one?.revision === other.revision && one.body === other.body && one.replyTo === other.replyTo;
 
-/** A text that was based on another revision than the current one becomes this writer's one copy. */
+/**
+ * A text that was based on another revision than the current one becomes this writer's one copy. Where the other window
+ * has sent or deleted its text, nothing is left that could be lost.
+ */
 export const saveStep =
   (next: TextDraft, seen: string | null, writer: string): Step =>
   ({ current, backup, copies }) => {
     if (isSameText(current, next)) return undefined;
     if ((current?.revision ?? null) === seen) return { current: next, backup: next, copies };
     const others = copies.filter((copy) => copy.writer !== writer);
+    if (current && !current.body && !current.replyTo) return { current: next, backup: next, copies: others };
     return { current, backup: backup ?? current, copies: [...others, { ...next, writer }] };
   };
 

@@ -105,6 +105,30 @@ test("a slow reply is overtaken by the copy, and replaces it when it comes", asy
   expect(reports.at(-1)).toEqual([false]);
 });
 
+test("a conversation that was only prepared opens as the screen asks for it", async () => {
+  await save(chat, { messages: [{ id: "m1", created: 1 }], nextCursor: null, capabilities: { windowedHistory: 1 } });
+  answer = lost;
+  expect(await ask(`${chat}&window=1`)).toMatchObject({
+    isSaved: true,
+    data: { messages: [{ id: "m1" }], window: { atOldest: true, atNewest: true } },
+  });
+});
+
+test("a slow line is waited for once, not at every read", async () => {
+  for (const path of ["/api/me", "/api/inbox"]) await store.saveSnapshot("anna", path, []);
+  answer = () => new Promise(() => undefined);
+  start({ cachedReadTimeoutMs: 800 });
+  expect(await ask("/api/me")).toMatchObject({ isSaved: true });
+  const started = performance.now();
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: true });
+  expect(performance.now() - started).toBeLessThan(700);
+  // a reply that comes in time still wins
+  answer = () => json(["новое"]);
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: false, data: ["новое"] });
+  answer = () => new Promise((resolve) => setTimeout(resolve, 200, json(["ещё новее"])));
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: false, data: ["ещё новее"] });
+});
+
 test("a closed conversation waits for the server's word while a network is there", async () => {
   await save(`${chat}&before=1`, { messages: [] });
   answer = () => json({}, 403);

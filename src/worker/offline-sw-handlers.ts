@@ -86,6 +86,8 @@ export function createOfflineHandlers({
   let networkVerified = false;
   /** Counts the outcomes. A failure that began before the newest one says nothing any more. */
   let networkRevision = 0;
+  /** A read has waited in vain: the next ones wait only a moment each, until the server answers one in time. */
+  let isSlow = false;
 
   function record(isReached: boolean): void {
     networkRevision += 1;
@@ -216,18 +218,24 @@ export function createOfflineHandlers({
         return refuse(409, "Аккаунт изменился. Обновите экран.");
       const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity };
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
-      const reading = readApi(read, waitUntil);
+      const started = clock();
+      const reading = readApi(read, waitUntil).then((reply) => {
+        const isInTime = clock() - started < cachedReadTimeoutMs && !reply.headers.has("x-quilba-offline");
+        if (isInTime) isSlow = false;
+        return reply;
+      });
       if (!mayOvertake || offlineMediaPath(url.pathname)) return reading;
 
       let timer: ReturnType<typeof setTimeout> | undefined;
       const late = new Promise<null>((resolve) => {
-        timer = setTimeout(resolve, cachedReadTimeoutMs, null);
+        timer = setTimeout(resolve, isSlow ? cachedReadTimeoutMs / 8 : cachedReadTimeoutMs, null);
       });
       const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
       // what the device may not show never decides for a read that is still running
       const copy = first ?? (await findCopy(read, "pending").catch(() => null));
       if (!copy) return reading;
       if (!first) {
+        isSlow = true;
         try {
           waitUntil?.(reading.catch(() => undefined));
         } catch {
@@ -262,6 +270,8 @@ export function createOfflineHandlers({
       }
       record(true);
       retry.clearAll();
+      // whoever has changed something wants to see it
+      isSlow = false;
       notify(false);
       // the reply counts, whatever the device makes of it
       if (identity) await followWrittenAccount(store, url, response, identity, network).catch(() => undefined);

@@ -6,6 +6,7 @@ import { searchOfflineThread } from "./offline-thread-search";
 import type { SavedAccess } from "./saved-access";
 import { hasMoved, refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
+import { savedWindow } from "./saved-window";
 
 export interface SavedAnswer {
   /** A copy when it is ok, else a refusal. */
@@ -35,9 +36,10 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
   const { request, url, key, epoch } = read;
   if (!owner) return null;
   if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
-  const copy =
+  const kept =
     (await store.loadSnapshot(owner, key).catch(() => null)) ??
     (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
+  const copy = (await savedWindow(store, { owner, epoch, url }, kept?.saved).catch(() => null)) ?? kept;
   if (copy?.epoch !== epoch) return null;
   const { value, saved } = copy;
   if (offlineMediaPath(url.pathname)) {

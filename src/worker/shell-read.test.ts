@@ -88,6 +88,8 @@ test("files of two releases never meet: the page stays with the one that is inst
   const digest = await textDigest("старое");
   await cache.put("/live.js", new Response("старое"));
   expect((await read("/live.js", "новое", {}, { digest })).text).toBe("старое");
+  // nothing is asked of the network: even its failure goes unnoticed
+  expect((await read("/live.js", null, {}, { digest })).text).toBe("старое");
   expect([offline, await savedText("/live.js")]).toEqual([0, "старое"]);
   await cache.delete("/live.js");
   expect((await read("/live.js", "новое", {}, { digest })).text).toBe("новое");

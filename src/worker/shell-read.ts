@@ -13,7 +13,7 @@ export interface ShellReadOptions {
   fetcher?: (request: Request) => Promise<Response>;
   /** The digest of the file in the installed release; absent for pages that the server makes itself. */
   digest?: string;
-  /** Whether the saved copy wins over a file that the native shell gives from its package. */
+  /** Whether the saved copy wins over a file that the native shell gives from its package. Absent outside that shell. */
   preferNative?: (headers: Headers) => boolean;
   /** A saved copy is shown in place of the network's. */
   onOffline?: () => unknown;
@@ -46,7 +46,10 @@ const offlinePage = () =>
     { status: 503, headers: { "content-type": "text/html;charset=utf-8", "cache-control": "no-store" } },
   );
 
-/** Answers a file of the shell: from the network while it is quick, else from the cache, else with a page that says so. */
+/**
+ * Answers a file of the shell. What the installed release has brought comes from the cache at once; anything else from
+ * the network while it is quick, else from the cache, else there is a page that says so.
+ */
 export async function readShell({
   request,
   url,
@@ -55,7 +58,7 @@ export async function readShell({
   key,
   fetcher,
   digest,
-  preferNative = () => false,
+  preferNative,
   onOffline = () => undefined,
   cachedTimeoutMs = 800,
   coldTimeoutMs = 8000,
@@ -67,6 +70,8 @@ export async function readShell({
   const cache = opened ?? (openCache && (await within(cacheOpenTimeoutMs, openCache)));
   const findSaved = async () => (await cache?.match(key)) ?? cache?.match(url.pathname);
   const saved = await within(cacheReadTimeoutMs, findSaved);
+  // The network could only give the same bytes, or those of a release that does not fit the files that are here.
+  if (saved && digest !== undefined && !preferNative) return saved;
 
   /** A signed-in user has no business on the sign-in pages: the app page must not be kept under their names. */
   const isSentToApp = ({ ok, redirected }: Response, address: URL) =>
@@ -86,7 +91,7 @@ export async function readShell({
     }
     const isAsked = address.origin === url.origin && address.pathname === url.pathname;
     if (!response.ok || response.status === 206 || !isAsked) throw new Error("the file is not available");
-    if (saved && response.headers.has("x-quilba-native-shell") && preferNative(response.headers)) {
+    if (saved && response.headers.has("x-quilba-native-shell") && preferNative?.(response.headers)) {
       await response.body?.cancel();
       await within(notifyTimeoutMs, onOffline);
       return { answer: saved };

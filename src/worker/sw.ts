@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
 import { preferCachedNative } from "./native-shell-version";
+import { networkRead } from "./network-read";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
 import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
 import { SHELL, version, versionCode } from "./release";
@@ -22,6 +23,8 @@ declare const __SHELL_HASHES__: Record<string, string>;
 const SHELL_HASHES = __SHELL_HASHES__;
 const ESSENTIAL = Object.keys(SHELL_HASHES);
 const { origin } = self.location;
+/** The Android shell answers from its own package, which may be newer than this release. */
+const isNativeShell = /QUILBANative\/|; wv\)/.test(self.navigator.userAgent);
 
 /** Pages that answer at more than their own address. */
 const aliases = { "/index.html": ["/", "/app"], "/login.html": ["/login", "/account"] };
@@ -38,6 +41,12 @@ const background = createBackgroundMessageSync();
 
 /* ---------- The release ---------- */
 
+/** The server makes this page itself. Without it a signed-in user would find the sign-in form there on a slow line. */
+async function keepAccountPage(cache: Cache): Promise<void> {
+  const page = await networkRead(new Request("/account", { cache: "no-store" }));
+  if (page.ok && !page.redirected) await cache.put("/account", page);
+}
+
 async function install(): Promise<void> {
   const cache = await caches.open(SHELL);
   await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, origin });
@@ -46,6 +55,7 @@ async function install(): Promise<void> {
     if (!entry?.ok) throw new Error("App entry pages missing");
     for (const address of addresses) await cache.put(address, entry.clone());
   }
+  await keepAccountPage(cache).catch(() => undefined);
 }
 
 async function activate(): Promise<void> {
@@ -66,10 +76,12 @@ function answerShell(request: Request, url: URL): Promise<Response> {
     key: offlineCacheKey(url),
     openCache: () => caches.open(SHELL),
     digest: SHELL_HASHES[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
-    preferNative(headers) {
-      isPackageOlder = preferCachedNative(SHELL, headers);
-      return isPackageOlder;
-    },
+    preferNative: isNativeShell
+      ? (headers) => {
+          isPackageOlder = preferCachedNative(SHELL, headers);
+          return isPackageOlder;
+        }
+      : undefined,
     onOffline() {
       // the native shell has its file, only an older one: that says nothing about the network
       if (!isPackageOlder) notify(true);

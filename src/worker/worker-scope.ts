@@ -21,6 +21,7 @@ export interface WorkerClient {
 
 export interface WorkerScope {
   location: Location;
+  navigator: Pick<Navigator, "userAgent">;
   clients: {
     matchAll(options: { type: "window"; includeUncontrolled?: boolean }): Promise<readonly WorkerClient[]>;
     claim(): Promise<void>;

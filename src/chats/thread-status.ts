@@ -1,0 +1,20 @@
+import type { ThreadPage } from "./chat-records";
+import type { OpenThread } from "./open-thread";
+
+function statusText({ search, plain }: OpenThread, page: ThreadPage, found: number): string {
+  if (page.offlineSearch) {
+    const reach = page.offlineSearchComplete ? "вся сохранённая история" : "история загружена не полностью";
+    return `Найдено на устройстве: ${found} · ${reach} · с учётом регистра`;
+  }
+  if (search) {
+    const more = plain.nextCursor ? " · доступны предыдущие совпадения" : "";
+    return `Найдено: ${found}${more} · поиск с учётом регистра`;
+  }
+  const isOffline = document.documentElement.classList.contains("quilba-offline");
+  return isOffline ? "Сохранённая переписка · без связи" : "";
+}
+
+/** Says over the history what it is that it shows: `found` messages, some of them from this page. */
+export function showStatus(thread: OpenThread, page: ThreadPage, found: number): void {
+  thread.part("syncStatus").textContent = statusText(thread, page, found);
+}

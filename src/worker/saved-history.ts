@@ -1,0 +1,80 @@
+import { isRecord } from "../kit/records";
+import type { OfflineStore } from "../store/offline-store";
+
+/** The history of one conversation, as far as the device has kept its plain pages without a gap from the newest one on. */
+export interface SavedHistory {
+  /** Oldest first. */
+  messages: SavedMessage[];
+  /** When the youngest of the pages was saved. */
+  saved: number;
+  ttl: unknown;
+  capabilities: unknown;
+  pages: number;
+  /** The first message of the conversation is among them. */
+  complete: boolean;
+}
+
+export interface SavedMessage extends Record<string, unknown> {
+  id: string;
+}
+
+export type HistoryStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot">;
+
+export interface SavedHistoryOptions {
+  store: HistoryStore;
+  owner: string;
+  epoch: number;
+  scope: string;
+  target: string;
+  maxPages?: number;
+}
+
+const isMessage = (value: unknown): value is SavedMessage => isRecord(value) && typeof value.id === "string";
+
+/** Where the saved copy of a plain history page lies. */
+function pagePath(scope: string, target: string, before: string | null): string {
+  const fields = new URLSearchParams(before ? { before, scope, target } : { scope, target });
+  return `/api/thread?${fields}`;
+}
+
+/** Null when there is no page, or the account has changed meanwhile. */
+export async function readSavedHistory({
+  store,
+  owner,
+  epoch,
+  scope,
+  target,
+  maxPages = 1000,
+}: SavedHistoryOptions): Promise<SavedHistory | null> {
+  const isValid = async () => (await store.offlineEpoch()) === epoch && (await store.offlineOwner()) === owner;
+  const found = new Map<string, SavedMessage>();
+  const cursors = new Set<string>();
+  let cursor: string | null = null;
+  let saved = 0;
+  let newest: Record<string, unknown> | null = null;
+  let pages = 0;
+  let complete = false;
+  while (pages < maxPages) {
+    if (!(await isValid())) return null;
+    const page = await store.loadSnapshot(owner, pagePath(scope, target, cursor));
+    if (!(await isValid())) return null;
+    if (!page || !isRecord(page.value) || !Array.isArray(page.value.messages)) break;
+    saved = Math.max(saved, page.saved);
+    newest ??= page.value;
+    for (const message of page.value.messages) {
+      // the newer page knows of edits and deletions that came after the older one was saved
+      if (isMessage(message) && !found.has(message.id)) found.set(message.id, message);
+    }
+    pages += 1;
+    const next = page.value.nextCursor;
+    complete = !next;
+    if (!next || typeof next !== "string" || next.length > 3000 || cursors.has(next)) break;
+    cursors.add(next);
+    cursor = next;
+  }
+  if (!newest) return null;
+  const messages = [...found.values()].sort(
+    (a, b) => Number(a.created) - Number(b.created) || a.id.localeCompare(b.id),
+  );
+  return { messages, saved, ttl: newest.ttl ?? null, capabilities: newest.capabilities, pages, complete };
+}
