@@ -1,5 +1,6 @@
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { messageOf, statusOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { ButtonActions } from "../shell/button-actions";
 import type { InboxRow } from "./chat-records";
@@ -109,9 +110,11 @@ export function createChatList(options: ChatListOptions) {
         renderChatList();
         if (state.chat) await refreshMessages();
       }
-    } catch {
+    } catch (error) {
       const status = document.querySelector("#syncStatus");
-      if (status) status.textContent = "Связь прервана. Повторим подключение.";
+      // another window has changed the account: the server says so, and the network is well
+      const text = statusOf(error) === 409 ? messageOf(error) : "Связь прервана. Повторим подключение.";
+      if (status) status.textContent = text;
     } finally {
       state.busy = false;
     }

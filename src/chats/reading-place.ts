@@ -12,7 +12,7 @@ export interface ReadingPlaceOptions {
 }
 
 /** Another window has stored a newer place. */
-const isConflict = (error: unknown) => isRecord(error) && error.code === "THREAD_VIEW_CONFLICT";
+export const isConflict = (error: unknown) => isRecord(error) && error.code === "THREAD_VIEW_CONFLICT";
 
 /**
  * The stored reading place of one open conversation. Writes run one after another; a place captured before another

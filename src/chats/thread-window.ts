@@ -7,6 +7,7 @@ import type { ThreadPage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { markBusy, showWindowButtons } from "./history-buttons";
 import type { OpenThread } from "./open-thread";
+import { isConflict } from "./reading-place";
 import type { DrawThread } from "./thread-drawing";
 import { createThreadHistorySession, type ThreadHistorySession } from "./thread-history-session";
 import { readWindow } from "./thread-requests";
@@ -62,7 +63,8 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         if (!busy && document.activeElement === document.body && pressed instanceof HTMLButtonElement) pressed.focus();
       },
       onError(error) {
-        if (!thread.isOpen() || thread.plainOnly) return;
+        // two windows scroll the same conversation: no concern of the reader
+        if (!thread.isOpen() || thread.plainOnly || isConflict(error)) return;
         const status = error instanceof ApiError ? error.status : 0;
         const text =
           status === 404

@@ -14,8 +14,11 @@ function fitHeight(): void {
   else root.style.removeProperty("--app-height");
 }
 
-function markOpenThread(): void {
-  shell?.classList.toggle("thread-open", document.querySelector(".messenger.open") !== null);
+/** Classes, because a style that asks what lies deep in the page is worked out again with every message that comes. */
+function markMessenger(): void {
+  const messenger = document.querySelector(".messenger");
+  shell?.classList.toggle("has-messenger", messenger !== null);
+  shell?.classList.toggle("thread-open", messenger?.classList.contains("open") === true);
 }
 
 function growMessageField(event: Event): void {
@@ -32,8 +35,8 @@ window.addEventListener("resize", fitHeight);
 
 if (main) {
   // the messenger marks itself on an element right below the screen area
-  new MutationObserver(markOpenThread).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
-  markOpenThread();
+  new MutationObserver(markMessenger).observe(main, { childList: true, subtree: true, attributeFilter: ["class"] });
+  markMessenger();
 }
 
 document.addEventListener("click", (event) => {

@@ -55,7 +55,8 @@ const api = createApi({
   rememberAction: (mark) => rememberMessageAction(store, mark),
   notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
-  onInbox: peerPhotos.refreshFromInbox,
+  // photos can wait until the list is drawn
+  onInbox: (owner, rows) => setTimeout(peerPhotos.refreshFromInbox, 0, owner, rows),
   onSignedOut: departure.depart,
 });
 const screenResume = createScreenResume({

@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { measureDemoRead, timingLabel } from "./read-timing";
 
 afterEach(() => document.body.replaceChildren());
@@ -10,8 +10,10 @@ test("the menu lists the last 30 reads, failures and copies included", async () 
   await expect(measureDemoRead("/api/inbox", {}, () => Promise.reject(new Error("нет сети")))).rejects.toThrow(
     "нет сети",
   );
+  const list = document.querySelector<HTMLDetailsElement>("#demo-read-timings");
+  if (list) list.open = true;
   const lines = () => document.querySelector("#demo-read-timings pre")?.textContent?.split("\n") ?? [];
-  expect(lines()[0]).toMatch(/^Список чатов: \d+ мс · ошибка$/);
+  await vi.waitFor(() => expect(lines()[0]).toMatch(/^Список чатов: \d+ мс · ошибка$/));
   for (let count = 0; count < 30; count += 1)
     await measureDemoRead("/api/me?x=1", {}, async () => reply({ "x-quilba-offline": "1" }));
   expect(lines()).toHaveLength(30);

@@ -30,6 +30,12 @@ export function timingLabel(address: string, { method = "GET" }: RequestInit = {
 const line = ({ label, ms, status, cached }: ReadTiming) =>
   `${label}: ${ms} мс · ${status}${cached ? " · сохранённая копия" : ""}`;
 
+/** A closed list is not written: each change in the page costs a slow phone more than the read's own drawing. */
+function writeList(panel: Element): void {
+  const list = panel.querySelector("pre");
+  if (list && panel.hasAttribute("open")) list.textContent = rows.map(line).join("\n");
+}
+
 function showTiming(row: ReadTiming): void {
   rows.push(row);
   if (rows.length > mostRows) rows.shift();
@@ -38,13 +44,14 @@ function showTiming(row: ReadTiming): void {
   if (!menu) return;
   let panel = menu.querySelector("#demo-read-timings");
   if (!panel) {
-    panel = elementOf(
+    const fresh = elementOf(
       html`<details id="demo-read-timings"><summary>Время загрузки демо</summary><pre></pre></details>`,
     );
-    menu.append(panel);
+    fresh.addEventListener("toggle", () => writeList(fresh));
+    menu.append(fresh);
+    panel = fresh;
   }
-  const list = panel.querySelector("pre");
-  if (list) list.textContent = rows.map(line).join("\n");
+  writeList(panel);
 }
 
 /** Gives what the operation gives, and fails as it fails. */

@@ -77,6 +77,7 @@ export function createRouter({
   }
 
   function markBar(name: string): void {
+    bar.dataset.screen = name;
     for (const button of bar.querySelectorAll<HTMLElement>("[data-route]")) {
       const selected = button.dataset.route === name;
       button.classList.toggle("selected", selected);
