@@ -2,7 +2,6 @@
 import { type BrowserContext, chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { welcome } from "../service/samples";
-import { openService } from "../service/service";
 import { openFaultyNetwork } from "../tests/faulty-network";
 import { openApp, TestService } from "../tests/service";
 
@@ -41,9 +40,7 @@ const browser = await chromium.launch({ executablePath: chromiumPath() });
 try {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
   const owner = await service.signIn(context, "Анна");
-  const database = openService({ data: service.data, port: 0, site: "", files: "" });
-  welcome(database, owner);
-  database.db.close();
+  service.change((data) => welcome(data, owner));
   const page = await context.newPage();
   await openApp(page, network);
   await page.waitForFunction(() => navigator.serviceWorker.controller);

@@ -1,6 +1,6 @@
 // What this machine has, and what it is told to install. Uses only Node itself: it runs before anything is installed.
 import { execFileSync, spawnSync } from "node:child_process";
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 /** The first of these programs on PATH, or "". */
@@ -64,10 +64,6 @@ export function installPrograms() {
   if (!findProgram("turnserver")) console.warn("coturn is not installed: calls between two browsers have no relay.");
 }
 
-/** True when `target` is missing or older than a file below `folders`. */
-export function isStale(target, folders) {
-  if (!existsSync(target)) return true;
-  const built = statSync(target).mtimeMs;
-  const newer = execFileSync("find", [...folders, "-type", "f", "-newermt", `@${built / 1000}`], { encoding: "utf8" });
-  return newer.trim() !== "";
-}
+/** True when `target` is missing or older than one of its sources; a folder is as new as its last added or removed file. */
+export const isStale = (target, sources) =>
+  !existsSync(target) || execFileSync("find", [...sources, "-newer", target], { encoding: "utf8" }) !== "";

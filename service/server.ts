@@ -21,7 +21,7 @@ import { addSamples, welcome } from "./samples";
 import { openService, type Service } from "./service";
 import { type Env, requireAccount, sessionTables } from "./session";
 import { sessionRoutes } from "./sessions";
-import { readSettings } from "./settings";
+import { readSettings, refuseStart } from "./settings";
 import { shellRoutes } from "./shell";
 import { siteRoutes } from "./site";
 import { stagingRoutes, stagingTable } from "./staging";
@@ -114,13 +114,13 @@ if (process.argv[1]?.endsWith("server.ts")) {
   addSamples(service);
   forgetExpired(service);
   setInterval(forgetExpired, 3_600_000, service);
-  const server = serve({ fetch, port, hostname: "127.0.0.1" }, () => {
-    console.log(`QUILBA is ready: ${site}`);
+  const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
+    console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
   });
   server.on("error", (error: NodeJS.ErrnoException) => {
-    if (error.code !== "EADDRINUSE") throw error;
-    console.error(`Port ${port} is taken by another program. Choose one: PORT=8081 npm start`);
-    process.exit(1);
+    const reason = { EADDRINUSE: "is taken by another program", EACCES: "needs more rights" }[error.code ?? ""];
+    if (!reason) throw error;
+    refuseStart(`Port ${port} ${reason}. Choose another one: PORT=${port === 8080 ? 8081 : 8080} npm start`);
   });
   const stop = () => {
     server.close();

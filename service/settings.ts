@@ -1,21 +1,34 @@
-import { mkdirSync } from "node:fs";
+import { accessSync, constants, mkdirSync } from "node:fs";
 import { resolve } from "node:path";
 
 export interface Settings {
+  /** 0 takes any free one. */
   port: number;
   /** Everything that the service keeps. */
   data: string;
-  /** The public address, without a slash at its end. */
+  /** The public address; "" when only this machine reaches the service. */
   site: string;
   /** The built pages and scripts. */
   files: string;
 }
 
-export function readSettings(environment: NodeJS.ProcessEnv = process.env): Settings {
-  const port = Number(environment.PORT || 8080);
-  if (!Number.isInteger(port) || port < 0 || port > 65535) throw new Error(`PORT is no port: ${environment.PORT}`);
-  const data = resolve(environment.DATA || "data");
-  mkdirSync(data, { recursive: true });
-  const site = (environment.SITE || `http://app.localhost:${port}`).replace(/\/+$/, "");
-  return { port, data, site, files: resolve(environment.FILES || "dist/site") };
+/** Whoever starts the service has something to change: one sentence says what. */
+export function refuseStart(sentence: string): never {
+  console.error(sentence);
+  process.exit(1);
+}
+
+export function readSettings({ PORT, DATA, SITE, FILES } = process.env): Settings {
+  const port = Number(PORT || 8080);
+  if (!Number.isInteger(port) || port < 0 || port > 65535) refuseStart(`PORT=${PORT} is no port.`);
+  const site = SITE || "";
+  if (site && !/^https?:\/\/./.test(site)) refuseStart(`SITE=${site} must begin with http:// or https://.`);
+  const data = resolve(DATA || "data");
+  try {
+    mkdirSync(data, { recursive: true });
+    accessSync(data, constants.W_OK);
+  } catch {
+    refuseStart(`The service can't write to ${data}. Choose another folder: DATA=/path/to/data npm start`);
+  }
+  return { port, data, site, files: resolve(FILES || "dist/site") };
 }

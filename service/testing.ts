@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { openService, type Service } from "./service";
-import { cookieName, hashOf, openSession } from "./session";
+import type { Service } from "./service";
+import { hashOf, openSession } from "./session";
 
 /** What tests need to be somebody at once. The service itself never loads this file. */
 
@@ -28,18 +28,4 @@ export function signIn(service: Service, name: string): { account: string; token
     openSession(service, hashOf(token), account);
     return { account, token };
   });
-}
-
-/** The same in the database of a running service. The cookie is the browser's. */
-export function signInForTests(
-  data: string,
-  name: string,
-): { account: string; cookie: { name: string; value: string } } {
-  const service = openService({ data, port: 0, site: "", files: "" });
-  try {
-    const { account, token } = signIn(service, name);
-    return { account, cookie: { name: cookieName, value: token } };
-  } finally {
-    service.db.close();
-  }
 }

@@ -1,14 +1,12 @@
 import type { BrowserContext, Page } from "@playwright/test";
-import { openService } from "../service/service";
 import { expect, openApp, type TestService, test } from "./service";
 
 /** Accounts of one browser: registration, recovery and PIN, and what is left on the device after each exit. */
 
 /** Gives the account a confirmed address, as if it had always had it. */
 function addContact(service: TestService, account: string, contact: string): void {
-  const store = openService({ data: service.data, port: 0, site: "", files: "" });
-  store.run("insert into logins (contact, account, confirmed) values (?, ?, ?)", contact, account, Date.now());
-  store.db.close();
+  const sql = "insert into logins (contact, account, confirmed) values (?, ?, ?)";
+  service.change(({ run }) => run(sql, contact, account, Date.now()));
 }
 
 async function requestCode(page: Page, contact: string): Promise<void> {

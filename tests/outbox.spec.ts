@@ -87,7 +87,8 @@ test("but not when it was taken back before", async ({ context, service }) => {
   await expect(page.locator("#notice")).toHaveText("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
   await send(page, "Нужное");
   await context.setOffline(false);
-  await expect(page.locator("#notice")).toHaveText("Отправка отменена");
+  // when the first try comes too early, the next one follows after 10 seconds
+  await expect(page.locator("#notice")).toHaveText("Отправка отменена", { timeout: 25_000 });
   await expect.poll(arrived).toEqual(["Нужное"]);
   await expect(page.locator(".bubble")).toHaveCount(1);
 });

@@ -1,30 +1,29 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
-import { openService } from "../service/service";
 import { expect, openApp, type TestService, test } from "./service";
 
 /** A conversation of many messages between two people, the newest a minute old. */
 function writeHistory(site: TestService, owner: string, peer: string, count: number): string {
-  const service = openService({ data: site.data, port: 0, site: "", files: "" });
   const chat = randomUUID();
   const start = Date.now() - count * 60_000;
   const [first, second] = [owner, peer].sort();
-  service.atomic(() => {
-    const sql = "insert into chats (id, scope, first, second, created) values (?, 'chat', ?, ?, ?)";
-    service.run(sql, chat, first, second, start);
-    for (const account of [owner, peer])
-      service.run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, account, Date.now());
-    for (let place = 0; place < count; place += 1)
-      service.run(
-        "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)",
-        `m${place}`,
-        chat,
-        place % 3 ? peer : owner,
-        `Сообщение ${place} ${"и ещё слово ".repeat(place % 7)}`,
-        start + place * 60_000,
-      );
-  });
-  service.db.close();
+  site.change(({ atomic, run }) =>
+    atomic(() => {
+      const sql = "insert into chats (id, scope, first, second, created) values (?, 'chat', ?, ?, ?)";
+      run(sql, chat, first, second, start);
+      for (const account of [owner, peer])
+        run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, account, Date.now());
+      for (let place = 0; place < count; place += 1)
+        run(
+          "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)",
+          `m${place}`,
+          chat,
+          place % 3 ? peer : owner,
+          `Сообщение ${place} ${"и ещё слово ".repeat(place % 7)}`,
+          start + place * 60_000,
+        );
+    }),
+  );
   return chat;
 }
 
@@ -40,6 +39,21 @@ const place = (page: Page) =>
       offset: Math.round((row?.getBoundingClientRect().top ?? 0) - top),
     };
   });
+
+/** Turns the wheel over the history, until that stands still. */
+async function scroll(page: Page, pixels: number): Promise<void> {
+  const history = page.locator("#messages");
+  await history.hover();
+  const scrolling = await history.evaluateHandle((list) => {
+    const from = list.scrollTop;
+    const end = new Promise<void>((done) => {
+      list.addEventListener("scrollend", () => list.scrollTop !== from && done());
+    });
+    return { end };
+  });
+  await page.mouse.wheel(0, pixels);
+  await scrolling.evaluate(({ end }) => end);
+}
 
 test("a place in the middle of 3000 messages is found again, with the newer ones below it", async ({
   page,
@@ -64,9 +78,7 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
     // the same key goes on
     await expect(older).toBeFocused();
   }
-  await page.locator("#messages").hover();
-  await page.mouse.wheel(0, -700);
-  await page.waitForTimeout(400);
+  await scroll(page, -700);
   const left = await place(page);
 
   // another conversation of the day, then back

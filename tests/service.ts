@@ -1,33 +1,26 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, test as base, type Page } from "@playwright/test";
-import { signInForTests } from "../service/testing";
-
-async function freePort(): Promise<number> {
-  const probe = createServer();
-  await new Promise<void>((done) => probe.listen(0, "127.0.0.1", done));
-  const address = probe.address();
-  await new Promise((done) => probe.close(done));
-  if (address === null || typeof address === "string") throw new Error("no port");
-  return address.port;
-}
+import { openService, type Service } from "../service/service";
+import { cookieName } from "../service/session";
+import { signIn } from "../service/testing";
 
 /** A real service with data of its own: it can be stopped, killed and started again where it was. */
 export class TestService {
   private child: ChildProcess | null = null;
+  /** A free one at the first start, the same one ever after. */
+  port = 0;
 
   private constructor(
-    readonly port: number,
     readonly data: string,
     public files = "dist/site",
   ) {}
 
   static async open(files?: string): Promise<TestService> {
-    const service = new TestService(await freePort(), await mkdtemp(join(tmpdir(), "quilba-")), files);
+    const service = new TestService(await mkdtemp(join(tmpdir(), "quilba-")), files);
     await service.start();
     return service;
   }
@@ -37,14 +30,17 @@ export class TestService {
   }
 
   async start(): Promise<void> {
-    const env = { ...process.env, PORT: String(this.port), DATA: this.data, FILES: this.files };
+    const env = { ...process.env, PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
     const child = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], {
       env,
       stdio: ["ignore", "pipe", "inherit"],
     });
     this.child = child;
-    await new Promise<void>((ready, fail) => {
-      child.stdout?.on("data", (text: Buffer) => text.includes("is ready") && ready());
+    this.port = await new Promise<number>((ready, fail) => {
+      child.stdout?.on("data", (text: Buffer) => {
+        const port = /is ready: \S+:(\d+)/.exec(text.toString())?.[1];
+        if (port) ready(Number(port));
+      });
       child.once("exit", (code) => fail(new Error(`the service ended with ${code}`)));
     });
   }
@@ -73,10 +69,21 @@ export class TestService {
     return code;
   }
 
+  /** Writes into the data of the running service, past its rules. */
+  change<Result>(work: (service: Service) => Result): Result {
+    const service = openService({ data: this.data, port: 0, site: "", files: "" });
+    try {
+      return work(service);
+    } finally {
+      service.db.close();
+    }
+  }
+
   /** Makes an account of this name, if there is none, and signs the browser in. */
   async signIn(context: BrowserContext, name: string): Promise<string> {
-    const { account, cookie } = signInForTests(this.data, name);
-    await context.addCookies([{ ...cookie, url: this.address, httpOnly: true, sameSite: "Lax" }]);
+    const { account, token } = this.change((service) => signIn(service, name));
+    const cookie = { name: cookieName, value: token, url: this.address, httpOnly: true, sameSite: "Lax" } as const;
+    await context.addCookies([cookie]);
     return account;
   }
 }

@@ -1,6 +1,6 @@
-import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../shell/request-json";
+import type { Fetcher } from "../shell/request-json";
 import type { AuthCall } from "./auth-request";
+import { readOwner } from "./auth-session";
 import { type AuthVerifyResult, notConfirmed } from "./auth-verify-result";
 import { createDemoPinEntry } from "./demo-pin-entry";
 import { type LoginView, part, say } from "./login-view";
@@ -36,18 +36,11 @@ export function createAccountEntry(options: AccountEntryOptions) {
     },
   });
 
-  /** The account that the cookie opens now. */
-  async function readOwner(): Promise<string> {
-    const { response, data } = await requestJson("/api/me", { cache: "no-store" }, { fetcher, timeoutMs: 8_000 });
-    if (!response.ok || !isRecord(data) || typeof data.id !== "string")
-      throw new Error("Не удалось проверить аккаунт.");
-    return data.id;
-  }
-
   async function finish(offersReserve: boolean): Promise<void> {
     dropCode();
     view.show("none");
-    if (offersReserve) await offerReserveEmail({ call, readOwner, primaryContact: getContact() });
+    if (offersReserve)
+      await offerReserveEmail({ call, readOwner: () => readOwner(fetcher), primaryContact: getContact() });
     leave("/app");
   }
 

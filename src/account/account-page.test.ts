@@ -185,6 +185,25 @@ test("an old contact fills the form; an eleventh pushes out the oldest", async (
   expect(document.querySelectorAll("[data-choose]")).toHaveLength(9);
 });
 
+test("an old contact does not take the place of the one whose code is on its way", async () => {
+  rememberAccount("callcheck", "+79161234567");
+  let answer = (_: Response) => {};
+  const { sent, left } = await openPage("/login", {
+    "/auth/request": () =>
+      new Promise<Response>((resolve) => {
+        answer = resolve;
+      }),
+  });
+  type("a@b.example");
+  submit().click();
+  await expect.poll(() => sent.length).toBe(1);
+  find("[data-choose]").click();
+  answer(Response.json(codeSent));
+  await confirm();
+  await expect.poll(() => left).toEqual(["/"]);
+  expect(sent.map(([url]) => url)).toEqual(["/auth/request", "/auth/verify"]);
+});
+
 const savedId = (digit: string) => digit.repeat(64);
 const savedAccounts = {
   items: [

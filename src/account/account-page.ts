@@ -1,13 +1,14 @@
 import { elementOf, html } from "../kit/html";
-import { isRecord, messageOf } from "../kit/records";
+import { messageOf } from "../kit/records";
 import type { Fetcher } from "../shell/request-json";
 import { createAccountRequest } from "./account-request";
 import { mountActiveSessions } from "./active-sessions";
 import { mountPinSettings } from "./auth-pin-ui";
 import { type AuthCall, authRequest } from "./auth-request";
 import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
-import { type ContactFlow, createContactFlow, report } from "./contact-flow";
-import { part, say } from "./login-view";
+import { readOwner } from "./auth-session";
+import { type ContactFlow, createContactFlow } from "./contact-flow";
+import { part, report, say } from "./login-view";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
 
@@ -80,14 +81,7 @@ export async function startAccountPage({
   const isSignIn = address.pathname === "/login";
   const start = part("start");
 
-  async function readOwner(): Promise<string> {
-    const response = await fetcher("/api/me", { cache: "no-store" });
-    if (!response.ok) throw new Error("Не удалось проверить аккаунт.");
-    const account: unknown = await response.json();
-    return isRecord(account) ? String(account.id) : "";
-  }
-
-  const flow = createContactFlow({ call, readOwner, storage, leavePage });
+  const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
   const config = await call("config").catch(() => null);
   flow.form.setChannels(config);
   flow.bind();

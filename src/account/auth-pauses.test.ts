@@ -3,6 +3,7 @@ import { AuthRequestError } from "./auth-request";
 import { createAuthRetryCountdown, createAuthRetryStorage } from "./auth-retry-countdown";
 import type { KeyValueStore } from "./auth-retry-storage";
 import type { VerificationPauseState } from "./auth-verification-pause";
+import { createLoginWaits } from "./login-waits";
 import { createVerifiedAuthWait } from "./verified-auth-wait";
 
 /** The countdowns of the sign-in pages over reloads and in two tabs, with the clock moved by hand. */
@@ -213,6 +214,39 @@ test("a challenge that is no plain id never reaches the device", () => {
     message: "Состояние паузы проверит сервер при следующей попытке.",
   });
   page.close();
+});
+
+test("a pause that is over is told once, and only of its own contact", async () => {
+  const context = { key: "x", challenge: "abc" };
+  const line = document.body.appendChild(document.createElement("p"));
+  const waits = createLoginWaits({
+    call: never,
+    storage: createAuthRetryStorage({ persistent: memoryStore() }),
+    line,
+    getContext: () => context,
+    onChange: () => {},
+  });
+  const over = "Серверная пауза закончилась. Если код истёк, запросите новый.";
+  waits.follow();
+  waits.takeCodeRefusal("x", pauseOf(2_000));
+  expect([line.textContent, waits.pausesCode("x")]).toEqual([
+    "Слишком много неверных попыток. Повторите через 2 секунд",
+    true,
+  ]);
+  vi.advanceTimersByTime(2_000);
+  expect([line.textContent, waits.isPaused("x")]).toEqual([over, false]);
+  line.textContent = "Неверный код.";
+  vi.advanceTimersByTime(5_000);
+  expect(line.textContent).toBe("Неверный код.");
+
+  waits.takeCodeRefusal("x", pauseOf(1_000));
+  vi.advanceTimersByTime(1_000);
+  expect(line.textContent).toBe(over);
+  context.key = "y";
+  waits.follow();
+  expect(line.textContent).toBe("");
+  waits.dispose();
+  line.remove();
 });
 
 test("a page that comes back into sight asks anew", async () => {

@@ -86,12 +86,15 @@ export async function requestLoginPin({
       await entry.submit(text);
       if (!life.ended && !pin.disabled) pin.focus();
     };
-    back.onclick = () => {
-      if (!entry.reset()) return;
+    function leave(): void {
       close(null);
       onBack();
+    }
+    back.onclick = () => {
+      if (entry.reset()) leave();
     };
-    life.listen(window, "pagehide", () => close(null));
+    // Back can revive the page: it must not come without a form
+    life.listen(window, "pagehide", leave);
     life.listen(window, "focus", entry.refresh);
     life.listen(window, "pageshow", entry.refresh);
     status.textContent = "";

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { type Fetcher, requestJson } from "../shell/request-json";
 
 /** A sign-in of the current account, in this browser or another one. */
 export interface AuthSession {
@@ -20,3 +21,10 @@ export function readAuthSessions(value: unknown): AuthSession[] {
 /** The session that this browser works in; undefined when it has none. */
 export const currentSessionId = (sessions: AuthSession[]): string | undefined =>
   sessions.find(({ current }) => current)?.id;
+
+/** The account that the cookie opens now: another tab may have switched it. */
+export async function readOwner(fetcher?: Fetcher): Promise<string> {
+  const { response, data } = await requestJson("/api/me", { cache: "no-store" }, { fetcher, timeoutMs: 8_000 });
+  if (!response.ok || !isRecord(data) || typeof data.id !== "string") throw new Error("Не удалось проверить аккаунт.");
+  return data.id;
+}

@@ -10,18 +10,16 @@ export interface CodeStepOptions {
   tell: (text: string) => void;
 }
 
-/** The code or the call that the login page waits for: its challenge, its field or number, and how long it is good. */
+/** The code or the call that the login page waits for: its field or number, and how long it is good. */
 export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   const code = part<HTMLInputElement>("code");
   const dial = part<HTMLAnchorElement>("dial");
   const otp = createOtpWindow({ onState: draw });
-  let challenge: string | null = null;
-  let ticker = 0;
 
   const sms = createSmsCodeFill({
-    getContext: () => ({ ...getContact(), challenge }),
+    getContext: () => ({ ...getContact(), challenge: otp.challenge }),
     onCode(text) {
-      if (!otp.accepts(challenge, text) || (code.value && code.value !== text)) return false;
+      if (!otp.accepts(otp.challenge, text) || (code.value && code.value !== text)) return false;
       code.value = text;
       code.dispatchEvent(new Event("input", { bubbles: true }));
       return true;
@@ -37,16 +35,14 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
       active ? (expired ? over : `${left} действует ещё ${seconds} сек.`) : "";
     say("codeExpiry", describe("Код", "Код истёк. Вернитесь и запросите новый."));
     say("callExpiry", describe("Подтверждение", "Время подтверждения истекло. Запросите новый номер."));
-    part<HTMLButtonElement>("confirmCode").disabled ||= expired;
     if (!expired || !dial.hasAttribute("href")) return;
     dial.removeAttribute("href");
     dial.setAttribute("aria-disabled", "true");
     tell("");
   }
 
-  function begin(reply: Record<string, unknown>, next: string): number {
+  function begin(reply: Record<string, unknown>): number {
     const { codeLength } = otp.begin(reply);
-    challenge = next;
     code.value = "";
     code.maxLength = codeLength;
     code.pattern = `\\d{${codeLength}}`;
@@ -56,42 +52,42 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   return {
     sms,
     get challenge() {
-      return challenge;
+      return otp.challenge;
     },
     get code() {
       return code.value;
     },
     /** Opens the field for the code that the reply announces; answers how many digits it has. */
     begin,
-    /** Shows the number to call. It comes from outside and becomes a link: only a telephone number may. */
-    beginCall(reply: Record<string, unknown>, next: string): void {
-      if (!isPhoneNumber(reply.callPhone)) throw new Error("Сервис не выдал номер для подтверждения.");
-      begin(reply, next);
-      say("callNumber", reply.callPhone);
-      dial.href = `tel:${reply.callPhone}`;
+    /** Shows the number to call. */
+    beginCall(reply: Record<string, unknown>): void {
+      const callPhone = readCallPhone(reply);
+      begin(reply);
+      say("callNumber", callPhone);
+      dial.href = `tel:${callPhone}`;
       dial.removeAttribute("aria-disabled");
     },
-    accepts: () => otp.accepts(challenge, code.value),
+    accepts: () => otp.accepts(otp.challenge, code.value),
     isExpired: () => otp.refresh().expired,
     remainingMs: () => otp.refresh().seconds * 1000,
     drop(): void {
       otp.reset();
       sms.cancel();
       dial.removeAttribute("href");
-      challenge = null;
       code.value = "";
     },
-    startTicker(): void {
-      clearInterval(ticker);
-      ticker = window.setInterval(otp.refresh, 1000);
-    },
-    stopTicker: () => clearInterval(ticker),
   };
 }
 
-/** The challenge of a reply to a request for a code. */
-export function readChallenge(reply: unknown): { reply: Record<string, unknown>; challenge: string } {
+/** The reply to a request for a code. */
+export function readChallenge(reply: unknown): Record<string, unknown> & { challenge: string } {
   if (!isRecord(reply) || typeof reply.challenge !== "string" || !reply.challenge)
     throw new Error("Сервер не подтвердил запрос входа.");
-  return { reply, challenge: reply.challenge };
+  return { ...reply, challenge: reply.challenge };
+}
+
+/** The number to call. It comes from outside and becomes a link: only a telephone number may. */
+export function readCallPhone({ callPhone }: Record<string, unknown>): string {
+  if (!isPhoneNumber(callPhone)) throw new Error("Сервис не выдал номер для подтверждения.");
+  return callPhone;
 }

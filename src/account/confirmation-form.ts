@@ -1,10 +1,7 @@
 import { elementOf, html } from "../kit/html";
-import { isPhoneNumber } from "../kit/phone-number";
-import { readChallenge } from "./code-step";
+import { readCallPhone, readChallenge } from "./code-step";
 import { part, say } from "./login-view";
 import { createOtpWindow } from "./otp-window";
-
-const expired = "Код истёк. Вернитесь и запросите новый.";
 
 /** The form on the server's pages that takes the code, or waits for the user's own call. */
 export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean }) {
@@ -14,19 +11,14 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
   const submit = form.querySelector("button") as HTMLButtonElement;
   const expiry = elementOf(html`<p class="hint" aria-live="polite"></p>`);
   part("status").after(expiry);
-  let challenge = "";
 
   const otp = createOtpWindow({
-    onState({ active, expired: isOver, seconds }) {
-      const text = isOver ? expired : `Подтверждение действует ещё ${seconds} сек.`;
+    onState({ active, expired, seconds }) {
+      const text = expired ? "Код истёк. Вернитесь и запросите новый." : `Подтверждение действует ещё ${seconds} сек.`;
       expiry.textContent = active ? text : "";
-      update(isOver);
     },
   });
-
-  function update(isOver = otp.refresh().expired): void {
-    submit.disabled = isOver || isBlocked();
-  }
+  const isExpired = () => otp.refresh().expired;
 
   function show(): void {
     part("start").hidden = true;
@@ -66,36 +58,35 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     code.focus();
   }
 
+  /** The code has done its work. */
+  function drop(): void {
+    otp.reset();
+    code.value = "";
+  }
+
   return {
-    update,
+    isExpired,
+    drop,
+    update(): void {
+      submit.disabled = isExpired() || isBlocked();
+    },
     get challenge() {
-      return challenge;
+      return otp.challenge;
     },
     get code() {
       return code.value;
     },
-    isExpired: () => otp.refresh().expired,
-    refresh: () => void otp.refresh(),
     /** Takes the reply to a request for a code of this channel. */
     begin(value: unknown, channel: string): void {
-      const { reply, challenge: next } = readChallenge(value);
-      const { callPhone } = reply;
-      const isOwnCall = channel === "callcheck";
-      // it comes from outside and becomes a link: only a telephone number may
-      if (isOwnCall && !isPhoneNumber(callPhone)) throw new Error("Сервис не выдал номер для подтверждения.");
+      const reply = readChallenge(value);
+      const callPhone = channel === "callcheck" ? readCallPhone(reply) : null;
       otp.begin(reply);
-      challenge = next;
       code.value = "";
-      if (isOwnCall) askCall(String(callPhone));
+      if (callPhone !== null) askCall(callPhone);
       else askCode(channel === "call");
     },
-    /** The code has done its work. */
-    drop(): void {
-      otp.reset();
-      challenge = "";
-      code.value = "";
-    },
     close(): void {
+      drop();
       form.hidden = true;
       form.reset();
       part("start").hidden = false;

@@ -6,7 +6,7 @@ import type { AuthRetryStorage } from "./auth-retry-storage";
 import { type AuthVerifyResult, notConfirmed, readVerifyResult } from "./auth-verify-result";
 import { createConfirmationForm } from "./confirmation-form";
 import { createContactForm } from "./contact-form";
-import { part, say } from "./login-view";
+import { part, report, say } from "./login-view";
 import { createLoginWaits } from "./login-waits";
 import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
 import { rememberAccount } from "./recent-contacts";
@@ -20,40 +20,34 @@ export interface ContactFlowOptions {
   leavePage: (address: string) => void;
 }
 
-const modeButtons = () => document.querySelectorAll<HTMLButtonElement>("button[data-auth-mode]");
-
-export function report(message: string): void {
-  say("error", message);
-  if (message) part("error").scrollIntoView({ block: "nearest" });
-}
+/** The tabs and the old contacts: both change the form. */
+const choices = () => document.querySelectorAll<HTMLButtonElement>("button[data-auth-mode], button[data-choose]");
 
 /** From a contact to its confirmation, and on through whatever the account still asks for. */
 export function createContactFlow({ call, readOwner, storage, leavePage }: ContactFlowOptions) {
   let isConfirming = false;
-  let ticker = 0;
 
   const form = createContactForm({
-    isPaused: (key) => waits.forRequest(key) > 0 || waits.forCode(key) > 0,
-    onContact: () => waits.follow(form.key()),
+    isPaused: (key) => waits.isPaused(key),
+    onContact: () => waits.follow(),
   });
-  const confirmation = createConfirmationForm({ isBlocked: () => isConfirming || waits.forCode(form.key()) > 0 });
+  const confirmation = createConfirmationForm({ isBlocked: () => isConfirming || waits.pausesCode(form.key()) });
   const waits = createLoginWaits({
     call,
     storage,
     line: part("error"),
-    getContext: () => ({ key: form.key(), challenge: confirmation.challenge || null }),
+    getContext: () => ({ key: form.key(), challenge: confirmation.challenge }),
     onChange() {
       form.update();
       confirmation.update();
     },
   });
 
-  function disableModes(isDisabled: boolean): void {
-    for (const button of modeButtons()) button.disabled = isDisabled;
+  function disableChoices(isDisabled: boolean): void {
+    for (const button of choices()) button.disabled = isDisabled;
   }
 
   function back(): void {
-    confirmation.drop();
     confirmation.close();
     say("error", "");
     form.focusChannel();
@@ -67,22 +61,23 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
     if (!form.canSend()) return;
     const key = form.key();
     say("error", "");
-    disableModes(true);
+    disableChoices(true);
     try {
       const fields = form.read();
       form.setPending(true);
       say("status", "Запрашиваем подтверждение…");
       confirmation.begin(await call("request", fields), fields.channel);
-      waits.follow(form.key());
+      waits.follow();
     } catch (error) {
       say("status", "");
       if (!waits.takeRequestRefusal(key, error)) report(messageOf(error));
     }
-    disableModes(false);
+    disableChoices(false);
     form.setPending(false);
   }
 
   function recover(): void {
+    disableChoices(false); // a disabled tab cannot be pressed
     document.querySelector<HTMLButtonElement>('button[data-auth-mode="recover"]')?.click();
     form.choose("email");
     form.focusContact();
@@ -105,14 +100,9 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
     }
     if (!result.pinRequired) return result;
     confirmation.drop();
-    disableModes(true);
-    try {
-      const lines = { verify: part("verify"), error: part("error"), status: part("status") };
-      const reply = await requestLoginPin({ ticket: result.pinTicket, call, ...lines, onBack: back });
-      return reply === null ? null : readVerifyResult(reply);
-    } finally {
-      disableModes(false);
-    }
+    const lines = { verify: part("verify"), error: part("error"), status: part("status") };
+    const reply = await requestLoginPin({ ticket: result.pinTicket, call, ...lines, onBack: back });
+    return reply === null ? null : readVerifyResult(reply);
   }
 
   async function enter({ ok, newAccount, warning }: AuthVerifyResult): Promise<void> {
@@ -134,8 +124,9 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
 
   async function confirm(): Promise<void> {
     const key = form.key();
-    if (isConfirming || waits.forCode(key) > 0 || confirmation.isExpired()) return;
+    if (isConfirming || waits.pausesCode(key) || confirmation.isExpired()) return;
     isConfirming = true;
+    disableChoices(true);
     say("error", "");
     confirmation.update();
     try {
@@ -152,27 +143,13 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
       if (!waits.takeCodeRefusal(key, error)) report(messageOf(error));
     }
     isConfirming = false;
+    disableChoices(false);
     confirmation.update();
-  }
-
-  /** Time may have passed unseen. */
-  function catchUp(): void {
-    if (document.hidden) return;
-    confirmation.refresh();
-    waits.follow(form.key());
-  }
-
-  function startTicker(): void {
-    clearInterval(ticker);
-    ticker = window.setInterval(confirmation.refresh, 1000);
   }
 
   return {
     form,
-    closeConfirmation(): void {
-      confirmation.drop();
-      confirmation.close();
-    },
+    closeConfirmation: confirmation.close,
     bind(): void {
       const actions = { start: requestCode, verify: confirm };
       for (const [id, action] of Object.entries(actions))
@@ -180,16 +157,10 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
           event.preventDefault();
           action();
         });
-      part("back").onclick = back;
-      window.addEventListener("focus", catchUp);
-      document.addEventListener("visibilitychange", catchUp);
-      window.addEventListener("pageshow", startTicker);
-      window.addEventListener("pagehide", (event) => {
-        clearInterval(ticker);
-        if (!event.persisted) waits.dispose();
-      });
-      startTicker();
-      catchUp();
+      part("back").onclick = () => {
+        if (!isConfirming) back();
+      };
+      waits.follow();
     },
   };
 }

@@ -1,6 +1,7 @@
 import { readFullPhone } from "../kit/phone-number";
 import { isRecord } from "../kit/records";
 import { consentRecord } from "./consent-record";
+import { authRetryKey } from "./login-choice";
 import { part, say } from "./login-view";
 
 export interface ContactFormOptions {
@@ -11,17 +12,6 @@ export interface ContactFormOptions {
 }
 
 export type ContactPurpose = "login" | "recover" | "link";
-
-/** Under this name the pauses of a contact are kept. */
-export function authRetryKey(channel: string, contact: string): string {
-  const text = contact.trim();
-  if (channel === "email") return text.toLowerCase();
-  try {
-    return readFullPhone(text);
-  } catch {
-    return text;
-  }
-}
 
 const submitTexts: Record<string, string> = {
   callcheck: "Продолжить — позвонить самому",

@@ -1,3 +1,5 @@
+import { readFullPhone } from "../kit/phone-number";
+
 /** What the start form of the login page says: the contact to confirm, and what is still missing. */
 
 export interface LoginChoice {
@@ -14,8 +16,16 @@ export interface StartFields {
   channel: string;
 }
 
-/** Under this name the pauses of a contact are kept. */
-export const keyOf = (choice: LoginChoice | null): string => choice?.contact.toLowerCase() ?? "";
+/** Under this name the pauses of a contact are kept: it is the same on every page. */
+export function authRetryKey(channel: string, contact: string): string {
+  const text = contact.trim();
+  if (channel === "email") return text.toLowerCase();
+  try {
+    return readFullPhone(text);
+  } catch {
+    return text;
+  }
+}
 
 /** A nickname as typed, with or without "@", in any case. */
 export const isNickname = (text: string): boolean =>

@@ -102,6 +102,39 @@ test("a confirmed e-mail signs in; the nickname goes only with a registration", 
   ]);
 });
 
+const show = (type: "pagehide" | "pageshow") =>
+  window.dispatchEvent(new PageTransitionEvent(type, { persisted: true }));
+
+test("Back revives the page that was left for the app with its first form", async () => {
+  const { left } = await openPage({ "/auth/verify": { ok: true } });
+  part("loginMode").click();
+  fillForm({ email: "anna@b.example" });
+  part("request").click();
+  await enterCode();
+  await expect.poll(() => left).toEqual(["/app"]);
+  expect(part("start").hidden).toBe(true);
+  show("pagehide");
+  show("pageshow");
+  expect([part("start").hidden, part("request").disabled]).toEqual([false, false]);
+});
+
+test("a page that comes back goes on waiting for the call", async () => {
+  let isCalled = false;
+  const { left } = await openPage({
+    "/auth/request": { challenge: "c", callPhone: "+78005550000" },
+    "/auth/call-status": () => Response.json(isCalled ? { ok: true } : { pending: true }),
+  });
+  part("loginMode").click();
+  fillForm({ phone: "89161234567" });
+  await expect.poll(() => part("request").disabled).toBe(false);
+  part("request").click();
+  await expect.poll(() => text("status")).toBe("Ожидаем звонок. Подтверждение придёт автоматически.");
+  show("pagehide");
+  isCalled = true;
+  show("pageshow");
+  await expect.poll(() => left).toEqual(["/app"]);
+});
+
 test("a number that belongs to somebody, a new account, then its PIN", async () => {
   const { left } = await openPage({
     "/auth/verify": { accountChoiceRequired: true, choiceTicket: "t", existingWithPin: true },

@@ -1,3 +1,4 @@
+import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../shell/request-json";
 import { createAccountEntry } from "./account-entry";
@@ -8,7 +9,7 @@ import { createCallCheckWatch } from "./call-check-watch";
 import { createCodeStep, readChallenge } from "./code-step";
 import { consentRecord } from "./consent-record";
 import { fillCountrySelect } from "./country-select";
-import { keyOf } from "./login-choice";
+import { authRetryKey, type LoginChoice } from "./login-choice";
 import { createLoginView, part, say } from "./login-view";
 import { createLoginWaits } from "./login-waits";
 import { createRecoveryForm } from "./recovery-form";
@@ -22,6 +23,8 @@ export interface LoginPageOptions {
 
 type Mode = "register" | "login";
 
+const keyOf = (choice: LoginChoice | null) => (choice ? authRetryKey(choice.channel, choice.contact) : "");
+
 /**
  * Registration and sign-in: a contact, its code or call, then whatever the account still asks for. Codes, PINs and tickets
  * live only as long as the page.
@@ -31,6 +34,7 @@ export function startLoginPage({
   storage = browserAuthRetryStorage(),
   leave = (address) => location.assign(address),
 }: LoginPageOptions = {}): void {
+  const life = createLifetime();
   const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   let mode: Mode = "register";
   /** One request of the page at a time. */
@@ -44,9 +48,13 @@ export function startLoginPage({
   const view = createLoginView();
   const { show, tell, clearLines, fail } = view;
   const contactKey = () => recoveryContact || keyOf(form.choice());
-  const isBlocked = (key: string) => pending || pin.busy || waits.forRequest(key) > 0 || waits.forCode(key) > 0;
+  const isBlocked = (key: string) => pending || pin.busy || waits.isPaused(key);
 
-  const form = createStartForm({ isBlocked: (choice) => isBlocked(keyOf(choice)), fail, onReady: followContact });
+  const form = createStartForm({
+    isBlocked: (choice) => isBlocked(keyOf(choice)),
+    fail,
+    onReady: () => waits.follow(),
+  });
   const recovery = createRecoveryForm({ call, isBlocked: (key) => isBlocked(key) || !form.isOffered("email") });
   const step = createCodeStep({
     getContact: () => (recovering ? null : form.choice()) ?? { channel: "email", contact: "" },
@@ -67,7 +75,11 @@ export function startLoginPage({
     openRecovery: recovery.open,
     isRegistration: () => mode === "register" && !recovering,
     getContact: () => form.choice()?.contact ?? "",
-    leave,
+    leave(address) {
+      leave(address);
+      // Back can revive the page as it was left: without any form
+      life.listen(window, "pageshow", backToStart, { once: true });
+    },
   });
   // once the call is registered, asking again can bring nothing new: a failure behind it stays on the screen
   const goOnAfterCall = (result: AuthVerifyResult) => run(() => goOn(result), fail);
@@ -79,15 +91,14 @@ export function startLoginPage({
     onError: fail,
   });
 
+  function watchCall(challenge: string): void {
+    callWatch.start(challenge, { remainingMs: step.remainingMs });
+  }
+
   function update(): void {
     form.update();
     recovery.update();
-    part<HTMLButtonElement>("confirmCode").disabled = pending || waits.forCode(contactKey()) > 0 || step.isExpired();
-  }
-
-  function followContact(): void {
-    waits.follow(contactKey());
-    update();
+    part<HTMLButtonElement>("confirmCode").disabled = step.isExpired() || pending || waits.pausesCode(contactKey());
   }
 
   async function run(work: () => Promise<void>, onFailure: (error: unknown) => void): Promise<void> {
@@ -124,20 +135,20 @@ export function startLoginPage({
       const isSame = now?.channel === channel && keyOf(now) === keyOf(chosen);
       if (!isSame || (nickname !== undefined && nickname !== form.nickname()))
         throw new Error("Данные изменились. Повторите запрос для нужного контакта.");
-      const { reply, challenge } = readChallenge(answer);
+      const reply = readChallenge(answer);
       if (channel === "callcheck") {
-        step.beginCall(reply, challenge);
+        step.beginCall(reply);
         show("call");
         tell("Ожидаем подтверждение звонка от сервиса…");
-        callWatch.start(challenge, { remainingMs: step.remainingMs });
+        watchCall(reply.challenge);
       } else {
         const source = channel === "phone" ? "Код из СМС" : "Код из письма";
-        const length = step.begin(reply, challenge);
+        const length = step.begin(reply);
         tell(`${source}: ${length} ${length === 4 ? "цифры" : "цифр"}.`);
         showCodeField(source);
-        if (sms) step.sms.bind(sms.smsAttempt, challenge, contact);
+        if (sms) step.sms.bind(sms.smsAttempt, reply.challenge, contact);
       }
-      waits.follow(contactKey());
+      waits.follow();
     };
     await run(ask, (error) => {
       step.sms.cancel();
@@ -158,13 +169,13 @@ export function startLoginPage({
     const ask = async () => {
       const reply = await recovery.ask();
       callWatch.stop();
-      step.begin(reply, reply.challenge);
+      step.begin(reply);
       recovering = true;
       recoveryContact = reply.contact;
       say("authHeading", "Восстановление доступа");
       tell("Если эта почта ранее подтверждена, на неё отправлен код. Введите код из письма.");
       showCodeField("Код из письма");
-      waits.follow(contactKey());
+      waits.follow();
     };
     await run(ask, (error) => {
       if (!waits.takeRequestRefusal(recoveryContact, error)) fail(error);
@@ -173,7 +184,7 @@ export function startLoginPage({
 
   async function checkCode(): Promise<void> {
     const key = contactKey();
-    if (pending || waits.forCode(key) > 0 || !step.accepts()) return;
+    if (pending || waits.pausesCode(key) || !step.accepts()) return;
     const check = async () =>
       goOn(readVerifyResult(await call("verify", { challenge: step.challenge, code: step.code })));
     await run(check, (error) => {
@@ -201,14 +212,6 @@ export function startLoginPage({
     backToStart();
   }
 
-  /** Time may have passed unseen. */
-  function catchUp(): void {
-    if (document.hidden) return;
-    step.isExpired();
-    pin.refresh();
-    followContact();
-  }
-
   function bindPage(): void {
     const actions = { start: requestCode, verify: checkCode, recoverStart: requestRecovery, pinVerify: submitPin };
     for (const [id, action] of Object.entries(actions))
@@ -229,28 +232,25 @@ export function startLoginPage({
       if (!(target instanceof Element && target.matches("#phone, #email, #country, #channel"))) return;
       step.sms.cancel();
       recoveryContact = "";
-      followContact();
+      waits.follow();
     });
     part("recoverStart").addEventListener("input", () => {
       recoveryContact = recovery.key();
-      followContact();
+      waits.follow();
     });
 
-    window.addEventListener("focus", catchUp);
-    document.addEventListener("visibilitychange", catchUp);
-    window.addEventListener("pageshow", () => {
-      step.startTicker();
+    life.own(pin.dispose);
+    life.listen(window, "focus", pin.refresh);
+    life.listen(window, "pageshow", ({ persisted }: PageTransitionEvent) => {
       pin.refresh();
+      if (persisted && step.challenge && !part("callPanel").hidden) watchCall(step.challenge);
     });
-    window.addEventListener("pagehide", (event) => {
-      step.stopTicker();
+    life.listen(window, "pagehide", ({ persisted }: PageTransitionEvent) => {
       callWatch.stop();
       step.sms.cancel();
-      if (!event.persisted) pin.dispose();
+      if (!persisted) life.end();
     });
-    window.addEventListener("quilba-sms-code", (event) => {
-      if (event instanceof CustomEvent) step.sms.receive(event.detail);
-    });
+    life.listen(window, "quilba-sms-code", (event: CustomEvent) => step.sms.receive(event.detail));
   }
 
   async function loadChannels(): Promise<void> {
@@ -264,7 +264,6 @@ export function startLoginPage({
   const load = (work: Promise<void>, failure: string) => work.catch(() => say("error", failure)).finally(update);
 
   bindPage();
-  step.startTicker();
   if (new URLSearchParams(location.search).get("mode") === "login") switchMode("login");
   update();
   load(loadChannels(), "Не удалось проверить способы входа. Повторите загрузку.");

@@ -13,6 +13,12 @@ export function say(id: string, text: string): void {
   if (line.textContent !== text) line.textContent = text;
 }
 
+/** An error stands where it is seen; an empty one clears the line. */
+export function report(message: string): void {
+  say("error", message);
+  if (message) part("error").scrollIntoView({ block: "nearest" });
+}
+
 export function createLoginView() {
   let current: Step = "start";
 
@@ -36,8 +42,7 @@ export function createLoginView() {
     fail(error: unknown): void {
       // a step that failed between two views leads back to the first
       if (current === "none") show("start");
-      say("error", messageOf(error));
-      part("error").scrollIntoView({ block: "nearest" });
+      report(messageOf(error));
     },
   };
 }

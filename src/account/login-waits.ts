@@ -1,3 +1,4 @@
+import { createLifetime } from "../kit/lifetime";
 import type { AuthCall } from "./auth-request";
 import { createAuthRetryCountdown } from "./auth-retry-countdown";
 import type { AuthRetryStorage } from "./auth-retry-storage";
@@ -6,27 +7,40 @@ import { createVerifiedAuthWait } from "./verified-auth-wait";
 export interface LoginWaitsOptions {
   call: AuthCall;
   storage: AuthRetryStorage;
-  /** The error line of the page. */
+  /** Whose pauses these are: the device keeps them under this name. */
+  name?: "auth" | "reserve";
+  /** Both pauses speak here. */
   line: HTMLElement;
   /** The contact on display, and the challenge whose code is being entered. */
   getContext: () => { key: string; challenge: string | null };
-  /** Buttons hang on the waits. */
+  /** On every change and every second: buttons hang on the pauses, and the time of a code runs down. */
   onChange: () => void;
+  requestText?: (seconds: number) => string;
 }
 
-const wrongCodes = "Слишком много неверных попыток. Повторите через ";
-
-/** The two pauses of a contact on the login page: before a new code, and after wrong ones. Both speak in the error line. */
-export function createLoginWaits({ call, storage, line, getContext, onChange }: LoginWaitsOptions) {
+/**
+ * The two pauses of a contact, before a new code and after wrong ones, and with them the clock of a page that asks for
+ * codes: it stands still while nobody looks, and catches up as soon as somebody does.
+ */
+export function createLoginWaits({
+  call,
+  storage,
+  name = "auth",
+  line,
+  getContext,
+  onChange,
+  requestText = (seconds) => `Повторный код можно запросить через ${seconds} секунд`,
+}: LoginWaitsOptions) {
+  const life = createLifetime();
   let shownKey = "";
   let wasWaiting = false;
   let lastMessage = "";
 
   const request = createAuthRetryCountdown({
     storage,
-    storageKey: "quilba-auth-request-wait-v1",
+    storageKey: `quilba-${name}-request-wait-v1`,
     onTick(seconds) {
-      if (seconds > 0) line.textContent = `Повторный код можно запросить через ${seconds} секунд`;
+      if (seconds > 0) line.textContent = requestText(seconds);
       else if (wasWaiting) line.textContent = "Можно запросить код снова.";
       wasWaiting = seconds > 0;
       onChange();
@@ -34,21 +48,22 @@ export function createLoginWaits({ call, storage, line, getContext, onChange }: 
   });
   const code = createVerifiedAuthWait({
     storage,
-    storageKey: "quilba-auth-verification-wait-v1",
+    storageKey: `quilba-${name}-verification-wait-v1`,
     statusTarget: line,
     getContext,
     readStatus: (body) => call("pause-status", body),
     onTick(_, { message }) {
       // said once: the same words every second would cover whatever else the line has to say
       if (message && message !== lastMessage) line.textContent = message;
-      else if (!message && line.textContent.startsWith(wrongCodes)) line.textContent = "";
+      else if (!message && lastMessage && line.textContent === lastMessage) line.textContent = "";
       lastMessage = message;
       onChange();
     },
   });
 
-  /** Puts the pauses of this contact on display. */
-  function follow(key: string): void {
+  /** Puts the pauses of the contact on display. */
+  function follow(): void {
+    const { key } = getContext();
     if (key !== shownKey && wasWaiting) {
       wasWaiting = false;
       line.textContent = "";
@@ -58,19 +73,31 @@ export function createLoginWaits({ call, storage, line, getContext, onChange }: 
     code.refresh(key);
   }
 
+  /** Time may have passed unseen. */
+  function catchUp(): void {
+    if (!document.hidden) follow();
+  }
+
+  life.own(request.dispose);
+  life.own(code.dispose);
+  life.listen(window, "focus", catchUp);
+  life.listen(document, "visibilitychange", catchUp);
+  life.listen(window, "pagehide", (event: PageTransitionEvent) => {
+    if (!event.persisted) life.end();
+  });
+
   return {
     follow,
-    forRequest: request.remaining,
-    forCode: code.remaining,
+    /** No new code can be asked for. */
+    isPaused: (key: string): boolean => request.remaining(key) > 0 || code.remaining(key) > 0,
+    /** No code can be entered either. */
+    pausesCode: (key: string): boolean => code.remaining(key) > 0,
     /** Both take a refusal of the server; false when it names no pause, so that its text is to be shown. */
     takeRequestRefusal(key: string, error: unknown): boolean {
       shownKey = key;
       return request.block(key, error);
     },
     takeCodeRefusal: code.block,
-    dispose(): void {
-      request.dispose();
-      code.dispose();
-    },
+    dispose: life.end,
   };
 }

@@ -84,6 +84,10 @@ export function createOtpWindow({
   }
 
   return {
+    /** What the current code was sent for. */
+    get challenge(): string | null {
+      return open?.challenge ?? null;
+    },
     /** Opens the window for the reply to a request for a code. The old window closes also when this fails. */
     begin(reply: unknown): OtpWindowState {
       compute(); // a clock fault shortens the old window before it is compared

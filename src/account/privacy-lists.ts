@@ -47,8 +47,9 @@ export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDial
 
     /** Takes somebody off one of the lists. */
     async remove(kind: string, peer: string): Promise<void> {
+      const ticket = app.takeTicket();
       await app.api("privacy", { kind, peer, active: false });
-      await privacy();
+      if (ticket.isCurrent()) await privacy();
     },
 
     async addContact(peer: string): Promise<void> {
@@ -68,7 +69,7 @@ export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDial
       confirm.onclick = async () => {
         try {
           await app.api("privacy", { kind: "blocks", peer, active: true });
-          dialog.close();
+          if (confirm.isConnected) dialog.close();
           await app.route(app.state.route);
           app.notice("Пользователь заблокирован");
         } catch (error) {

@@ -26,7 +26,6 @@ export interface ProfileFormOptions {
   request?: typeof requestJson;
 }
 
-const accountChanged = () => new Error("Аккаунт изменился. Откройте профиль заново.");
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 function readIdentity(value: unknown): PublicIdentity {
@@ -46,22 +45,25 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   if (!owner) return;
 
   const isCurrent = (account: string) => app.getOwner() === account;
+  function check(): void {
+    if (app.getOwner() !== owner) throw new Error("Аккаунт изменился. Откройте профиль заново.");
+  }
   async function profileCall(path: string, body?: unknown): Promise<unknown> {
-    if (!isCurrent(owner ?? "")) throw accountChanged();
+    check();
     const reply = await app.api(path, body, owner);
-    if (!isCurrent(owner ?? "")) throw accountChanged();
+    check();
     return reply;
   }
 
   /** The server's word; null when it has no profile or does not answer. On a slow line the device would answer first. */
-  async function readStoredProfile(): Promise<OwnProfile | null> {
-    const headers = { "x-quilba-account": owner ?? "", "x-quilba-connectivity-probe": "1" };
+  const readStoredProfile = async (): Promise<OwnProfile | null> => {
+    const headers = { "x-quilba-account": owner, "x-quilba-connectivity-probe": "1" };
     const reply = await request("/api/me", { headers, cache: "no-store" }).catch(() => null);
-    if (!isCurrent(owner ?? "")) throw accountChanged();
+    check();
     const isFresh = reply?.response.ok && !reply.response.headers.has("x-quilba-offline");
     const account = isFresh && isRecord(reply.data) ? (reply.data as unknown as CurrentAccount) : null;
     return account?.id === owner ? account.profile : null;
-  }
+  };
 
   // an old copy of the account may lack the profile: an empty form would overwrite it
   const profile: Partial<OwnProfile> = app.state.me?.profile ?? (await readStoredProfile()) ?? {};

@@ -148,7 +148,6 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
   });
   life.own(() => watcher.disconnect());
   life.own(controller.close);
-  life.listen(window, "pagehide", destroy);
   controller.load();
 
   return { destroy, saveInformation: () => controller.caption(caption.value, type.value) };

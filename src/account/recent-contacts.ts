@@ -66,15 +66,18 @@ export function mountRecentContacts({ start, isNew, onChoose }: RecentContactsOp
   if (!help || !section || !link) throw new Error("no place for the contacts");
   start.before(help, section, link);
 
+  /** As on the screen: another tab may have changed the stored list. */
+  let list: RecentAccount[] = [];
+
   function draw(): void {
-    const list = isNew ? [] : recentAccounts();
+    list = isNew ? [] : recentAccounts();
     if (!section) return;
     fill(section, list.length > 0 ? html`<h2>Ранее использованные контакты</h2>${list.map(contactRow)}` : html``);
   }
 
   section.onclick = ({ target }) => {
     const { choose, forget } = (target instanceof Element && target.closest("button")?.dataset) || {};
-    const entry = choose === undefined ? undefined : recentAccounts()[Number(choose)];
+    const entry = choose === undefined ? undefined : list[Number(choose)];
     if (entry) onChoose(entry);
     if (forget === undefined) return;
     save(allBut(forget));

@@ -1,5 +1,6 @@
 import type { AuthCall } from "./auth-request";
 import { requestReserveRecovery } from "./demo-recovery-entry";
+import { authRetryKey } from "./login-choice";
 import { part } from "./login-view";
 
 /** The form for those who have lost their phone and mailbox: a code to the reserve address. */
@@ -7,7 +8,7 @@ export function createRecoveryForm({ call, isBlocked }: { call: AuthCall; isBloc
   const email = part<HTMLInputElement>("recoveryEmail");
   const terms = part<HTMLInputElement>("recoveryTerms");
   const personalData = part<HTMLInputElement>("recoveryPersonalData");
-  const key = () => email.value.trim().toLowerCase();
+  const key = () => authRetryKey("email", email.value);
   const canAsk = () => key() !== "" && email.validity.valid && !isBlocked(key());
 
   return {

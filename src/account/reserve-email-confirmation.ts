@@ -1,4 +1,3 @@
-import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { AuthCall } from "./auth-request";
 import { readVerifyResult } from "./auth-verify-result";
@@ -31,7 +30,7 @@ export interface ConfirmedEmail {
 export function createReserveEmailLink({ call, readOwner, primaryContact = "", now }: ReserveEmailLinkOptions) {
   const otp = createOtpWindow({ now });
   const attempts = createTickets();
-  let pending: { owner: string; email: string; challenge: string } | null = null;
+  let pending: { owner: string; email: string } | null = null;
   let busy = false;
 
   function drop(): void {
@@ -50,7 +49,7 @@ export function createReserveEmailLink({ call, readOwner, primaryContact = "", n
 
   return {
     state: (): OtpWindowState => otp.refresh(),
-    pauseContext: () => ({ email: pending?.email ?? "", challenge: pending?.challenge ?? null }),
+    pauseContext: () => ({ email: pending?.email ?? "", challenge: otp.challenge }),
     /** Drops the code that was asked for; a call on its way fails. */
     cancel(): void {
       attempts.expire();
@@ -83,8 +82,7 @@ export function createReserveEmailLink({ call, readOwner, primaryContact = "", n
         if (!current.isCurrent() || (await readOwner()) !== owner || !current.isCurrent())
           throw new Error("Аккаунт изменился. Почта не подтверждена.");
         const state = otp.begin(reply);
-        const challenge = isRecord(reply) ? String(reply.challenge) : "";
-        pending = { owner, email, challenge };
+        pending = { owner, email };
         return { ...state, pending: true, email };
       });
     },
@@ -95,12 +93,13 @@ export function createReserveEmailLink({ call, readOwner, primaryContact = "", n
       if (!asked) throw new Error("Сначала запросите код для резервной почты.");
       const { expired, codeLength } = otp.refresh();
       if (expired) throw new Error("Код истёк. Запросите новый.");
-      if (!otp.accepts(asked.challenge, code)) throw new Error(`Введите ${codeLength} цифры из письма.`);
+      const { challenge } = otp;
+      if (!otp.accepts(challenge, code)) throw new Error(`Введите ${codeLength} цифры из письма.`);
       return alone(async () => {
         const current = attempts.take();
         if ((await readOwner()) !== asked.owner || !current.isCurrent())
           throw new Error("Аккаунт изменился. Повторите привязку почты.");
-        const result = readVerifyResult(await call("verify", { challenge: asked.challenge, code }));
+        const result = readVerifyResult(await call("verify", { challenge, code }));
         const isSame = current.isCurrent() && (await readOwner()) === asked.owner && current.isCurrent();
         if (!result.ok || result.pinRequired || !isSame)
           throw new Error("Подтверждение не получено. Почта пока не считается подключённой.");

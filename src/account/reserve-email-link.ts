@@ -1,14 +1,15 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import { browserAuthRetryStorage, createAuthRetryCountdown } from "./auth-retry-countdown";
+import { browserAuthRetryStorage } from "./auth-retry-storage";
 import { consentRecord } from "./consent-record";
+import { authRetryKey } from "./login-choice";
+import { createLoginWaits } from "./login-waits";
 import {
   type ConfirmedEmail,
   createReserveEmailLink,
   type ReserveEmailLinkOptions,
 } from "./reserve-email-confirmation";
-import { createVerifiedAuthWait } from "./verified-auth-wait";
 
 export { createReserveEmailLink, normalizeReserveEmail, type ReserveEmailLink } from "./reserve-email-confirmation";
 
@@ -30,14 +31,10 @@ const offer = (): Markup => html`<section class="reserve-offer" aria-label="Ре
   <button type="button" class="secondary" name="skip">Продолжить без резервной почты</button>
 </section>`;
 
-const waitText = "Повторный код можно запросить через ";
-const pauseTexts = ["Слишком много неверных попыток", "Проверьте оставшееся время", "Серверная пауза"];
-
 /** Offers a reserve address right after a new account was made. Ends with a confirmed one or without; never fails. */
 export function offerReserveEmail(
   options: Omit<ReserveEmailLinkOptions, "now">,
 ): Promise<ConfirmedEmail | { skipped: true }> {
-  const { call } = options;
   const section = elementOf(offer());
   const part = <Kind extends Element>(selector: string) => section.querySelector(selector) as Kind;
   const address = part<HTMLFormElement>('[name="address"]');
@@ -54,53 +51,37 @@ export function offerReserveEmail(
 
   const life = createLifetime();
   const link = createReserveEmailLink(options);
-  const storage = browserAuthRetryStorage();
-  const key = () => email.value.trim().toLowerCase();
+  const key = () => authRetryKey("email", email.value);
   const hasConsents = () => boxes.every((box) => box.checked);
-  const isPaused = () => requestWait.remaining(key()) > 0 || codeWait.remaining(key()) > 0;
   let isBusy = false;
 
   function say(text: string): void {
     if (status.textContent !== text) status.textContent = text;
   }
 
-  const requestWait = createAuthRetryCountdown({
-    storage,
-    storageKey: "quilba-reserve-request-wait-v1",
-    onTick(seconds) {
-      if (seconds > 0) say(`${waitText}${seconds} секунд.`);
-      else if (status.textContent.startsWith(waitText)) say("Можно запросить код снова.");
-      drawControls();
-    },
-  });
-  const codeWait = createVerifiedAuthWait({
-    storage,
-    storageKey: "quilba-reserve-verification-wait-v1",
-    statusTarget: status,
+  const waits = createLoginWaits({
+    call: options.call,
+    storage: browserAuthRetryStorage(),
+    name: "reserve",
+    line: status,
     getContext() {
       const { email: asked, challenge } = link.pauseContext();
       return { key: key(), challenge: asked === key() ? challenge : null };
     },
-    readStatus: (body) => call("pause-status", body),
-    onTick(_, { message }) {
-      if (message) say(message);
-      else if (pauseTexts.some((text) => status.textContent.startsWith(text))) say("");
-      drawControls();
-    },
+    onChange: draw,
+    requestText: (seconds) => `Повторный код можно запросить через ${seconds} секунд.`,
   });
 
-  function drawControls(): void {
-    const isBlocked = isBusy || isPaused() || !hasConsents();
+  function draw(): void {
+    const { active, expired, seconds } = link.state();
+    // in a line of its own, so that an error stays readable
+    const time = expired ? "Код истёк. Запросите новый." : `Код действует ещё ${seconds} сек.`;
+    expiry.textContent = active ? time : "";
+    const isBlocked = isBusy || waits.isPaused(key()) || !hasConsents();
     send.disabled = isBlocked;
-    confirm.disabled = isBlocked || link.state().expired;
+    confirm.disabled = isBlocked || expired;
     email.readOnly = isBusy;
     for (const control of [...boxes, skip]) control.disabled = isBusy;
-  }
-
-  function refreshWaits(): void {
-    if (document.hidden) return;
-    requestWait.refresh(key());
-    codeWait.refresh(key());
   }
 
   /** What was sent belongs to the address and the consents as they were. */
@@ -111,16 +92,16 @@ export function offerReserveEmail(
   }
 
   async function run(work: () => Promise<void>, takeRefusal: (key: string, error: unknown) => boolean): Promise<void> {
-    if (isBusy || isPaused()) return;
+    if (isBusy || waits.isPaused(key())) return;
     isBusy = true;
-    drawControls();
+    draw();
     try {
       await work();
     } catch (error) {
       if (!takeRefusal(key(), error)) say(messageOf(error));
     }
     isBusy = false;
-    if (!life.ended) drawControls();
+    if (!life.ended) draw();
   }
 
   async function requestCode(): Promise<void> {
@@ -129,21 +110,12 @@ export function offerReserveEmail(
     code.value = "";
     const sent = await link.request(email.value, { consents: consentRecord(boxes[0].checked, boxes[1].checked) });
     email.value = sent.email;
-    codeWait.refresh(key());
+    waits.follow();
     confirmation.hidden = false;
-    tick();
     say("Код отправлен. Резервная почта ещё не подтверждена.");
     code.maxLength = sent.codeLength;
     code.pattern = `[0-9]{${sent.codeLength}}`;
     code.focus();
-  }
-
-  /** In a line of its own, so that an error stays readable. */
-  function tick(): void {
-    if (confirmation.hidden) return;
-    const { expired, seconds } = link.state();
-    expiry.textContent = expired ? "Код истёк. Запросите новый." : `Код действует ещё ${seconds} сек.`;
-    drawControls();
   }
 
   return new Promise((resolve) => {
@@ -153,17 +125,12 @@ export function offerReserveEmail(
       resolve(result);
     }
     life.own(() => section.remove());
-    life.own(codeWait.dispose);
-    life.own(requestWait.dispose);
+    life.own(waits.dispose);
     life.own(link.cancel);
-    const ticker = setInterval(tick, 1000);
-    life.own(() => clearInterval(ticker));
-    life.listen(window, "focus", refreshWaits);
-    life.listen(document, "visibilitychange", refreshWaits);
 
     address.onsubmit = (event) => {
       event.preventDefault();
-      run(requestCode, requestWait.block);
+      run(requestCode, waits.takeRequestRefusal);
     };
     confirmation.onsubmit = (event) => {
       event.preventDefault();
@@ -171,12 +138,12 @@ export function offerReserveEmail(
         const confirmed = await link.verify(code.value);
         say("Резервная почта подтверждена.");
         end(confirmed);
-      }, codeWait.block);
+      }, waits.takeCodeRefusal);
     };
     email.oninput = () => {
       if (isBusy) return;
       dropCode();
-      refreshWaits();
+      waits.follow();
     };
     for (const box of boxes)
       box.onchange = () => {
@@ -187,11 +154,10 @@ export function offerReserveEmail(
             ? "Можно запросить новый код на резервную почту."
             : "Для отправки кода подтвердите оба документа.",
         );
-        refreshWaits();
-        drawControls();
+        waits.follow();
       };
     skip.onclick = () => end({ skipped: true });
-    drawControls();
+    draw();
     email.focus();
   });
 }

@@ -107,6 +107,7 @@ export async function showSavedAccounts({
     const id = row?.dataset.account;
     if (!button || !row || !id) return;
     setDisabled(true);
+    report("");
     try {
       const isLeaving = button.name === "switch" ? await switchTo(id) : await leave(id, row);
       if (isLeaving) return; // the next page takes over

@@ -147,10 +147,6 @@ export function createVerifiedAuthWait({
     if (!follow(getContext().key || followed.key)) pause.resume();
   }
 
-  function dispose(): void {
-    if (!life.ended) life.end();
-  }
-
   life.own(() => button.remove());
   life.own(deadlines.dispose);
   life.own(pause.dispose);
@@ -159,7 +155,7 @@ export function createVerifiedAuthWait({
   life.listen(windowTarget, "pageshow", resume);
   life.listen(windowTarget, "pagehide", (event: PageTransitionEvent) => {
     suspend();
-    if (!event.persisted) dispose();
+    if (!event.persisted) life.end();
   });
   tickEachSecond();
 
@@ -179,7 +175,7 @@ export function createVerifiedAuthWait({
       follow(key);
       return pause.block(key, error);
     },
-    dispose,
+    dispose: life.end,
   };
 }
 

@@ -1,5 +1,5 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
-import { isRecord } from "../kit/records";
+import { isRecord, statusOf } from "../kit/records";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -22,77 +22,99 @@ export interface ApiOptions {
   request?: typeof requestJson;
 }
 
-export function createApi(options: ApiOptions) {
-  const {
-    getOwner,
-    access,
-    offlineEpoch,
-    rememberAction,
-    notice,
-    watchGroup,
-    onInbox,
-    onSignedOut,
-    request = requestJson,
-  } = options;
+const threadPath = "thread?";
 
-  async function exchange(url: string, options: RequestInit) {
-    try {
-      return await request(url, options);
-    } catch (error) {
+interface Answer {
+  data: unknown;
+  headers: Headers;
+  /** A copy from this device: it says nothing about what the server thinks now. */
+  isSaved: boolean;
+}
+
+/** The client of /api/. Some paths leave a trace on the device: those have a function of their own. */
+export function createApi({
+  getOwner,
+  access,
+  offlineEpoch,
+  rememberAction,
+  notice,
+  watchGroup,
+  onInbox,
+  onSignedOut,
+  request = requestJson,
+}: ApiOptions) {
+  /** One exchange; every failure is a sentence for the user. */
+  async function ask(path: string, account: string | null, body?: unknown): Promise<Answer> {
+    const headers: Record<string, string> = {};
+    if (account) headers["x-quilba-account"] = account;
+    const isRead = body === undefined;
+    if (!isRead) headers["content-type"] = "application/json";
+    const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body) };
+    const { response, data } = await request(`/api/${path}`, options).catch((error: unknown) => {
       if (error instanceof Error && error.name === "TimeoutError") throw error;
-      throw new Error(options.method === "POST" ? writeUnconfirmed : readFailed);
+      throw new Error(isRead ? readFailed : writeUnconfirmed);
+    });
+    if (!response.ok) {
+      if (response.status === 401 && account && account === getOwner()) onSignedOut();
+      const text = isRecord(data) && typeof data.error === "string" && data.error;
+      throw new ApiError(text || "Не удалось загрузить данные", response.status);
+    }
+    return { data, headers: response.headers, isSaved: response.headers.has("x-quilba-offline") };
+  }
+
+  async function readInbox(account: string | null): Promise<unknown> {
+    const { data, isSaved } = await ask("inbox", account);
+    if (!isSaved && account && account === getOwner()) onInbox(account, data as InboxRow[]);
+    return data;
+  }
+
+  /** Every answer of the server also decides whether the device may go on showing its copies of the group. */
+  async function askGroup(path: string, account: string, group: string): Promise<Answer> {
+    const url = `/api/${path}`;
+    // the decision belongs to the account that the device has now
+    const epoch = await offlineEpoch();
+    const capture = await access.capture(account, url);
+    try {
+      const answer = await ask(path, account);
+      if (!answer.isSaved) await access.confirm(account, capture, epoch, answer.headers);
+      watchGroup(account, group);
+      return answer;
+    } catch (error) {
+      if (statusOf(error) === 403) await access.reject(account, url, epoch);
+      throw error;
     }
   }
 
+  /** A page of a conversation; it knows whether it is a copy, or else under which path its copy lies. */
+  async function readThread(path: string, account: string | null): Promise<unknown> {
+    const query = new URLSearchParams(path.slice(threadPath.length));
+    const isGroup = account !== null && query.get("scope") === "group";
+    const { data, isSaved } = await (isGroup ? askGroup(path, account, query.get("target") ?? "") : ask(path, account));
+    if (!isRecord(data)) return data;
+    if (isSaved) return { ...data, offlineCache: true };
+    // hidden, so that neither a copy nor a comparison of the page carries it along
+    const value = offlineCacheKey(`/api/${path}`);
+    return Object.defineProperty(data, "localHistoryPath" satisfies keyof ThreadPage, { value });
+  }
+
   /** What was hidden or deleted must not come back from a copy on this device. */
-  async function remember(owner: string, epoch: number, sent: Record<string, unknown>): Promise<void> {
-    const conversation = { owner, epoch, scope: String(sent.scope), target: String(sent.target) };
-    const mark = { ...conversation, message: String(sent.message), action: String(sent.action) };
+  async function actOnMessage(form: Record<string, unknown>, owner: string): Promise<unknown> {
+    // the server can act also where the device store is closed
+    const epoch = await offlineEpoch().catch(() => -1);
+    const { data } = await ask("message-action", owner, form);
+    const conversation = { owner, epoch, scope: String(form.scope), target: String(form.target) };
+    const mark = { ...conversation, message: String(form.message), action: String(form.action) };
     const isStored = await rememberAction(mark).catch(() => false);
     if (!isStored && getOwner() === owner)
       notice("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
+    return data;
   }
 
   /** Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another. */
   return async (path: string, body?: unknown, expectedAccount: string | null = getOwner()): Promise<unknown> => {
-    const url = `/api/${path}`;
-    const query = body === undefined && path.startsWith("thread?") ? path.slice("thread?".length) : null;
-    const group = query !== null && new URLSearchParams(query).get("scope") === "group" && expectedAccount;
-    // what the reply says of the access belongs to the account that the device has now
-    const epoch = group ? await offlineEpoch() : 0;
-    const capture = group ? await access.capture(group, url) : null;
-
-    const action = path === "message-action" && expectedAccount && isRecord(body) ? body : null;
-    // the server can act also where the device store is closed
-    const actionEpoch = action ? await offlineEpoch().catch(() => -1) : 0;
-
-    const headers: Record<string, string> = {};
-    if (expectedAccount) headers["x-quilba-account"] = expectedAccount;
-    const write = {
-      method: "POST",
-      body: JSON.stringify(body),
-      headers: { ...headers, "content-type": "application/json" },
-    };
-    const { response, data } = await exchange(url, body === undefined ? { headers } : write);
-
-    if (!response.ok) {
-      if (response.status === 401 && expectedAccount && expectedAccount === getOwner()) onSignedOut();
-      if (group && response.status === 403) await access.reject(group, url, epoch);
-      const text = isRecord(data) && typeof data.error === "string" && data.error;
-      throw new ApiError(text || "Не удалось загрузить данные", response.status);
-    }
-    if (action && expectedAccount) await remember(expectedAccount, actionEpoch, action);
-    const saved = response.headers.has("x-quilba-offline");
-    if (group && query !== null) {
-      if (!saved) await access.confirm(group, capture, epoch, response.headers);
-      watchGroup(group, new URLSearchParams(query).get("target") ?? "");
-    }
-    if (path === "inbox" && body === undefined && !saved && expectedAccount && expectedAccount === getOwner())
-      onInbox(expectedAccount, data as InboxRow[]);
-    if (query === null || !isRecord(data)) return data;
-    if (saved) return { ...data, offlineCache: true };
-    // hidden, so that neither a copy nor a comparison of the page carries it along
-    Object.defineProperty(data, "localHistoryPath" satisfies keyof ThreadPage, { value: offlineCacheKey(url) });
-    return data;
+    if (body === undefined && path === "inbox") return readInbox(expectedAccount);
+    if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount);
+    if (path === "message-action" && isRecord(body) && expectedAccount) return actOnMessage(body, expectedAccount);
+    return (await ask(path, expectedAccount, body)).data;
   };
 }
