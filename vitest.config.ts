@@ -30,7 +30,14 @@ export default defineConfig({
           },
         },
       },
-      { test: { name: "node", environment: "node", include: ["service/**/*.test.ts", "scripts/**/*.test.ts"] } },
+      {
+        test: {
+          name: "node",
+          include: ["service/**/*.test.ts", "scripts/**/*.test.ts"],
+          // one test builds the site three times: a busy machine needs most of the usual 5 s for it
+          testTimeout: 30_000,
+        },
+      },
     ],
   },
 });

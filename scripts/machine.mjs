@@ -4,7 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 /** The first of these programs on PATH, or "". */
-export function findProgram(...names) {
+function findProgram(...names) {
   for (const folder of (process.env.PATH ?? "").split(delimiter))
     for (const name of names) if (folder && existsSync(join(folder, name))) return join(folder, name);
   return "";
@@ -25,24 +25,35 @@ export function must(command, args, options) {
   if (status !== 0) process.exit(status);
 }
 
-export function requireNode() {
-  if (Number(process.versions.node.split(".")[0]) >= 20) return;
-  console.error(`Node 20 or newer is needed; this is ${process.versions.node}.`);
+/** Something is missing that only the user can bring. */
+function giveUp(sentence) {
+  console.error(sentence);
   process.exit(1);
 }
 
-/** Installs the packages of the lock file; a second call with the same lock file takes no time. */
+export function requireNode() {
+  const { node } = process.versions;
+  if (Number(node.split(".")[0]) < 20) giveUp(`Node 20 or newer is needed; this is ${node}.`);
+}
+
+/** Installs the packages of the lock file; a second call with the same lock file and Node takes no time. */
 export function installPackages() {
   const stamp = "node_modules/.quilba-installed";
-  const lock = readFileSync("package-lock.json", "utf8");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === lock) return;
+  // better-sqlite3 is compiled for one generation of Node
+  const wanted = `${process.versions.modules}\n${readFileSync("package-lock.json", "utf8")}`;
+  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
   console.log("Installing packages (the first time takes a minute or two)…");
-  must("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]);
-  writeFileSync(stamp, lock);
+  if (run("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"]) !== 0)
+    giveUp(
+      "The packages could not be installed. npm needs the network; where it finds no ready better-sqlite3, also make, a C++ compiler and Python.",
+    );
+  writeFileSync(stamp, wanted);
 }
 
 /** Chromium and coturn: installed where that is possible without a question (Debian, as root), else named. */
 export function installPrograms() {
+  const { CHROMIUM } = process.env;
+  if (CHROMIUM && !existsSync(CHROMIUM)) giveUp(`CHROMIUM=${CHROMIUM} does not exist.`);
   const missing = [];
   if (!chromiumPath()) missing.push("chromium");
   if (!findProgram("turnserver")) missing.push("coturn");
@@ -57,10 +68,7 @@ export function installPrograms() {
       stdio: ["ignore", "ignore", "inherit"],
     });
   }
-  if (!chromiumPath()) {
-    console.error("The tests need Chromium. Install it, or name it in CHROMIUM=/path/to/chromium.");
-    process.exit(1);
-  }
+  if (!chromiumPath()) giveUp("The tests need Chromium. Install it, or name it in CHROMIUM=/path/to/chromium.");
   if (!findProgram("turnserver")) console.warn("coturn is not installed: calls between two browsers have no relay.");
 }
 

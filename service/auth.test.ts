@@ -307,3 +307,12 @@ test("a session that was ended elsewhere cannot be taken up with the old code", 
   expect((await stolen.get("/api/me")).status).toBe(401);
   expect((await stolen.post("/auth/verify", body)).status).toBe(400);
 });
+
+test.each([
+  ["/auth/session-revoke", "id"],
+  ["/auth/phone-account-choice-cancel", "choiceTicket"],
+])("%s takes no list for its %s", async (path, field) => {
+  const anna = openTestService().person("Анна");
+  const [session] = (await anna.get("/auth/sessions")).body;
+  expect((await anna.post(path, { expectedSession: session.id, [field]: ["a", "b"] })).status).toBe(400);
+});

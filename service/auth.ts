@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Context, Hono } from "hono";
 import { isRecord } from "../src/kit/records";
-import { readBody } from "./body";
+import { readBody, textOf } from "./body";
 import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pins";
 import { pause, Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -346,7 +346,7 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
     run(
       "update sign_ins set expires = ? where id = ? and browser = ?",
       now(),
-      choiceTicket,
+      textOf(choiceTicket, 100),
       readBrowser(service, context),
     );
     return context.json({ ok: true });

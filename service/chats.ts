@@ -136,7 +136,7 @@ export function personalChat(service: Service, account: string, peer: string): s
   });
 }
 
-export interface NewMessage {
+interface NewMessage {
   id: string;
   body: string;
   media?: string | null;

@@ -19,13 +19,16 @@ interface Row {
   media_mime: string | null;
 }
 
+/** The confirmed number of a person; the newest when there are several. */
+export const phoneOf = (person: string) => `
+  coalesce((select contact from logins where account = ${person}.id and contact like '+%'
+    order by confirmed desc limit 1), '')`;
+
 /** A person's number as far as that person shows it to the reader. */
 export const visiblePhone = (person: string) => `
   case when ${person}.phone_visibility = 'all' or (${person}.phone_visibility = 'contacts' and exists (
       select 1 from relations where account = ${person}.id and kind = 'contacts' and relations.peer = @account))
-    then coalesce((select contact from logins where account = ${person}.id and contact like '+%'
-      order by confirmed desc limit 1), '')
-    else '' end`;
+    then ${phoneOf(person)} else '' end`;
 
 /** What a reader still sees of a conversation. */
 export const isVisible = (message: string) => `

@@ -2,6 +2,7 @@ import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { readNickname } from "./auth";
 import { choiceOf, listOf, neededText, numberOf, pointOf, readBody, textOf } from "./body";
+import { phoneOf } from "./inbox";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -9,13 +10,6 @@ import type { Env } from "./session";
 const roles = ["Клиент", "Мастер", "Компания", "Поставщик", "Курьер"] as const;
 const couriers = ["", "Пеший", "Авто", "Вело"] as const;
 const visibilities = ["none", "contacts", "all"] as const;
-
-/** The confirmed number of an account; the newest when it has several. */
-export const phoneOf = ({ one }: Service, account: string): string =>
-  one<{ contact: string }>(
-    "select contact from logins where account = ? and contact like '+%' order by confirmed desc limit 1",
-    account,
-  )?.contact ?? "";
 
 function readTerritory(value: unknown): Record<string, unknown> {
   if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
@@ -78,12 +72,12 @@ export function profileRoutes(app: Hono<Env>, service: Service): void {
   });
 
   app.get("/api/public-identity", (context) => {
-    const { account } = context.var;
-    const row = one<{ nickname: string | null; phone_visibility: string }>(
-      "select nickname, phone_visibility from accounts where id = ?",
-      account,
+    const identity = one<{ nickname: string; phone_visibility: string; phone: string }>(
+      `select coalesce(nickname, '') as nickname, phone_visibility, ${phoneOf("accounts")} as phone
+       from accounts where id = ?`,
+      context.var.account,
     );
-    return context.json({ ...row, nickname: row?.nickname ?? "", phone: phoneOf(service, account) });
+    return context.json({ ...identity });
   });
 
   app.post("/api/public-identity", async (context) => {

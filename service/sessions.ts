@@ -1,5 +1,5 @@
 import type { Context, Hono } from "hono";
-import { readBody } from "./body";
+import { readBody, textOf } from "./body";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "./session";
@@ -55,7 +55,8 @@ export function sessionRoutes(app: Hono<Env>, service: Service): void {
   });
 
   app.post("/auth/session-revoke", async (context) => {
-    const { id, expectedSession } = await readBody(context);
+    const { expectedSession, ...form } = await readBody(context);
+    const id = textOf(form.id, 100);
     const session = needSession(service, context);
     checkExpected(session, expectedSession);
     const ended = one<Session>("select * from sessions where id = ? and account = ?", id, session.account);

@@ -1,12 +1,11 @@
 import type { Hono } from "hono";
-import type { Service } from "./service";
 import type { Env } from "./session";
 
 /**
  * Reads of sections that the service does not have yet. The device asks for all of them when it prepares for offline
  * use, and one missing answer would leave that incomplete. A section that is built takes its lines out of here.
  */
-const emptyReplies: Record<string, unknown> = {
+const emptyReplies: Record<string, object | null> = {
   "beauty-business/invitations": [],
   "beauty-business/list": [],
   "beauty/my-slots": [],
@@ -44,8 +43,8 @@ const emptyReplies: Record<string, unknown> = {
   storage: { used: 0, limit: 2 * 1024 ** 3, placement: 0, warning: "", percent: 0, files: [] },
 };
 
-export function unbuiltRoutes(app: Hono<Env>, _service: Service): void {
+export function unbuiltRoutes(app: Hono<Env>): void {
   for (const [path, reply] of Object.entries(emptyReplies)) {
-    app.get(`/api/${path}`, (context) => context.json(reply as object));
+    app.get(`/api/${path}`, (context) => context.json(reply));
   }
 }

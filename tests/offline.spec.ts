@@ -1,29 +1,11 @@
 import { appendFileSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type BrowserContext, test as base, expect, type Page } from "@playwright/test";
+import type { BrowserContext, Page } from "@playwright/test";
 import { buildSite } from "../scripts/build.mjs";
-import { openApp, TestService } from "./service";
+import { nextRelease, test } from "./releases";
+import { expect, openApp, type TestService } from "./service";
 
 /** The installed app without its server, with another account, and with the next release. */
-
-const nextRelease = { SHELL: "quilba-shell-20991231-1-next", version: "3.0", versionCode: 999 };
-
-const test = base.extend<{ site: string; service: TestService }>({
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
-  site: async ({}, use) => {
-    const folder = await mkdtemp(join(tmpdir(), "quilba-site-"));
-    await buildSite(join(folder, "now"));
-    await use(folder);
-    await rm(folder, { recursive: true, force: true });
-  },
-  service: async ({ site }, use) => {
-    const service = await TestService.open(join(site, "now"));
-    await use(service);
-    await service.close();
-  },
-});
 
 async function openInstalled(context: BrowserContext, service: TestService): Promise<Page> {
   const page = await context.newPage();

@@ -122,7 +122,9 @@ test.describe("although everything is killed", () => {
 
   /** A browser of its own, which can be killed like a phone kills it. */
   async function startBrowser(): Promise<BrowserContext> {
-    const args = ["--headless=new", "--no-sandbox", "--remote-debugging-port=0", `--user-data-dir=${folder}`];
+    // containers have little shared memory
+    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage"];
+    const args = [...system, "--remote-debugging-port=0", `--user-data-dir=${folder}`];
     const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
     running = child;
     const endpoint = await new Promise<string>((found, fail) => {

@@ -1,27 +1,8 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { buildSite } from "../scripts/build.mjs";
-import { test as base, expect, openApp, TestService } from "./service";
-
-/** A service with a site of its own, which the test replaces by the next release. */
-const test = base.extend<{ site: string }>({
-  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
-  site: async ({}, use) => {
-    const site = await mkdtemp(join(tmpdir(), "quilba-site-"));
-    await buildSite(site);
-    await use(site);
-    await rm(site, { recursive: true, force: true });
-  },
-  service: async ({ site }, use) => {
-    const service = await TestService.open(site);
-    await use(service);
-    await service.close();
-  },
-});
-
-const nextRelease = { SHELL: "quilba-shell-20991231-1-next", version: "3.0", versionCode: 999 };
+import { nextRelease, test } from "./releases";
+import { expect, openApp } from "./service";
 
 const waits = (page: Page) =>
   page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration())?.waiting));
@@ -41,7 +22,7 @@ test("a new release waits for a recording and for other windows, and takes over 
     document.body.append(list);
   });
 
-  await buildSite(site, { release: nextRelease });
+  await buildSite(join(site, "now"), { release: nextRelease });
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
   const card = page.locator("[data-web-release-notice]");
   const button = card.getByRole("button", { name: "Обновить QUILBA" });

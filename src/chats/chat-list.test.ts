@@ -29,7 +29,7 @@ const refreshMessages = vi.fn(async () => undefined);
 function createList() {
   const app: App = {
     state,
-    api: async (path, body) => structuredClone(replies[path]?.(body)),
+    api: async (path, body) => structuredClone(await replies[path]?.(body)),
     route: async () => undefined,
     notice: () => undefined,
     modal(_title, body) {
@@ -194,6 +194,20 @@ test("a conversation that was just begun is waited for", async () => {
   await list.chats();
   expect(names()).toContain("new");
   expect(openChat).toHaveBeenCalledWith("new");
+});
+
+test("a poll that was slower than a newer one takes nothing back", async () => {
+  const list = createList();
+  await list.chats();
+  let answerLate = () => {};
+  replies.inbox = () => new Promise((resolve) => (answerLate = () => resolve([row("one")])));
+  const slow = list.pollInbox();
+  replies.inbox = () => [row("new"), row("one")];
+  state.chat = "new";
+  await list.chats();
+  answerLate();
+  await slow;
+  expect(names()).toEqual(["new", "one"]);
 });
 
 test("an accepted invitation brings the group into the list", async () => {

@@ -87,7 +87,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   const drafts = { readDraft: stored.read, saveDraft: stored.save, sentDraft: stored.sent };
   const app: App = {
     state,
-    api: server.api,
+    api: (path, body) => server.api(path, body),
     route: async () => undefined,
     notice: (text) => notices.push(text),
     modal: () => undefined,
@@ -377,6 +377,42 @@ test("a quote leads to its message, however many plain pages lie between", async
   expect(notices[1]).toBe("Исходное сообщение недоступно в загруженной истории.");
 });
 
+test("a conversation that does not come can be asked for while a poll still waits", async () => {
+  const { openChat, refreshMessages } = await setUp();
+  const { api } = server;
+  server.api = async () => Promise.reject(new Error("Нет связи"));
+  await openChat("c1");
+  expect(find("#messages [role=alert]").textContent).toBe("Нет связи");
+  server.api = () => new Promise(() => undefined);
+  refreshMessages();
+  await new Promise((resolve) => setTimeout(resolve));
+  server.api = api;
+  find("#latestMessages").click();
+  await vi.waitFor(() => expect(texts()).toHaveLength(3));
+});
+
+test("a queue that cannot be read keeps nobody from reading the conversation", async () => {
+  const { openChat, refreshMessages } = await setUp({ readQueued: async () => Promise.reject(new Error("storage")) });
+  await openChat("c1");
+  server.threads.c1?.push(message(4));
+  await refreshMessages();
+  expect(texts()).toHaveLength(4);
+});
+
+test("a chat that is found late takes nobody out of the one he has opened meanwhile", async () => {
+  const { openChat, startChat } = await setUp();
+  await openChat("c1");
+  const { api } = server;
+  let answer = () => {};
+  server.api = () => new Promise((resolve) => (answer = () => resolve({ id: "c3" })));
+  const start = startChat("vera");
+  server.api = api;
+  await openChat("c2");
+  answer();
+  await start;
+  expect(state.chat).toBe("c2");
+});
+
 test("the text goes to the server after a pause, once", async () => {
   const { openChat } = await setUp();
   await openChat("c1");
@@ -384,4 +420,13 @@ test("the text goes to the server after a pause, once", async () => {
   const copies = () => server.posts.filter(({ body }) => isRecord(body) && body.action === "draft");
   await vi.waitFor(() => expect(copies()).toHaveLength(1), 3000);
   expect(copies()[0]).toMatchObject({ path: "chat-options", body: { scope: "chat", target: "c1", value: "привет" } });
+
+  // the message clears only the copy of its own text
+  type("#messageInput", "привет!");
+  for (const text of ["привет!", "и ещё"]) {
+    type("#messageInput", text);
+    find<HTMLButtonElement>("#sendForm [type=submit]").click();
+    await vi.waitFor(() => expect(field().value).toBe(""));
+  }
+  await vi.waitFor(() => expect(copies().map(({ body }) => isRecord(body) && body.value)).toEqual(["привет", ""]));
 });

@@ -1,6 +1,7 @@
 import { fill } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
+import { createTickets } from "../kit/ticket";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { App } from "../shell/app";
@@ -59,6 +60,7 @@ export function createConversation(options: ConversationOptions) {
     drafts: stored = draftStore,
   } = options;
   const { state } = app;
+  const starts = createTickets(() => JSON.stringify([app.getOwner(), state.route, state.chat]));
   let opened: OpenThread | null = null;
 
   const currentChat = (): InboxRow | undefined => state.chats.find((row) => row.id === state.chat);
@@ -100,7 +102,8 @@ export function createConversation(options: ConversationOptions) {
 
   async function refreshQueued(thread: OpenThread): Promise<void> {
     const number = ++thread.queuedReads;
-    const rows = await readQueued(thread, state.messages);
+    // without the device store the conversation can still be read
+    const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
     if (!thread.isOpen() || number !== thread.queuedReads || sameData(rows, thread.queued)) return;
     thread.queued = rows;
     draw(thread);
@@ -248,10 +251,11 @@ export function createConversation(options: ConversationOptions) {
     /** Opens the personal chat with somebody; makes it when there is none. */
     async startChat(peer: string, context = "", listing: string | null = null): Promise<void> {
       if (!needProfile()) return;
-      const owner = app.getOwner();
-      const reply = await app.api("chats", { peer, context, listing }, owner);
+      const ticket = starts.take();
+      const reply = await app.api("chats", { peer, context, listing });
       if (!isRecord(reply) || typeof reply.id !== "string") throw new Error("Не удалось загрузить данные");
-      if (app.getOwner() !== owner) return;
+      // somebody who did not wait for it is reading something else
+      if (!ticket.isCurrent()) return;
       state.chat = reply.id;
       await app.route("chats");
     },

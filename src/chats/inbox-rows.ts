@@ -8,6 +8,8 @@ const isInboxRow = (value: unknown): value is InboxRow =>
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
 export function createInboxRows({ api, state, getOwner }: App) {
   let loadedFor: string | null = null;
+  let asked = 0;
+  let shown = 0;
 
   return {
     /** The rows on the screen are this account's own. */
@@ -16,9 +18,13 @@ export function createInboxRows({ api, state, getOwner }: App) {
     /** Answers false when the account changed meanwhile. */
     async load(): Promise<boolean> {
       const owner = getOwner();
+      const number = ++asked;
       const reply = await api("inbox", undefined, owner);
       if (!owner || owner !== getOwner()) return false;
+      // a later question was answered already: this reply may not know the conversation that was just begun
+      if (number < shown) return true;
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
+      shown = number;
       const rows = reply.filter(isInboxRow);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? state.chats.find((row) => row.id === state.chat) : undefined;

@@ -20,6 +20,8 @@ export interface ThreadDraft {
   /** The message that is being answered. */
   reply: { id: string } | null;
   serverCopy?: ReturnType<typeof setTimeout>;
+  /** The revision of this text that the server has; "" when that is not known, null when it has none of it. */
+  copied: string | null;
 }
 
 /** One opening of one conversation. What it started ends with it, and nothing of it reaches the next one. */
@@ -70,6 +72,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
       conflict: false,
       copies: 0,
       reply: null,
+      copied: row.draft ? "" : null,
     },
     isOpen: () =>
       !life.ended &&

@@ -68,10 +68,13 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     const { owner, address, draft } = thread;
     const isCurrent = () => draft.revision === revision && app.getOwner() === owner;
     if (!(await draft.saved) || draft.conflict || !isCurrent()) return;
+    const { text } = draft;
+    draft.copied = revision;
     try {
-      await app.api("chat-options", { ...address, action: "draft", value: draft.text, revision }, owner);
+      await app.api("chat-options", { ...address, action: "draft", value: text, revision }, owner);
+      if (!text && isCurrent()) draft.copied = null;
     } catch {
-      if (isCurrent()) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");
+      if (text && isCurrent()) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");
     }
   }
 
@@ -98,6 +101,8 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
         saved = await drafts.readDraft(owner, scope, target);
       }
       if (!saved) return;
+      // another text on the server is another device's, and stays there
+      if (saved.body !== row.draft) thread.draft.copied = null;
       take(thread, saved);
       row.draft = saved.body;
     },
@@ -126,8 +131,11 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     clear(thread: OpenThread): void {
       const { draft } = thread;
       clearTimeout(draft.serverCopy);
+      const isServerBehind = draft.copied !== null && draft.copied !== draft.revision;
       draft.text = "";
       draft.revision = uuid();
+      // a message takes only its own text off the server: the beginning of it would come back as a draft
+      if (isServerBehind) copyToServer(thread, draft.revision);
       const row = getRow(thread);
       if (row) row.draft = "";
       if (!thread.isOpen()) return;

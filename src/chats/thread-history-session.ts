@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { statusOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { ThreadPage, ThreadWindow } from "./chat-records";
 import { createReadingPlace } from "./reading-place";
@@ -53,7 +53,6 @@ export type ThreadHistorySession = ReturnType<typeof createThreadHistorySession>
 
 const atEnd: ChatViewport = { top: 0, atBottom: true, anchors: [] };
 
-const statusOf = (error: unknown): number => (isRecord(error) && typeof error.status === "number" ? error.status : 0);
 /** The server's word is final: it never reopens older data. */
 const isRefusal = (error: unknown) => statusOf(error) >= 400 && statusOf(error) < 500;
 

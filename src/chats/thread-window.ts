@@ -81,9 +81,12 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
   async function poll(thread: OpenThread, session: ThreadHistorySession): Promise<void> {
     // a wish that comes during a poll needs a page read after it
     while (thread.polling) await thread.polling;
-    thread.polling = session.refresh().finally(() => {
-      thread.polling = null;
-    });
+    // it counts as a poll before it begins to load
+    thread.polling = Promise.resolve()
+      .then(session.refresh)
+      .finally(() => {
+        thread.polling = null;
+      });
     await thread.polling;
   }
 

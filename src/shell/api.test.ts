@@ -23,7 +23,8 @@ function setUp(answer: () => Response | Promise<Response>, owner: string | null 
     onSignedOut: () => log.push("signed out"),
     request: (url, options) =>
       requestJson(url, options, {
-        timeoutMs: 50,
+        // a busy machine may need longer for a reply that does come
+        timeoutMs: answer === silence ? 50 : undefined,
         fetcher: async (address, sent = {}) => {
           calls.push({ url: address, options: sent });
           return answer();

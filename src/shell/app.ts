@@ -38,7 +38,6 @@ export interface State {
   messages: ChatMessage[];
   /** One inbox poll at a time. */
   busy: boolean;
-  resumeRoute?: string;
 }
 
 /** Reads /api/ plus path without a body, else posts the body as JSON. */

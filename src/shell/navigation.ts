@@ -1,7 +1,7 @@
 /** The floating Back button, and the step that closes the topmost dialog. Loaded by every page of the app. */
 
-export function dismissTopDialog(page: Document): boolean {
-  const dialog = [...page.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
+function dismissTopDialog(): boolean {
+  const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
   if (!dialog) return false;
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
   return true;
@@ -32,5 +32,5 @@ function mountBackButton(): void {
   (bar ?? document.body).append(nav);
 }
 
-window.quilbaDismissDialog = () => dismissTopDialog(document);
+window.quilbaDismissDialog = dismissTopDialog;
 mountBackButton();

@@ -27,6 +27,5 @@ export function createRouteStack(getOwner: () => string | null) {
     },
     /** Where Back leads. */
     pop: (): string => own().pop() ?? "chats",
-    list: (): readonly string[] => [...own()],
   };
 }

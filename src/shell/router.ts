@@ -201,5 +201,3 @@ export function createRouter({
     },
   };
 }
-
-export type Router = ReturnType<typeof createRouter>;

@@ -59,8 +59,6 @@ export function createScreenResume({ storage, getOwner, getScreen, routes }: Scr
   };
 }
 
-export type ScreenResume = ReturnType<typeof createScreenResume>;
-
 /** Saves the screen whenever the page goes out of sight: it may never come back. */
 export function bindScreenLifecycle({
   document,

@@ -72,13 +72,14 @@ export function setupSwipeNavigation({
       const from = start;
       const touch = event.changedTouches[0];
       start = null;
-      if (!from || !touch || !matchMedia(phoneLayout).matches || document.querySelector("dialog[open]")) return;
+      if (!from || !touch || !matchMedia(phoneLayout).matches) return;
       const swipe = {
         dx: touch.clientX - from.x,
         dy: touch.clientY - from.y,
         elapsed: event.timeStamp - from.at,
         route: state.route,
         chatOpen: state.chat !== null,
+        blocked: document.querySelector("dialog[open]") !== null,
       };
       const next = swipeDestination(swipe, tabs);
       if (!next || next === state.route) return;
