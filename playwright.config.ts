@@ -1,13 +1,15 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "@playwright/test";
 import { chromiumPath } from "./scripts/machine.mjs";
 
 /** Whole journeys of people, each against a service of its own (tests/service.ts). */
 export default defineConfig({
   testDir: "tests",
-  timeout: 60_000,
+  // two busy cores need 40 s for the longest journey
+  timeout: 120_000,
   expect: { timeout: 10_000 },
   fullyParallel: true,
-  workers: 4,
+  workers: Math.min(4, availableParallelism()),
   reporter: [["list"]],
   use: {
     locale: "ru-RU",

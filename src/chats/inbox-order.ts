@@ -16,8 +16,16 @@ const compareRows = (a: InboxRow, b: InboxRow): number =>
 
 /** The rows of one filter: pinned ones first, then the latest. Equal ones keep the server's order. */
 export function orderInbox(rows: readonly InboxRow[], filter: InboxFilter): InboxRow[] {
-  const isChosen = isWanted[filter];
   const inArchive = filter === "archive";
-  // most often they come in order: then sorting costs no more than looking
-  return rows.filter((row) => Boolean(row.archived) === inArchive && isChosen(row)).sort(compareRows);
+  const wanted: InboxRow[] = [];
+  // most often they come in order: looking costs a long list far less than sorting
+  let isOrdered = true;
+  let last: InboxRow | undefined;
+  for (const row of rows) {
+    if (Boolean(row.archived) !== inArchive || !isWanted[filter](row)) continue;
+    isOrdered &&= last === undefined || compareRows(last, row) <= 0;
+    last = row;
+    wanted.push(row);
+  }
+  return isOrdered ? wanted : wanted.sort(compareRows);
 }

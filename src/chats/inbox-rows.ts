@@ -22,7 +22,7 @@ export function createInboxRows({ api, state, getOwner }: App) {
       const reply = await api("inbox", undefined, owner);
       if (!owner || owner !== getOwner()) return false;
       // a later question was answered already: this reply may not know the conversation that was just begun
-      if (number < shown) return true;
+      if (number < shown && loadedFor === owner) return true;
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
       shown = number;
       const rows = reply.filter(isInboxRow);
