@@ -41,11 +41,13 @@ function createList() {
     getOwner: () => state.me?.id ?? null,
     takeTicket: () => ({ isCurrent: () => true }),
   };
+  // a number that comes late belongs to the test that drew the list
+  const shown = badges;
   const updateUnreadBadge = createUnreadBadge({
     getOwner: app.getOwner,
     getMissedCalls: () => 1,
     show: async (count) => {
-      badges.push(count);
+      shown.push(count);
     },
   });
   const list = createChatList({

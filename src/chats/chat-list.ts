@@ -38,7 +38,8 @@ export function createChatList(options: ChatListOptions) {
   let rowLimit = rowsAtOnce;
 
   function renderChatList(): void {
-    updateUnreadBadge(state.chats);
+    // the app's icon can wait until the list is drawn
+    setTimeout(updateUnreadBadge, 0, state.chats);
     const list = main.querySelector("#inboxList");
     if (!list) return;
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
