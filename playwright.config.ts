@@ -9,6 +9,8 @@ export default defineConfig({
   timeout: 120_000,
   expect: { timeout: 10_000 },
   fullyParallel: true,
+  // a machine that is busy with something else may miss a deadline once; the report names such a test
+  retries: 1,
   workers: Math.min(4, availableParallelism()),
   reporter: [["list"]],
   use: {

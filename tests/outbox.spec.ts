@@ -79,6 +79,8 @@ test("although two windows wait for the network with it", async ({ context, serv
 });
 
 test("but not when it was taken back before", async ({ context, service }) => {
+  // without background sync the page itself cancels, and says so: the worker, which may be faster, has no toast
+  await context.addInitScript(() => Reflect.deleteProperty(ServiceWorkerRegistration.prototype, "sync"));
   const { page, arrived } = await openChat(context, service);
   await context.setOffline(true);
   await send(page, "Лишнее");
