@@ -3,10 +3,19 @@ import { join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
 /** Imports go down, so that a change below is felt above and never the other way round. */
-const floors = [["kit"], ["store", "worker"], ["outbox"], ["account", "chats", "contacts", "groups"], ["shell"]];
+const sections = ["account", "chats", "contacts", "groups", "sign-in"];
+const floors = [
+  ["kit"],
+  ["store", "worker"],
+  ["outbox", "offline"],
+  ["forms"],
+  ["media", "territory"],
+  sections,
+  ["shell"],
+];
 
-/** The JSON client lies in the shell's folder, and everybody stands on it. */
-const ground = ["shell/request-json", "shell/demo-offline-request"];
+/** The JSON client fetches it on demand, on the review build only. */
+const exception = "offline/review-requests";
 
 /** They put a page and the worker together. Nothing may need them. */
 const roofs = ["shell/live", "worker/sw"];
@@ -34,7 +43,7 @@ test("every room has a floor", () => {
 });
 
 test("imports go down", () => {
-  const up = imports.filter(({ from, to }) => floor(to) > floor(from) && !ground.includes(to) && !roofs.includes(from));
+  const up = imports.filter(({ from, to }) => floor(to) > floor(from) && to !== exception && !roofs.includes(from));
   expect(up).toEqual([]);
 });
 
@@ -45,7 +54,7 @@ test("nothing needs what puts the house together", () => {
 
 test("a section takes from another one only what draws nothing", () => {
   const drawing = new Set(imports.filter(({ to }) => to === "kit/html").map(({ from }) => from));
-  const isSection = (path: string) => floors[3]?.includes(room(path));
+  const isSection = (path: string) => sections.includes(room(path));
   const foreign = imports.filter(({ from, to }) => isSection(from) && isSection(to) && room(from) !== room(to));
   expect(foreign.filter(({ to }) => drawing.has(to))).toEqual([]);
 });

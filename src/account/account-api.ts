@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
+import { type Fetcher, requestJson } from "../kit/request-json";
 import type { CurrentAccount } from "../shell/app";
-import { type Fetcher, requestJson } from "../shell/request-json";
 
 /** A refusal of the server, in its own words. */
 export class AccountApiError extends Error {

@@ -1,7 +1,7 @@
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
-import type { Fetcher } from "../shell/request-json";
 import { responseFileName } from "../store/attachment-file-name";
 
 /** Files of conversations are shown only to the account that the server confirms, before and after the download. */

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { AuthRequestError } from "./auth-request";
-import { createAuthRetryCountdown, createAuthRetryStorage } from "./auth-retry-countdown";
-import type { KeyValueStore } from "./auth-retry-storage";
-import type { VerificationPauseState } from "./auth-verification-pause";
-import { createLoginWaits } from "./login-waits";
-import { createVerifiedAuthWait } from "./verified-auth-wait";
+import { AuthRequestError } from "../sign-in/auth-request";
+import { createAuthRetryCountdown, createAuthRetryStorage } from "../sign-in/auth-retry-countdown";
+import type { KeyValueStore } from "../sign-in/auth-retry-storage";
+import type { VerificationPauseState } from "../sign-in/auth-verification-pause";
+import { createLoginWaits } from "../sign-in/login-waits";
+import { createVerifiedAuthWait } from "../sign-in/verified-auth-wait";
 
 /** The countdowns of the sign-in pages over reloads and in two tabs, with the clock moved by hand. */
 

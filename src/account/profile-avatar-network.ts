@@ -1,6 +1,6 @@
 import { readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../shell/request-json";
+import { type Fetcher, requestJson } from "../kit/request-json";
 import { mostPhotoBytes } from "./profile-photo";
 
 export interface ProfileAvatarNetworkOptions {

@@ -1,5 +1,5 @@
 import { messageOf } from "../kit/records";
-import { readFailed } from "../shell/request-json";
+import { readFailed } from "../kit/request-json";
 import type { ProfileFormOptions } from "./profile-form";
 
 export type ProfileEditorOptions = Omit<ProfileFormOptions, "site"> & { site?: string };

@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
+import { requestJson } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import type { FormRecord, FormRun } from "../shell/form-run";
-import { requestJson } from "../shell/request-json";
 import {
   emptyTerritory,
   type ProfileSaveRequest,

@@ -1,6 +1,6 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
 import {
   createProfileIdentityController,

@@ -1,5 +1,5 @@
 import { messageOf } from "../kit/records";
-import { readFailed } from "../shell/request-json";
+import { readFailed } from "../kit/request-json";
 import type { MessageMenuOptions } from "./message-menu-dialog";
 import { bindMessageSelectionGesture } from "./message-selection-gesture";
 

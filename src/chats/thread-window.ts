@@ -1,8 +1,8 @@
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
 import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
-import { ApiError } from "../shell/request-json";
 import type { ThreadPage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { markBusy, showWindowButtons } from "./history-buttons";

@@ -1,7 +1,7 @@
 import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
-import { type Fetcher, readFailed, requestJson } from "../shell/request-json";
+import { type Fetcher, readFailed, requestJson } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
 import { HeldMessageError } from "./held-message";
 import { attachmentLimit, type QueuedMessage } from "./queued-message";

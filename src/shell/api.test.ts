@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { requestJson } from "../kit/request-json";
 import { createApi } from "./api";
-import { requestJson } from "./request-json";
 
 function setUp(answer: () => Response | Promise<Response>, owner: string | null = "u1", isStored = true) {
   const calls: { url: string; options: RequestInit }[] = [];

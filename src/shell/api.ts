@@ -1,9 +1,9 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
 import { isRecord, statusOf } from "../kit/records";
+import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
-import { ApiError, readFailed, requestJson, writeUnconfirmed } from "./request-json";
 
 export interface ApiOptions {
   getOwner: () => string | null;

@@ -3,8 +3,8 @@ import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
-import { tellNetworkRestored } from "../store/connectivity";
-import type { Fetcher } from "./request-json";
+import type { Fetcher } from "../kit/request-json";
+import { tellNetworkRestored } from "../offline/connectivity";
 
 export interface NetworkCheckOptions {
   /** The menu that gets the entry. */

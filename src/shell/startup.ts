@@ -61,7 +61,7 @@
   }, 25_000);
 
   async function start(): Promise<void> {
-    await import("../store/offline-client");
+    await import("../offline/offline-client");
     enter("interface");
     await import("./live");
     enter("account");

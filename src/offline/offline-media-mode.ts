@@ -1,4 +1,4 @@
-import * as offlineStore from "./offline-store";
+import * as offlineStore from "../store/offline-store";
 
 /** How many bytes the app may take on the device before attachments are no longer kept by themselves. */
 export const mediaLimits = { standard: 128 * 1_048_576 };

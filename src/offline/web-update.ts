@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import { followWorker, requestActivation, shellActivationIdle, watchShellActivation } from "./shell-activation";
+import { followWorker, requestActivation, shellActivationIdle, watchShellActivation } from "../worker/shell-activation";
 
 export interface WebUpdateOptions {
   document?: Document;

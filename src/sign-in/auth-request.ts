@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { type Fetcher, readFailed, requestJson, writeUnconfirmed } from "../shell/request-json";
+import { type Fetcher, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 
 /**
  * Every exchange about signing in, sessions and saved accounts. The session itself is a cookie that no script sees.

@@ -1,6 +1,6 @@
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 import { createAccountEntry } from "./account-entry";
 import { type AuthCall, authRequest } from "./auth-request";
 import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";

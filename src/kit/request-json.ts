@@ -1,4 +1,4 @@
-import { withDeadline } from "../kit/deadline";
+import { withDeadline } from "./deadline";
 import { demoOfflineRequest } from "./demo-offline-request";
 import { measureDemoRead } from "./read-timing";
 

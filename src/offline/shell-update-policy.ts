@@ -1,5 +1,5 @@
 import { createLifetime } from "../kit/lifetime";
-import { shellActivationIdle, watchShellActivation } from "./shell-activation";
+import { shellActivationIdle, watchShellActivation } from "../worker/shell-activation";
 import { watchWebReleaseNotice } from "./web-release-notice";
 
 export interface UpdatePolicyOptions {

@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../shell/request-json";
+import { type Fetcher, requestJson } from "../kit/request-json";
 
 /** A sign-in of the current account, in this browser or another one. */
 export interface AuthSession {

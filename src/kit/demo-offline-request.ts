@@ -1,5 +1,5 @@
+import type { ReviewRequestOptions } from "../offline/review-requests";
 import type { Fetcher } from "./request-json";
-import type { ReviewRequestOptions } from "./review-requests";
 
 /**
  * On the review origins the page answers saved reads itself, without a service worker. Everywhere else each request goes
@@ -40,7 +40,7 @@ export function createDemoOfflineRequest({
   let requests: Promise<Fetcher> | undefined;
 
   async function load(own: string): Promise<Fetcher> {
-    const { createReviewRequests } = await import("./review-requests");
+    const { createReviewRequests } = await import("../offline/review-requests");
     return createReviewRequests({ ...layer, origin: own });
   }
 

@@ -1,4 +1,4 @@
-import { readFailed } from "../shell/request-json";
+import { readFailed } from "../kit/request-json";
 import { isNickname, type LoginChoice, readChoice } from "./login-choice";
 import { part, say } from "./login-view";
 

@@ -14,7 +14,7 @@ const workers = isSecureContext ? navigator.serviceWorker : undefined;
 /** An update can wait until the first screen is there. */
 async function watchUpdates(registration: ServiceWorkerRegistration | undefined): Promise<void> {
   if (!registration) return;
-  const { watchShellUpdates } = await import("../worker/shell-update-policy");
+  const { watchShellUpdates } = await import("./shell-update-policy");
   watchShellUpdates(registration);
 }
 

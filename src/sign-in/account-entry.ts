@@ -1,4 +1,4 @@
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 import type { AuthCall } from "./auth-request";
 import { readOwner } from "./auth-session";
 import { type AuthVerifyResult, notConfirmed } from "./auth-verify-result";

@@ -1,9 +1,9 @@
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../shell/request-json";
+import { type Fetcher, requestJson } from "../kit/request-json";
+import * as offlineStore from "../store/offline-store";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { MediaSpace } from "./offline-space";
-import * as offlineStore from "./offline-store";
 
 /**
  * Reads everything that the app needs without a network, one request after another. The service worker keeps the

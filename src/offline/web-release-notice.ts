@@ -2,8 +2,8 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
+import { followWorker, requestActivation, shellActivationIdle } from "../worker/shell-activation";
 import { placeChatUpdateCard, styleChatUpdateCard } from "./chat-update-card";
-import { followWorker, requestActivation, shellActivationIdle } from "./shell-activation";
 
 /** Older releases do not offer themselves this way. */
 const firstOfferedCode = 305;

@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 import { createAccountRequest } from "./account-request";
 import { mountActiveSessions } from "./active-sessions";
 import { mountPinSettings } from "./auth-pin-ui";

@@ -1,7 +1,7 @@
+import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
 import { type NetworkStateDetail, offlineJsonPath } from "../worker/offline-policy";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
-import type { Fetcher } from "./request-json";
 
 export interface ReviewRequestOptions {
   origin: string;

@@ -1,6 +1,6 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 import { type AuthCall, authRequest } from "./auth-request";
 import { currentSessionId, readAuthSessions } from "./auth-session";
 import { confirmAccountExit } from "./confirm-account-exit";

@@ -1,5 +1,5 @@
-import { demoOfflineRequest } from "../shell/demo-offline-request";
-import type { Fetcher } from "../shell/request-json";
+import { demoOfflineRequest } from "../kit/demo-offline-request";
+import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
 import { followWrittenAccount } from "../worker/written-account";
 

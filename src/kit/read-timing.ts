@@ -1,4 +1,4 @@
-import { elementOf, html } from "../kit/html";
+import { elementOf, html } from "./html";
 import type { JsonReply } from "./request-json";
 
 /** How long the reads took that the user waits for most, listed in the menu. */

@@ -1,4 +1,4 @@
-import type { Fetcher } from "../shell/request-json";
+import type { Fetcher } from "../kit/request-json";
 
 export interface OfflineRecoveryOptions {
   fetcher?: Fetcher;
