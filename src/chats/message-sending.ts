@@ -5,7 +5,7 @@ import type { OfflineStore } from "../store/offline-store";
 import type { OpenThread } from "./open-thread";
 import type { ThreadDrafts } from "./thread-drafts";
 
-export type ThreadDevice = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "activateOfflineOwner">;
+export type ThreadDevice = Pick<OfflineStore, "offlineIdentity" | "activateOfflineOwner">;
 
 export interface MessageSendingOptions {
   app: App;
@@ -25,8 +25,7 @@ export function createMessageSending(options: MessageSendingOptions) {
 
   /** The epoch to write under; the device must belong to this account all along. */
   async function claimDevice(owner: string): Promise<number> {
-    const epoch = await device.offlineEpoch();
-    const active = await device.offlineOwner();
+    const { owner: active, epoch } = await device.offlineIdentity();
     const isOurs = active === owner || (active === null && (await device.activateOfflineOwner(owner, epoch)) === epoch);
     if (!isOurs || app.getOwner() !== owner) throw new Error("Аккаунт изменился. Обновите экран.");
     return epoch;

@@ -1,6 +1,7 @@
 import { fill, html } from "../kit/html";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
 import type { App } from "../shell/app";
+import { captureIdentity } from "../store/device-record";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import type { ThreadDevice } from "./message-sending";
 import type { OpenThread } from "./open-thread";
@@ -46,12 +47,12 @@ export function createPendingSends({ app, device, drafts, sentDraft, outbox }: P
       const { owner, address, draft } = thread;
       const { scope, target } = address;
       if (thread.pendingSend?.status !== "pending") return;
-      const epoch = await device.offlineEpoch();
-      if ((await device.offlineOwner()) !== owner) return;
+      const identity = await captureIdentity(device, owner);
+      if (!identity) return;
       const pending = await read(thread);
       if (pending?.status !== "pending" || !messages.some((message) => isProof(message, pending, owner))) return;
-      await outbox.acknowledge(owner, scope, target, pending.id, epoch);
-      await sentDraft(owner, scope, target, pending.revision, epoch);
+      await outbox.acknowledge(owner, scope, target, pending.id, identity.epoch);
+      await sentDraft(owner, scope, target, pending.revision, identity.epoch);
       if (!thread.isOpen()) return;
       thread.part("legacyPendingNotice").replaceChildren();
       if (draft.revision !== pending.revision) return;

@@ -1,6 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { isPlainId, readPosition, type ThreadReadingPosition } from "./reading-position";
 
@@ -32,10 +33,7 @@ export interface ThreadViewStore {
   ): Promise<ThreadViewState>;
 }
 
-export type ThreadViewDevice = Pick<
-  typeof offlineStore,
-  "offlineOwner" | "offlineEpoch" | "loadSnapshot" | "updateSnapshot"
->;
+export type ThreadViewDevice = Pick<typeof offlineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 const conflict = () => Object.assign(new Error("Позиция изменена в другом окне"), { code: "THREAD_VIEW_CONFLICT" });
 const accountChanged = () => new Error("Аккаунт изменился");
@@ -57,12 +55,12 @@ function tokenOf(record: unknown): string | null {
 
 export function createThreadViewStore(store: ThreadViewDevice = offlineStore, makeToken = uuid): ThreadViewStore {
   const isCurrent = async (owner: string, epoch: number) =>
-    isOwner(owner) && (await store.offlineOwner()) === owner && (await store.offlineEpoch()) === epoch;
+    isOwner(owner) && (await isCurrentIdentity(store, { owner, epoch }));
 
   return {
     async read(owner, target) {
       const path = pathOf(target);
-      const epoch = await store.offlineEpoch();
+      const { epoch } = await store.offlineIdentity();
       if (!(await isCurrent(owner, epoch))) throw accountChanged();
       const record: unknown = (await store.loadSnapshot(owner, path))?.value;
       if (!(await isCurrent(owner, epoch))) throw accountChanged();

@@ -13,8 +13,7 @@ export interface MediaModeOf {
 
 /** The choice of the account whose data the device holds. */
 export async function offlineMediaMode(
-  store: Pick<typeof offlineStore, "offlineEpoch" | "offlineOwner"> = offlineStore,
+  store: Pick<typeof offlineStore, "offlineIdentity"> = offlineStore,
 ): Promise<MediaModeOf> {
-  const epoch = await store.offlineEpoch();
-  return { owner: await store.offlineOwner(), epoch, mode: "standard" };
+  return { ...(await store.offlineIdentity()), mode: "standard" };
 }

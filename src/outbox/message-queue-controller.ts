@@ -1,4 +1,5 @@
 import type { ChatAddress, ChatScope } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import { holdsConversation } from "./held-message";
@@ -7,7 +8,7 @@ import { createMessageQueue } from "./message-queue";
 import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } from "./message-settling";
 import type { OutgoingMessage } from "./outgoing-message";
 import type { Delivery, DrainResult } from "./queue-drain";
-import { accountChanged, isCurrentOwner } from "./queue-store";
+import { accountChanged } from "./queue-store";
 import { isSameChat, isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
@@ -68,7 +69,7 @@ export function createMessageQueueController({
   });
   const syncs = new Map<string, { run: Promise<SyncResult>; wanted: boolean }>();
 
-  const isCurrent = (owner: string, epoch: number) => isCurrentOwner(store, owner, epoch);
+  const isCurrent = (owner: string, epoch: number) => isCurrentIdentity(store, { owner, epoch });
 
   async function captureEpoch(owner: string, expected?: number): Promise<number> {
     const epoch = expected ?? (await store.offlineEpoch());

@@ -1,8 +1,8 @@
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { ChatAddress } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import { isCurrentOwner } from "./queue-store";
 import { isSameChat, type QueuedMessage, type QueueStatus } from "./queued-message";
 
 /** Waiting messages as the open conversation shows them, with their attachments played from this device. */
@@ -47,7 +47,7 @@ function needsRow(entry: QueuedMessage, copy: ShownMessage | undefined): boolean
 export function createMessageQueueView({
   store = offlineStore,
 }: {
-  store?: Pick<typeof offlineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot">;
+  store?: Pick<typeof offlineStore, "offlineEpoch" | "offlineIdentity" | "loadSnapshot">;
 } = {}) {
   const reads = createTickets();
   const urls = new Map<string, string>();
@@ -88,7 +88,7 @@ export function createMessageQueueView({
       shown = place;
       const ticket = reads.take();
       const epoch = await store.offlineEpoch();
-      const isCurrent = async () => (await isCurrentOwner(store, owner, epoch)) && ticket.isCurrent();
+      const isCurrent = async () => (await isCurrentIdentity(store, { owner, epoch })) && ticket.isCurrent();
 
       const own = new Map(messages.filter(({ sender }) => sender === owner).map((message) => [message.id, message]));
       const waiting = entries.filter(

@@ -1,4 +1,5 @@
 import { isId, uuid } from "../kit/ids";
+import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { largeFileKey } from "./large-file-binding";
 import type { LegacyOutboxSend } from "./message-outbox";
@@ -11,7 +12,7 @@ import {
 } from "./outgoing-message";
 import { createQueueDeparture, type LargeFileHooks } from "./queue-departure";
 import { createQueueDrain } from "./queue-drain";
-import { accountChanged, changeEach, createQueueStore, type DeviceStore, isCurrentOwner } from "./queue-store";
+import { accountChanged, changeEach, createQueueStore, type DeviceStore } from "./queue-store";
 import {
   blobPathOf,
   isSameChat,
@@ -75,7 +76,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const { owner, file } = message;
     const epoch = message.epoch ?? (await store.offlineEpoch());
     const guards = await checkLargeFile(message, checked);
-    if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
     const proof = await readReceipt(owner, checked);
     if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
     if (proof) return proof;
@@ -133,7 +134,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     if (!isId(id)) throw new Error("Не удалось перенести прежнюю отправку");
     if (legacy.file && !media) throw new Error("Прежнее вложение ещё не загружено. Оно сохранено в черновике.");
     const epoch = more.epoch ?? (await store.offlineEpoch());
-    if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
     const entry: QueuedMessage = {
       id,
       ...checked,
@@ -176,7 +177,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
      * as the user saw it waiting: it may have been sent and forgotten while he thought about it.
      */
     async requestCancel(owner: string, id: string, epoch: number, seen?: QueuedMessage): Promise<QueuedMessage> {
-      if (!(await isCurrentOwner(store, owner, epoch))) throw accountChanged();
+      if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
       const status = "cancel_requested";
       const entries = await list.update(owner, epoch, (all) => {
         if (!all.some((entry) => entry.id === id)) return seen && [...all, { ...seen, blobPath: null, status }];
@@ -197,7 +198,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
 
     /** The cancellation is certain, whether the message is still here or only its proof. */
     async cancellationConfirmed(owner: string, entry: QueuedMessage, epoch: number): Promise<boolean> {
-      if (!(await isCurrentOwner(store, owner, epoch))) return false;
+      if (!(await isCurrentIdentity(store, { owner, epoch }))) return false;
       const entries = await list.read(owner);
       const known = entries.find(({ id }) => id === entry.id) ?? (await readReceipt(owner, entry));
       const isCancelled =
@@ -205,7 +206,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
         known.id === entry.id &&
         known.revision === entry.revision &&
         isSameChat(known, entry);
-      return isCancelled && isCurrentOwner(store, owner, epoch);
+      return isCancelled && isCurrentIdentity(store, { owner, epoch });
     },
   };
 }

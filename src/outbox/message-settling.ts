@@ -1,11 +1,12 @@
 import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
 import type * as draftStore from "../store/draft-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import type { MessageOutbox } from "./message-outbox";
 import type { MessageQueue } from "./message-queue";
 import { conversationsOf } from "./queue-departure";
-import { type DeviceStore, isCurrentOwner } from "./queue-store";
+import type { DeviceStore } from "./queue-store";
 import { isWaiting, type QueuedMessage } from "./queued-message";
 
 export interface MessageSettlingOptions {
@@ -78,7 +79,7 @@ export function createMessageSettling(options: MessageSettlingOptions) {
   }
 
   async function settle(owner: string, epoch: number, historyPath?: string): Promise<void> {
-    if (!(await isCurrentOwner(store, owner, epoch))) return;
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) return;
     const settled = (await queue.read(owner)).filter((entry) => !isWaiting(entry));
     const failures: unknown[] = [];
     for (const entries of conversationsOf(settled))

@@ -1,7 +1,8 @@
 import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
 import { offlineCacheKey } from "../worker/offline-policy";
-import { type DeviceStore, isCurrentOwner, type QueueStore } from "./queue-store";
+import type { DeviceStore, QueueStore } from "./queue-store";
 import { isSameChat, type MessageReceiptProof, type QueuedMessage, receiptPath } from "./queued-message";
 
 /**
@@ -119,7 +120,7 @@ export function createQueueDeparture(
         entry.externalFile ? (largeHistoryReady?.(owner, epoch, entry, path) ?? false) : keepFile(owner, epoch, entry);
       if (!needsFile || (await hasFile())) ready.push(entry);
     }
-    return (await isCurrentOwner(store, owner, epoch)) ? ready : [];
+    return (await isCurrentIdentity(store, { owner, epoch })) ? ready : [];
   }
 
   /** What could still be edited and sent again in this conversation. */

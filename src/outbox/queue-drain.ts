@@ -1,7 +1,8 @@
+import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
 import { type AttachmentUploads, uploadAttachment } from "./attachment-upload";
 import { HeldMessageError, holdsConversation } from "./held-message";
-import { changeEach, type DeviceStore, isCurrentOwner, type QueueStore } from "./queue-store";
+import { changeEach, type DeviceStore, type QueueStore } from "./queue-store";
 import { isSameChat, type QueuedMessage } from "./queued-message";
 
 /** What reaches the server. Each of them resolves only when the server itself has confirmed. */
@@ -109,7 +110,7 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
       }
     }
 
-    if (!(await isCurrentOwner(store, owner, epoch))) return { sent: 0, pending: 0 };
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) return { sent: 0, pending: 0 };
     try {
       await deliverAll();
     } finally {

@@ -5,7 +5,7 @@ import { type QueuedMessage, queuePath, readEntries } from "./queued-message";
 export type DeviceStore = Pick<
   typeof offlineStore,
   | "offlineEpoch"
-  | "offlineOwner"
+  | "offlineIdentity"
   | "loadSnapshot"
   | "saveSnapshot"
   | "saveBlobSnapshot"
@@ -15,14 +15,6 @@ export type DeviceStore = Pick<
 >;
 
 export const accountChanged = () => new Error("Аккаунт изменился");
-
-export async function isCurrentOwner(
-  store: Pick<DeviceStore, "offlineEpoch" | "offlineOwner">,
-  owner: string,
-  epoch: number,
-): Promise<boolean> {
-  return (await store.offlineEpoch()) === epoch && (await store.offlineOwner()) === owner;
-}
 
 /** Gives the new list, or nothing when it is right as it is. May run again when another window was faster. */
 export type EntriesChange = (entries: readonly QueuedMessage[]) => readonly QueuedMessage[] | undefined;

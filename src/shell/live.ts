@@ -9,7 +9,14 @@ import { createGroupThreadAccess } from "../chats/group-thread-access";
 import { createMessageMenu } from "../chats/message-menu";
 import { createPeopleDirectory } from "../contacts/people-directory";
 import { createOutbox } from "../outbox/outbox";
-import { activateOfflineOwner, loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot } from "../store/offline-store";
+import {
+  activateOfflineOwner,
+  loadSnapshot,
+  offlineEpoch,
+  offlineIdentity,
+  offlineOwner,
+  updateSnapshot,
+} from "../store/offline-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { createAccountDeparture } from "./account-departure";
@@ -45,7 +52,7 @@ const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
 const formRun = createFormRun(notice);
 const peerPhotos = createPeerAvatars({ getOwner });
-const store = { loadSnapshot, offlineEpoch, offlineOwner, updateSnapshot };
+const store = { loadSnapshot, offlineEpoch, offlineIdentity, updateSnapshot };
 const access = createThreadOfflineAccess(store);
 const departure = createAccountDeparture({ getOwner, offlineOwner });
 const api = createApi({

@@ -2,19 +2,22 @@ import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /** How a feature keeps its own record on the device: for one account, read with care, changed by a pure function. */
 
-export type IdentityDevice = Pick<OfflineStore, "offlineOwner" | "offlineEpoch">;
+export type IdentityDevice = Pick<OfflineStore, "offlineIdentity">;
 export type RecordDevice = IdentityDevice & Pick<OfflineStore, "updateSnapshot">;
 
 /** Whether the account is still the one that an operation began under. */
-export async function isCurrentIdentity(store: IdentityDevice, { owner, epoch }: OfflineIdentity): Promise<boolean> {
-  return (await store.offlineEpoch()) === epoch && (await store.offlineOwner()) === owner;
+export async function isCurrentIdentity(
+  store: IdentityDevice,
+  { owner, epoch }: OfflineIdentity<string | null>,
+): Promise<boolean> {
+  const now = await store.offlineIdentity();
+  return now.epoch === epoch && now.owner === owner;
 }
 
 /** Take it before the first wait. Null: somebody else, or nobody, uses the device. */
 export async function captureIdentity(store: IdentityDevice, owner: string): Promise<OfflineIdentity | null> {
-  // the epoch first: a switch between the two reads then shows
-  const epoch = await store.offlineEpoch();
-  return (await store.offlineOwner()) === owner ? { owner, epoch } : null;
+  const { owner: active, epoch } = await store.offlineIdentity();
+  return active === owner ? { owner, epoch } : null;
 }
 
 export interface RecordChange<Value> {

@@ -25,9 +25,9 @@ export interface LoadedSnapshot extends OpenedRecord {
   epoch: number;
 }
 
-/** What an operation captures before its first wait and compares after each one. */
-export interface OfflineIdentity {
-  owner: string;
+/** Who uses the device: an operation captures it before its first wait and compares it after each one. */
+export interface OfflineIdentity<Owner = string> {
+  owner: Owner;
   epoch: number;
 }
 
@@ -46,6 +46,12 @@ export function createOfflineStore({
   const queue = createChain();
   const offlineEpoch = async (): Promise<number> => (await database.read(readOwnerState)).epoch;
 
+  /** Owner and epoch of one moment. Null: nobody uses the device. */
+  async function offlineIdentity(): Promise<OfflineIdentity<string | null>> {
+    const { active = null, epoch } = await database.read(readOwnerState);
+    return { owner: active, epoch };
+  }
+
   const save = (owner: string, path: string, epoch: number, seal: (key: CryptoKey) => Promise<SnapshotRecord>) =>
     queue(async () => {
       const key = await records.keyFor(owner, epoch);
@@ -54,9 +60,10 @@ export function createOfflineStore({
 
   return {
     offlineEpoch,
+    offlineIdentity,
 
     async offlineOwner(): Promise<string | null> {
-      return (await database.read(readOwnerState)).active ?? null;
+      return (await offlineIdentity()).owner;
     },
 
     async loadSnapshot(owner: string, path: string): Promise<LoadedSnapshot | null> {
@@ -95,6 +102,7 @@ export type OfflineStore = ReturnType<typeof createOfflineStore>;
 export const {
   offlineEpoch,
   offlineOwner,
+  offlineIdentity,
   loadSnapshot,
   saveSnapshot,
   saveBlobSnapshot,

@@ -11,7 +11,7 @@ const mostMessages = 101;
  * those of the saved window: no history is made up.
  */
 export async function cachedAroundWindow(
-  store: Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot">,
+  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">,
   { owner, epoch, url }: Pick<SavedRead, "owner" | "epoch" | "url">,
 ): Promise<LoadedSnapshot | null> {
   const fields = url.searchParams;

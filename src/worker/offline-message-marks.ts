@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 
 /** What the user has hidden or deleted, noted on the device: a copy saved earlier must not bring it back. */
@@ -15,7 +16,7 @@ export interface MarkedConversation {
   target: string;
 }
 
-type MarkStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot">;
+type MarkStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 function marksPath({ scope, target }: MarkedConversation): string {
   if ((scope !== "chat" && scope !== "group") || typeof target !== "string" || !target || target.length > 200)
@@ -35,9 +36,6 @@ function readMarks(value: unknown): Map<string, MessageMark> {
   return new Map(Object.entries(marks).map(([id, mark]) => [id, read(mark)]));
 }
 
-const isCurrent = async (store: MarkStore, { owner, epoch }: MarkedConversation) =>
-  (await store.offlineOwner()) === owner && (await store.offlineEpoch()) === epoch;
-
 /** Notes a message action that the server has carried out. False when it could not be stored. */
 export async function rememberMessageAction(
   store: MarkStore,
@@ -51,7 +49,7 @@ export async function rememberMessageAction(
   if (action !== "hide" && action !== "delete") return true;
   if (typeof message !== "string" || !message || message.length > 100) throw new Error("Неверное сообщение");
   const path = marksPath(conversation);
-  if (!(await isCurrent(store, conversation))) return false;
+  if (!(await isCurrentIdentity(store, conversation))) return false;
   const change = (stored: unknown) => {
     const marks = readMarks(stored);
     const mark: MessageMark = action === "hide" ? { hide: active } : { delete: true };
@@ -66,9 +64,9 @@ export async function applyOfflineMessageMarks<Message extends object>(
   { messages, ...conversation }: MarkedConversation & { messages: readonly Message[] },
 ): Promise<Message[] | null> {
   const path = marksPath(conversation);
-  if (!(await isCurrent(store, conversation))) return null;
+  if (!(await isCurrentIdentity(store, conversation))) return null;
   const marks = readMarks((await store.loadSnapshot(conversation.owner, path))?.value);
-  if (!(await isCurrent(store, conversation))) return null;
+  if (!(await isCurrentIdentity(store, conversation))) return null;
   const markOf = (message: Message) => marks.get(String(Reflect.get(message, "id")));
   return messages
     .filter((message) => !markOf(message)?.hide)

@@ -1,3 +1,4 @@
+import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { type NetworkReadOptions, networkRead } from "./network-read";
 import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
@@ -5,7 +6,7 @@ import { createOfflineReadRetry } from "./offline-read-retry";
 import { type AccessCapture, createSavedAccess } from "./saved-access";
 import { findSavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
-import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { refuse, type SavedRead } from "./saved-read";
 import { followWrittenAccount } from "./written-account";
 
 export { readMediaCacheBlob } from "./media-copy";
@@ -30,6 +31,7 @@ export interface OfflineHandlerOptions {
     typeof offlineStore,
     | "offlineEpoch"
     | "offlineOwner"
+    | "offlineIdentity"
     | "loadSnapshot"
     | "saveSnapshot"
     | "saveBlobSnapshot"
@@ -157,7 +159,8 @@ export function createOfflineHandlers({
     const captured = await access.capture(read);
     if (captured instanceof Response) return captured;
     const revision = networkRevision;
-    const isStale = async () => (await hasMoved(store, read).catch(() => false)) || revision !== networkRevision;
+    const isStale = async () =>
+      !(await isCurrentIdentity(store, read).catch(() => true)) || revision !== networkRevision;
     let response: Response;
     let data: unknown;
     try {
@@ -176,7 +179,7 @@ export function createOfflineHandlers({
       return answerSaved(read, "network");
     }
     if (response.headers.has("x-quilba-offline")) {
-      if (!(await hasMoved(store, read))) return response;
+      if (await isCurrentIdentity(store, read)) return response;
       return refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.");
     }
     if (response.status >= 500) {
@@ -200,18 +203,10 @@ export function createOfflineHandlers({
     }
   }
 
-  async function readIdentity() {
-    try {
-      return { epoch: await store.offlineEpoch(), owner: await store.offlineOwner() };
-    } catch {
-      return null;
-    }
-  }
-
   return {
     /** Answers a GET of saved data. */
     async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
-      const identity = await readIdentity();
+      const identity = await store.offlineIdentity().catch(() => null);
       if (!identity) return readWithoutStore(request);
       const account = request.headers.get("x-quilba-account");
       if (account && identity.owner && account !== identity.owner)
@@ -252,7 +247,7 @@ export function createOfflineHandlers({
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }
-      const identity = await readIdentity();
+      const identity = await store.offlineIdentity().catch(() => null);
       const revision = networkRevision;
       let response: Response;
       try {

@@ -18,8 +18,7 @@ const pages: Record<string, unknown> = {
 function search(query: string, saved = pages, whenRead = () => {}, epoch = () => 1) {
   return searchOfflineThread({
     store: {
-      offlineEpoch: async () => epoch(),
-      offlineOwner: async () => "u1",
+      offlineIdentity: async () => ({ owner: "u1", epoch: epoch() }),
       async loadSnapshot(_, path) {
         whenRead();
         const value = saved[path];

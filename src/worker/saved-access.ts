@@ -1,7 +1,8 @@
+import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import { type CrmAccessCapture, createCrmOfflineAccess } from "./crm-offline-access";
 import { offlineError } from "./offline-policy";
-import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { refuse, type SavedRead } from "./saved-read";
 import { createThreadOfflineAccess, type ThreadAccessCapture } from "./thread-offline-access";
 
 /** The rights to what the device has saved, as they stood when a read began. */
@@ -12,7 +13,7 @@ export interface AccessCapture {
 
 type AccessStore = Pick<
   OfflineStore,
-  "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot" | "suspendSnapshots"
+  "offlineEpoch" | "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "suspendSnapshots"
 >;
 
 const brokenText = "Проверка доступа недоступна. Обновите приложение.";
@@ -51,7 +52,7 @@ export function createSavedAccess(store: AccessStore) {
           return refuse(403, "Доступ к переписке закрыт более новым решением сервера.");
       } catch {
         // the decision was made for an account that has left meanwhile: nothing is wrong with the store
-        if (await hasMoved(store, read).catch(() => false)) return null;
+        if (!(await isCurrentIdentity(store, read).catch(() => true))) return null;
         isBroken = true;
         await store.suspendSnapshots(epoch).catch(() => undefined);
         return offlineError("Не удалось сохранить решение о доступе. Обновите приложение.");

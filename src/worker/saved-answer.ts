@@ -1,10 +1,11 @@
+import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
 import { searchOfflineThread } from "./offline-thread-search";
 import type { SavedAccess } from "./saved-access";
-import { hasMoved, refuse, type SavedRead } from "./saved-read";
+import { refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
 import { savedWindow } from "./saved-window";
 
@@ -15,7 +16,7 @@ export interface SavedAnswer {
   saved?: number;
 }
 
-type AnswerStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot">;
+type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 const refusal = (text: string): SavedAnswer => ({ response: offlineError(text) });
 
@@ -64,7 +65,7 @@ export async function findSavedAnswer(
   const answer = (await searchThread(store, read)) ?? (await showCopy(store, read));
   if (!answer?.response.ok) return answer;
   try {
-    if (!(await hasMoved(store, read))) return answer;
+    if (await isCurrentIdentity(store, read)) return answer;
     return { response: refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.") };
   } catch {
     return refusal("Не удалось подтвердить доступ к сохранённым данным.");

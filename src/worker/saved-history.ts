@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 
 /** The history of one conversation, as far as the device has kept its plain pages without a gap from the newest one on. */
@@ -18,7 +19,7 @@ export interface SavedMessage extends Record<string, unknown> {
   id: string;
 }
 
-export type HistoryStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot">;
+export type HistoryStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot">;
 
 export interface SavedHistoryOptions {
   store: HistoryStore;
@@ -46,7 +47,7 @@ export async function readSavedHistory({
   target,
   maxPages = 1000,
 }: SavedHistoryOptions): Promise<SavedHistory | null> {
-  const isValid = async () => (await store.offlineEpoch()) === epoch && (await store.offlineOwner()) === owner;
+  const isValid = () => isCurrentIdentity(store, { owner, epoch });
   const found = new Map<string, SavedMessage>();
   const cursors = new Set<string>();
   let cursor: string | null = null;

@@ -6,7 +6,7 @@ import type { SavedRead } from "./saved-read";
 /** A saved value as it may be shown on this device, or the sentence that says why not. */
 export type SavedView = { value: unknown } | { refusal: string };
 
-type ViewStore = Pick<OfflineStore, "offlineEpoch" | "offlineOwner" | "loadSnapshot" | "updateSnapshot">;
+type ViewStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 type OwnedRead = SavedRead & { owner: string };
 
 const accountChanged: SavedView = { refusal: "Аккаунт изменился" };

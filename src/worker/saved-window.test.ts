@@ -20,8 +20,7 @@ const whole: Record<string, unknown> = {
 
 async function open(more: Record<string, string> = {}, { saved = whole, since = 0 } = {}) {
   const store = {
-    offlineEpoch: async () => 1,
-    offlineOwner: async () => "u1",
+    offlineIdentity: async () => ({ owner: "u1", epoch: 1 }),
     loadSnapshot: async (_: string, path: string) =>
       saved[path] ? { value: saved[path], saved: 20, etag: null, epoch: 1 } : null,
   };
