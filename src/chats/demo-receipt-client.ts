@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import type { ChatScope } from "../store/chat-address";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import { seenRows, type ThreadSight } from "./thread-read-visibility";
@@ -62,8 +63,6 @@ export function createDemoReceiptClient({ getContext, getVisibleIds, send, now =
   const incoming = new Set<string>();
   const delivered = new Set<string>();
   const read = new Set<string>();
-  let running: Promise<void> | null = null;
-  let again = false;
   let pausedUntil = Number.NEGATIVE_INFINITY;
 
   const isCurrent = (at: ReceiptContext) => context === at && isSame(at, getContext());
@@ -103,18 +102,7 @@ export function createDemoReceiptClient({ getContext, getVisibleIds, send, now =
     }
   }
 
-  async function flush(): Promise<void> {
-    if (running) {
-      again = true;
-      return running;
-    }
-    running = run();
-    await running;
-    running = null;
-    if (!again) return;
-    again = false;
-    queueMicrotask(flush);
-  }
+  const flush = createRounds(run);
 
   return {
     /** A page of the conversation on the screen has come. */

@@ -1,8 +1,8 @@
 import { messageOf, statusOf } from "../kit/records";
 import { HeldMessageError } from "./held-message";
 import { type ExternalFileMetadata, largeFileKey } from "./large-file-binding";
-import type { DeviceStore } from "./queue-store";
 import type { FileRecord, QueuedMessage } from "./queued-message";
+import type { DeviceStore } from "./stored-list";
 
 export interface AttachmentUploads {
   /** Resolves to what the server calls the file; a repeat with the same id is the same file. */

@@ -25,21 +25,22 @@ export async function largeFileKey(owner: string, scope: ChatScope, target: stri
   return `large-${await textDigest(JSON.stringify([owner, scope, target, revision]))}`;
 }
 
+export const isExternalFile = (value: unknown): value is ExternalFileMetadata =>
+  isRecord(value) &&
+  value.kind === "resumable-v1" &&
+  isText(value.id, 70, 70) &&
+  /^large-[a-f0-9]{64}$/.test(value.id) &&
+  isText(value.name, 1, 300) &&
+  isText(value.type, 0, 150) &&
+  Number.isSafeInteger(value.size) &&
+  Number(value.size) >= 1 &&
+  Number(value.size) <= largestFile &&
+  isText(value.sha256, 64, 64) &&
+  /^[a-f0-9]{64}$/.test(value.sha256);
+
 /** A copy with these six fields in this order: it is compared as text. */
 export function externalFileMetadata(value: unknown): ExternalFileMetadata {
-  if (isRecord(value)) {
-    const { kind, id, name, type, size, sha256 } = value;
-    const isSound =
-      kind === "resumable-v1" &&
-      isText(id, 70, 70) &&
-      /^large-[a-f0-9]{64}$/.test(id) &&
-      isText(name, 1, 300) &&
-      isText(type, 0, 150) &&
-      Number.isSafeInteger(size) &&
-      isText(sha256, 64, 64) &&
-      /^[a-f0-9]{64}$/.test(sha256);
-    if (isSound && Number(size) >= 1 && Number(size) <= largestFile)
-      return { kind, id, name, type, size: Number(size), sha256 };
-  }
-  throw new Error("Не удалось проверить большое вложение");
+  if (!isExternalFile(value)) throw new Error("Не удалось проверить большое вложение");
+  const { kind, id, name, type, size, sha256 } = value;
+  return { kind, id, name, type, size, sha256 };
 }

@@ -61,7 +61,7 @@ describe("a message arrives once", () => {
       late.push(controller.sync(owner));
     });
     await write("Первое");
-    await controller.sync(owner);
+    expect(await controller.sync(owner)).toMatchObject({ sent: 2 });
     await Promise.all(late);
     expect(server.bodies()).toEqual(["Первое", "Второе"]);
   });
@@ -291,6 +291,23 @@ test("the queue takes 500 messages", async () => {
   await expect(write("Лишнее", { file: photo() })).rejects.toThrow("Очередь заполнена. Дождитесь синхронизации.");
   expect(await entries()).toHaveLength(500);
   expect(id).toBeTruthy();
+});
+
+test("page and worker of different releases share the list", async () => {
+  const { owner, store, write, sync, server } = await createTestDevice();
+  const { replyTo: _, ...older } = await write("Старше");
+  const entries = [
+    { ...older, id: "m1", revision: "r1", mood: "рад" },
+    { ...older, id: "m2", revision: "r2", status: "scheduled" },
+    { ...older, id: "m3", revision: "r3", body: 5 },
+  ];
+  await store.saveSnapshot(owner, "pending-send/message-queue", { version: 1, entries });
+  expect(await sync()).toMatchObject({ sent: 1, pending: 0 });
+  expect([...server.messages.keys()]).toEqual(["m1"]);
+  const stored = (await store.loadSnapshot(owner, "pending-send/message-queue"))?.value;
+  expect(stored).toMatchObject({
+    entries: [{ status: "scheduled" }, { body: 5 }, { id: "m1", status: "sent", mood: "рад" }],
+  });
 });
 
 describe("the send that an earlier version left behind", () => {

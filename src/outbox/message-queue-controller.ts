@@ -1,14 +1,13 @@
+import { createRounds } from "../kit/rounds";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
-import { holdsConversation } from "./held-message";
 import { createMessageOutbox, type LegacyOutboxSend } from "./message-outbox";
-import { createMessageQueue } from "./message-queue";
+import { accountChanged, createMessageQueue } from "./message-queue";
 import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } from "./message-settling";
 import type { OutgoingMessage } from "./outgoing-message";
 import type { Delivery, DrainResult } from "./queue-drain";
-import { accountChanged } from "./queue-store";
 import { isSameChat, isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
@@ -67,7 +66,7 @@ export function createMessageQueueController({
     attachments,
     onCancelled: (entry, owner, epoch) => report(epoch, { type: "cancelled", owner, entry }),
   });
-  const syncs = new Map<string, { run: Promise<SyncResult>; wanted: boolean }>();
+  const syncs = new Map<string, () => Promise<SyncResult>>();
 
   const isCurrent = (owner: string, epoch: number) => isCurrentIdentity(store, { owner, epoch });
 
@@ -101,7 +100,8 @@ export function createMessageQueueController({
     return queue.drain(owner, transport);
   }
 
-  async function syncRound(owner: string): Promise<SyncResult> {
+  /** Sends what waits, and settles what has arrived even when sending failed. */
+  async function syncOnce(owner: string): Promise<SyncResult> {
     const epoch = await store.offlineEpoch();
     if (!(await isCurrent(owner, epoch))) return { sent: 0, pending: 0, stopped: true };
     const [drained] = await Promise.allSettled([drain(owner)]);
@@ -116,20 +116,11 @@ export function createMessageQueueController({
     return { ...result, cleanupPending };
   }
 
-  /** A message that came too late for the last round gets one of its own; an outage ends them all. */
-  async function syncRounds(owner: string): Promise<SyncResult> {
-    for (;;) {
-      const [round] = await Promise.allSettled([syncRound(owner)]);
-      const state = syncs.get(owner);
-      const mayGoOn = round.status === "fulfilled" || holdsConversation(round.reason);
-      if (!state?.wanted || !mayGoOn) {
-        syncs.delete(owner);
-        if (round.status === "rejected") throw round.reason;
-        return round.value;
-      }
-      state.wanted = false;
-    }
-  }
+  const createSync = (owner: string) =>
+    createRounds<SyncResult>(async (before) => {
+      const result = await syncOnce(owner);
+      return { ...result, sent: result.sent + (before?.sent ?? 0) };
+    });
 
   return {
     queue,
@@ -205,16 +196,11 @@ export function createMessageQueueController({
       await settle(owner, await store.offlineEpoch(), historyPath);
     },
 
-    /** Sends what waits, and settles what has arrived even when sending failed. */
+    /** A message that comes too late for the run under way gets one more; `sent` is the sum of all of them. */
     async sync(owner: string): Promise<SyncResult> {
-      const running = syncs.get(owner);
-      if (running) {
-        running.wanted = true;
-        return running.run;
-      }
-      const run = syncRounds(owner);
-      syncs.set(owner, { run, wanted: false });
-      return run;
+      const sync = syncs.get(owner) ?? createSync(owner);
+      syncs.set(owner, sync);
+      return sync();
     },
   };
 }

@@ -1,4 +1,5 @@
 import { createLifetime } from "../kit/lifetime";
+import { createRounds } from "../kit/rounds";
 
 /**
  * Sends what waits as soon as there is a way out. A connection may come back without anybody telling (a VPN), so the
@@ -23,32 +24,16 @@ export function bindMessageQueueRecovery({
   intervalMs = 10_000,
 }: MessageQueueRecoveryOptions) {
   const life = createLifetime();
-  let running: Promise<void> | null = null;
-  let wanted = false;
+  const mayRun = () => !life.ended && page.visibilityState !== "hidden" && getOwner() !== null;
 
-  const mayRun = () => !life.ended && page.visibilityState !== "hidden";
-
-  async function rounds(owner: string): Promise<void> {
-    const isCurrent = () => mayRun() && getOwner() === owner;
-    try {
-      do {
-        wanted = false;
-        // the queue keeps every message: the next round tries again
-        await hasPending(owner)
-          .then((pending) => (pending && isCurrent() ? sync() : undefined))
-          .catch(() => undefined);
-      } while (wanted && isCurrent());
-    } finally {
-      running = null;
-    }
-  }
+  const send = createRounds(async () => {
+    const owner = getOwner();
+    if (owner && mayRun() && (await hasPending(owner)) && mayRun() && getOwner() === owner) await sync();
+  });
 
   async function run(): Promise<void> {
-    const owner = getOwner();
-    if (!mayRun() || !owner) return;
-    if (running) wanted = true;
-    else running = rounds(owner);
-    await running;
+    // the queue keeps every message: the next round tries again
+    if (mayRun()) await send().catch(() => undefined);
   }
 
   for (const type of ["online", "quilba-online", "focus", "pageshow"]) life.listen(events, type, run);

@@ -12,16 +12,18 @@ import {
 } from "./outgoing-message";
 import { createQueueDeparture, type LargeFileHooks } from "./queue-departure";
 import { createQueueDrain } from "./queue-drain";
-import { accountChanged, changeEach, createQueueStore, type DeviceStore } from "./queue-store";
 import {
   blobPathOf,
   isSameChat,
   type MessageReceiptProof,
   type QueuedMessage,
   queueLimit,
+  queuePath,
+  readEntry,
   readProof,
   receiptPath,
 } from "./queued-message";
+import { changeEach, createStoredList, type DeviceStore } from "./stored-list";
 
 /**
  * Outgoing messages of an account, on the device until the server has them for certain. Each gets its id once, here; the
@@ -48,6 +50,7 @@ export interface LegacyAdoption {
 
 export type MessageQueue = ReturnType<typeof createMessageQueue>;
 
+export const accountChanged = () => new Error("Аккаунт изменился");
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
 /** The large file belongs to this very message, and is still whole when the message is written. */
@@ -64,7 +67,7 @@ async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, re
 
 export function createMessageQueue(options: MessageQueueOptions = {}) {
   const { store = offlineStore, makeId = uuid, locks = navigator.locks } = options;
-  const list = createQueueStore(store, options.now);
+  const list = createStoredList({ store, path: queuePath, readEntry, now: options.now });
   const departure = createQueueDeparture(store, list, options);
 
   const readReceipt = async (owner: string, message: Parameters<typeof receiptPath>[1]) =>
@@ -178,7 +181,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
      */
     async requestCancel(owner: string, id: string, epoch: number, seen?: QueuedMessage): Promise<QueuedMessage> {
       if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
-      const status = "cancel_requested";
+      const status: QueuedMessage["status"] = "cancel_requested";
       const entries = await list.update(owner, epoch, (all) => {
         if (!all.some((entry) => entry.id === id)) return seen && [...all, { ...seen, blobPath: null, status }];
         const isMeant = (entry: QueuedMessage) => entry.id === id && entry.status !== "cancelled";
@@ -191,8 +194,11 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
 
     async confirmCancellation(owner: string, id: string, epoch: number): Promise<boolean> {
       const isMeant = (entry: QueuedMessage) => entry.id === id && entry.status !== "cancelled";
-      const change = changeEach(isMeant, (entry) => ({ ...entry, status: "cancelled" }));
-      const entries = await list.update(owner, epoch, change);
+      const entries = await list.update(
+        owner,
+        epoch,
+        changeEach(isMeant, (entry) => ({ ...entry, status: "cancelled" })),
+      );
       return entries?.some((entry) => entry.id === id && entry.status === "cancelled") ?? false;
     },
 

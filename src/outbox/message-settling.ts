@@ -6,8 +6,8 @@ import { rememberMessageAction } from "../worker/offline-message-marks";
 import type { MessageOutbox } from "./message-outbox";
 import type { MessageQueue } from "./message-queue";
 import { conversationsOf } from "./queue-departure";
-import type { DeviceStore } from "./queue-store";
 import { isWaiting, type QueuedMessage } from "./queued-message";
+import type { DeviceStore } from "./stored-list";
 
 export interface MessageSettlingOptions {
   store: DeviceStore;

@@ -12,10 +12,10 @@ import {
 } from "./message-queue-controller";
 import { bindMessageQueueRecovery } from "./message-queue-recovery";
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
-import type { DeviceStore } from "./queue-store";
 import { isSameChat, isWaiting } from "./queued-message";
 import { createQueuedMessageDialogs, type QueuedMessageDialogsOptions } from "./queued-message-dialogs";
 import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
+import type { DeviceStore } from "./stored-list";
 
 export interface OutboxOptions extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal"> {
   /** Loads the open conversation anew; nothing happens without one. */

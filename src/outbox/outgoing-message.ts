@@ -1,16 +1,11 @@
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
+import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
 import { attachmentLimit, fileRecord, isSameChat, type QueuedMessage } from "./queued-message";
 
 /** A message on its way into the queue: checked, and compared with what already waits there. */
-
-/** Another record that must be unchanged when the message is written. */
-export interface CommitGuard {
-  path: string;
-  etag: string | null;
-}
 
 export interface OutgoingMessage {
   owner: string;
@@ -26,7 +21,8 @@ export interface OutgoingMessage {
   replyTo?: string | null;
   /** A large file, which is uploaded in parts; never together with `file` or `media`. */
   externalFile?: ExternalFileMetadata | null;
-  commitGuards?: readonly CommitGuard[];
+  /** Other records that must be unchanged when the message is written. */
+  commitGuards?: readonly SnapshotGuard[];
 }
 
 export type CheckedMessage = Pick<

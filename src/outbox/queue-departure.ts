@@ -2,8 +2,8 @@ import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { offlineCacheKey } from "../worker/offline-policy";
-import type { DeviceStore, QueueStore } from "./queue-store";
 import { isSameChat, type MessageReceiptProof, type QueuedMessage, receiptPath } from "./queued-message";
+import type { DeviceStore, StoredList } from "./stored-list";
 
 /**
  * How messages leave the queue. A sent one stays until the history on this device shows it, with its attachment. Then a
@@ -72,7 +72,7 @@ function isEditable(entry: QueuedMessage, { older, text, file }: Editable): bool
 
 export function createQueueDeparture(
   store: DeviceStore,
-  list: QueueStore,
+  list: StoredList<QueuedMessage>,
   { largeHistoryReady, releaseLargeReceipt }: LargeFileHooks,
 ) {
   const load = async (owner: string, path: string): Promise<unknown> =>

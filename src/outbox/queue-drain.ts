@@ -2,8 +2,8 @@ import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
 import { type AttachmentUploads, uploadAttachment } from "./attachment-upload";
 import { HeldMessageError, holdsConversation } from "./held-message";
-import { changeEach, type DeviceStore, type QueueStore } from "./queue-store";
 import { isSameChat, type QueuedMessage } from "./queued-message";
+import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
 
 /** What reaches the server. Each of them resolves only when the server itself has confirmed. */
 export interface Delivery extends AttachmentUploads {
@@ -25,7 +25,7 @@ const freshMs = 100;
 
 export interface QueueDrainOptions {
   store: DeviceStore;
-  list: QueueStore;
+  list: StoredList<QueuedMessage>;
   locks?: Pick<LockManager, "request">;
 }
 

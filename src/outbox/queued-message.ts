@@ -1,8 +1,9 @@
 import { cutText } from "../kit/cut-text";
+import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
-import type { ExternalFileMetadata } from "./large-file-binding";
+import { type ExternalFileMetadata, isExternalFile } from "./large-file-binding";
 
 /** What the device keeps of outgoing messages, and where. */
 
@@ -75,17 +76,42 @@ export const fileRecord = (file: Blob): FileRecord => ({
   size: file.size,
 });
 
-const isEntry = (value: unknown): value is QueuedMessage =>
-  isRecord(value) &&
-  (value.scope === "chat" || value.scope === "group") &&
-  ["id", "target", "body", "revision", "status"].every((name) => typeof value[name] === "string");
+const isText = (value: unknown): boolean => typeof value === "string";
+const isTextOrNull = (value: unknown): boolean => value === null || isText(value);
+const isOneOf =
+  (...values: unknown[]) =>
+  (value: unknown): boolean =>
+    values.includes(value);
+const isFileOrNull = (value: unknown): boolean =>
+  value === null || (isRecord(value) && isText(value.name) && isText(value.type) && typeof value.size === "number");
 
-/** The entries of the stored record, in their order. The first ones had no reply target. */
-export function readEntries(record: unknown): QueuedMessage[] {
-  if (!isRecord(record) || !Array.isArray(record.entries)) return [];
-  return record.entries
-    .filter(isEntry)
-    .map((entry) => (entry.replyTo === undefined ? { ...entry, replyTo: null } : entry));
+const checks: { [Name in keyof QueuedMessage]-?: (value: unknown) => boolean } = {
+  id: isId,
+  scope: isOneOf("chat", "group"),
+  target: isText,
+  body: isText,
+  revision: isText,
+  media: isTextOrNull,
+  originalMedia: isTextOrNull,
+  deliveredMedia: isTextOrNull,
+  attachmentRevision: isTextOrNull,
+  replyTo: isTextOrNull,
+  file: isFileOrNull,
+  blobPath: isTextOrNull,
+  externalFile: (value) => value === undefined || isExternalFile(value),
+  status: isOneOf("pending", "cancel_requested", "cancelled", "sent"),
+  legacy: isOneOf(undefined, true),
+  created: Number.isFinite,
+};
+
+const isEntry = (value: unknown): value is QueuedMessage =>
+  isRecord(value) && Object.entries(checks).every(([name, isSound]) => isSound(value[name]));
+
+/** An entry of the stored list. Fields that only another release knows stay with it: page and worker share the list. */
+export function readEntry(value: unknown): QueuedMessage | null {
+  // the first entries had no reply target
+  const entry = isRecord(value) && value.replyTo === undefined ? { ...value, replyTo: null } : value;
+  return isEntry(entry) ? entry : null;
 }
 
 export function readProof(value: unknown): MessageReceiptProof | null {
