@@ -41,7 +41,7 @@ const box = (name: string, value: string, label: string, isChecked: boolean): Ma
 
 const identityFields = ({ nickname, phone_visibility, phone }: PublicIdentity): Markup => html`<fieldset>
   <legend>Ник и видимость телефона</legend>
-  <label>Уникальный ник<input name="nickname" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
+  <label>Уникальный ник<input name="nickname" autocomplete="off" required pattern="@?[A-Za-z][A-Za-z0-9_]{2,29}" maxlength="31" autocapitalize="none" spellcheck="false" title="Ник: 3–30 латинских букв, цифр или _. Первая — буква. Можно вводить с @ или без него." placeholder="например, @anna_k" value="${nickname && `@${nickname}`}"></label>
   <p class="hint">Вас можно найти по @нику при входе по почте или телефону. Ник виден участникам QUILBA. Почта для входа не публикуется.</p>
   <label>Кому показывать подтверждённый телефон<select name="phone_visibility">${choose(phoneVisibilities, phone_visibility)}</select></label>
   <p class="hint">${phone ? `Подтверждённый телефон: ${phone}` : "Телефон не подтверждён. Добавьте его в разделе «Вход и безопасность», если хотите делиться номером."}</p>
@@ -75,7 +75,7 @@ export const profileForm = (p: Partial<OwnProfile>, identity: PublicIdentity, co
   ${contactFields(p)}
   ${inviteFields(p, contacts)}
   <label>Способ доставки для роли «Курьер»<select name="courier">${choose(couriers, p.courier)}</select></label>
-  <label>О себе / какую работу беру<textarea name="bio" maxlength="1000" rows="4">${p.bio}</textarea></label>
+  <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить профиль</button></form>`;
 };

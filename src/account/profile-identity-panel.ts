@@ -26,7 +26,7 @@ const panel = (name: string): Markup => html`<section class="profile-identity" a
   <button class="secondary" type="button" data-profile-photo-edit>Изменить фото</button>
   <input type="file" data-profile-photo-file accept="image/jpeg,image/png" hidden>
   <label>Тип аккаунта<select data-profile-account-type><option value="personal">Личный аккаунт</option><option value="business">Бизнес-аккаунт</option></select></label>
-  <label>Сведения · короткая подпись<textarea data-profile-caption maxlength="${mostRawLength}" rows="2" placeholder="Несколько слов о себе"></textarea></label>
+  <label>Сведения · короткая подпись<textarea data-profile-caption autocomplete="off" maxlength="${mostRawLength}" rows="2" placeholder="Несколько слов о себе"></textarea></label>
   <p class="hint" data-profile-caption-counter aria-live="polite"></p>
   <p class="hint">Тип аккаунта и подпись сохраняются вместе.</p>
   <button class="secondary" type="button" data-profile-caption-save>Сохранить сведения</button>

@@ -25,21 +25,21 @@ export function territoryCity({ country, city }: Pick<ProfileTerritory, "country
 }
 
 const districtRow = (name: string): Markup => html`<div class="district-row">
-  <label><input class="territory-district" aria-label="Район" placeholder="Район" maxlength="100" value="${name}"></label>
+  <label><input class="territory-district" autocomplete="off" aria-label="Район" placeholder="Район" maxlength="100" value="${name}"></label>
   <button type="button" aria-label="Убрать район">×</button></div>`;
 
 const territoryRow = (territory: ProfileTerritory): Markup => html`<fieldset class="territory-row">
   <legend>Территория работы</legend>
-  <label>Страна<input class="territory-country" list="territoryCountries" maxlength="100" placeholder="Пусто — весь мир" value="${territory.country}"></label>
+  <label>Страна<input class="territory-country" autocomplete="off" list="territoryCountries" maxlength="100" placeholder="Пусто — весь мир" value="${territory.country}"></label>
   <p class="hint">Впишите любую страну или выберите подсказку. Только страна без города — вся страна.</p>
-  <label>Город<input class="territory-city" maxlength="100" placeholder="Введите любой город" value="${territoryCity(territory)}"></label>
+  <label>Город<input class="territory-city" autocomplete="off" maxlength="100" placeholder="Введите любой город" value="${territoryCity(territory)}"></label>
   <p class="hint">Можно выбрать подсказку или вписать свой город. Пустая страна и город — весь мир. Радиус по умолчанию 5 км; без координат ограничение по километрам не применяется.</p>
   <div class="district-rows"></div>
   <button class="secondary add-district" type="button"><span class="glyph">＋ </span>Добавить район</button>
   <details><summary>Радиус и рабочая точка</summary>
-    <label>Широта<input class="territory-lat" type="number" min="-90" max="90" step="any" value="${territory.lat}"></label>
-    <label>Долгота<input class="territory-lng" type="number" min="-180" max="180" step="any" value="${territory.lng}"></label>
-    <label>Радиус, км<input class="territory-radius" type="number" min="1" max="40000" step="any" required value="${territory.radius}"></label>
+    <label>Широта<input class="territory-lat" autocomplete="off" type="number" min="-90" max="90" step="any" value="${territory.lat}"></label>
+    <label>Долгота<input class="territory-lng" autocomplete="off" type="number" min="-180" max="180" step="any" value="${territory.lng}"></label>
+    <label>Радиус, км<input class="territory-radius" autocomplete="off" type="number" min="1" max="40000" step="any" required value="${territory.radius}"></label>
     <p class="hint">Без точки доступен поиск по городу и району.</p></details>
   <label><input class="territory-active" type="checkbox"${territory.active && html` checked`}><span>Работаю на этой территории</span></label>
   <button class="secondary remove-territory" type="button">Убрать город</button></fieldset>`;

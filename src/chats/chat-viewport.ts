@@ -24,7 +24,7 @@ export function captureChatViewport(element: Element, threshold = 90): ChatViewp
     anchors.push({ id: row.dataset.messageId ?? "", offset: box.top - frame.top });
     if (anchors.length === anchorLimit) break;
   }
-  return { top, atBottom: distance < threshold, anchors };
+  return { top, atBottom: distance < threshold, toEnd: distance, anchors };
 }
 
 /** Answers whether the place itself was found; otherwise the old scroll offset has to do. */
@@ -32,6 +32,7 @@ export function restoreChatViewport(element: Element, position: ChatViewport | n
   if (!position) return false;
   if (position.atBottom) {
     element.scrollTop = element.scrollHeight;
+    if (position.toEnd) element.scrollTop -= position.toEnd;
     return true;
   }
   for (const { id, offset } of position.anchors) {

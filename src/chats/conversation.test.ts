@@ -84,7 +84,12 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   const device = createOfflineStore({ name, ownerStorageKey: name });
   await device.activateOfflineOwner(me, await device.offlineEpoch());
   const stored = createTextDraftStore(device);
-  const drafts = { readDraft: stored.read, saveDraft: stored.save, sentDraft: stored.sent };
+  const drafts = {
+    readDraft: stored.read,
+    readNewerDraft: stored.readNewer,
+    saveDraft: stored.save,
+    sentDraft: stored.sent,
+  };
   const app: App = {
     state,
     api: (path, body) => server.api(path, body),
@@ -116,7 +121,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     drafts,
     ...more,
   });
-  return { ...conversation, drafts };
+  return { ...conversation, drafts, otherWindow: createTextDraftStore(device) };
 }
 
 beforeEach(() => {
@@ -184,6 +189,99 @@ test("what is typed while a message is being queued stays in the composer, under
   finish();
   await vi.waitFor(() => expect(field().value).toBe(""));
   expect(state.chats[0]?.draft).toBe("");
+});
+
+test("what is written on behind a message while it is being queued begins the next one", async () => {
+  let finish = () => {};
+  const enqueue = () => new Promise<void>((resolve) => (finish = resolve));
+  const { openChat, draftSaved, drafts } = await setUp({ enqueue });
+  await openChat("c1");
+  await userEvent.type(field(), "да{Enter}");
+  await userEvent.keyboard("и ещё");
+  finish();
+  await vi.waitFor(() => expect(field().value).toBe("и ещё"));
+  expect(field().selectionStart).toBe(5);
+  await draftSaved();
+  expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("и ещё");
+});
+
+test("Enter sends each line once, and Shift+Enter breaks it", async () => {
+  const sent: string[] = [];
+  const { openChat } = await setUp({
+    async enqueue({ body }) {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      sent.push(body);
+    },
+  });
+  await openChat("c1");
+  await userEvent.type(field(), "раз{Shift>}{Enter}{/Shift}два{Enter}три{Enter}");
+  await vi.waitFor(() => expect(sent).toEqual(["раз\nдва", "три"]));
+  // an input method takes its own Enter
+  field().dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", isComposing: true, cancelable: true }));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(notices).toEqual([]);
+});
+
+test("a text that the field cuts is told of, one that fits is not", async () => {
+  const { openChat } = await setUp();
+  await openChat("c1");
+  const source = document.createElement("textarea");
+  document.body.append(source);
+  source.value = "ж".repeat(2500);
+  for (const expected of [[], ["В сообщение помещается 4000 знаков. Конец вставленного текста не вошёл."]]) {
+    source.select();
+    await userEvent.copy();
+    field().focus();
+    await userEvent.paste();
+    expect(notices).toEqual(expected);
+  }
+  expect(field().value).toHaveLength(4000);
+});
+
+test("a text that was sent in another window leaves this one, unless somebody has written on here", async () => {
+  const { openChat, refreshMessages, otherWindow } = await setUp();
+  await otherWindow.save(me, "chat", "c1", "Буду в семь", "r1");
+  await openChat("c1");
+  expect(field().value).toBe("Буду в семь");
+  await otherWindow.sent(me, "chat", "c1", "r1");
+  server.threads.c1?.push(message(4, { sender: me, body: "Буду в семь" }));
+  await refreshMessages();
+  expect(field().value).toBe("");
+
+  await otherWindow.save(me, "chat", "c1", "Нет,", "r2");
+  window.dispatchEvent(new Event("focus"));
+  await vi.waitFor(() => expect(field().value).toBe("Нет,"));
+  type("#messageInput", "Нет, в восемь");
+  await otherWindow.sent(me, "chat", "c1", "r2");
+  window.dispatchEvent(new Event("focus"));
+  await refreshMessages();
+  expect(field().value).toBe("Нет, в восемь");
+});
+
+test("what arrives below the view is offered until somebody has seen it", async () => {
+  server.threads.c1 = several(20);
+  const { openChat, refreshMessages } = await setUp();
+  await openChat("c1");
+  const list = find("#messages");
+  list.style.cssText = "height:100px;overflow:auto";
+  const latest = find("#latestMessages");
+  const arrive = async (more?: Partial<ChatMessage>) => {
+    server.threads.c1?.push(message((server.threads.c1?.length ?? 0) + 1, more));
+    await refreshMessages();
+  };
+  list.scrollTop = list.scrollHeight;
+  await arrive();
+  expect(latest.hidden).toBe(true);
+  list.scrollTop = 0;
+  await arrive({ sender: me });
+  expect(latest.hidden).toBe(true);
+  await arrive();
+  expect(latest.hidden).toBe(false);
+  latest.click();
+  await vi.waitFor(() => expect(latest.hidden).toBe(true));
+  list.scrollTop = 0;
+  await refreshMessages();
+  expect(latest.hidden).toBe(true);
 });
 
 test("a refused send leaves text and answer where they are", async () => {

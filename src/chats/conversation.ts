@@ -11,6 +11,7 @@ import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
+import { createComposer } from "./composer";
 import { savePositionBeforeLeave } from "./demo-position-departure";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
 import { createMessageJump } from "./message-jump";
@@ -20,9 +21,10 @@ import { createOpenThread, type OpenThread } from "./open-thread";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
 import { createPlainHistory } from "./plain-history";
-import { createThreadDrafts, fitField, type ThreadDraftStore } from "./thread-drafts";
+import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
 import { createThreadRefresh } from "./thread-refresh";
+import { watchScrolling } from "./thread-scrolling";
 import { createThreadSearch } from "./thread-search";
 import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
 import { createThreadWindow } from "./thread-window";
@@ -75,6 +77,7 @@ export function createConversation(options: ConversationOptions) {
     ...options,
     getRow,
     refreshQueued,
+    followDraft,
     reconcilePendingSend: pendingSends.reconcile,
   });
   const history = createThreadRefresh({
@@ -98,6 +101,7 @@ export function createConversation(options: ConversationOptions) {
     showNewest: threadWindow.showNewest,
   });
 
+  const bindComposer = createComposer({ app, formRun, drafts, send });
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
 
   async function refreshQueued(thread: OpenThread): Promise<void> {
@@ -135,31 +139,21 @@ export function createConversation(options: ConversationOptions) {
     await app.route("chats", { openList: true });
   }
 
+  async function followDraft(thread: OpenThread): Promise<void> {
+    // without the device store there is nothing to follow
+    if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
+  }
+
   function bind(thread: OpenThread): void {
-    const field = thread.part<HTMLTextAreaElement>("messageInput");
     thread.part("chatBack").onclick = leaveConversation;
     thread.part("draftVersions").onclick = () => chooseVersion(thread);
     thread.part("loadOlder").onclick = () => history.loadOlder(thread);
     thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
     thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
-    field.oninput = () => {
-      if (thread.isOpen()) drafts.type(thread, field.value);
-    };
     bindSearch(thread);
-    threadWindow.watchScrolling(thread);
-    if (field.value) fitField(field);
-    // real keys write at once; drawn ones would cover the history
-    if (!matchMedia("(pointer: coarse)").matches) field.focus();
-    const submit = thread.pane.querySelector<HTMLElement>("#sendForm [type=submit]");
-    if (submit) {
-      // the keyboard stays open for the next message, and whoever came by the Tab key goes back to the field
-      submit.onmousedown = (event) => event.preventDefault();
-      submit.onclick = () => {
-        // a handler that answers false would hold the message back
-        if (submit === document.activeElement) field.focus();
-      };
-    }
-    formRun("#sendForm", () => send(thread, field.value));
+    watchScrolling(thread, () => threadWindow.showButtons(thread));
+    bindComposer(thread);
+    thread.life.listen(window, "focus", () => followDraft(thread));
   }
 
   async function openChat(id: string): Promise<void> {

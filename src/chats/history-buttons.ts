@@ -1,12 +1,27 @@
-import type { ThreadWindow } from "./chat-records";
+import type { ChatMessage, ThreadWindow } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 
 /** The buttons above the history: which way there is more to read. */
 
-export function showWindowButtons(thread: OpenThread, window: ThreadWindow | null): void {
+/** Somebody has written something that nobody has looked at yet, and it lies below the view. */
+function hasNewsBelow(thread: OpenThread, messages: readonly ChatMessage[]): boolean {
+  const newest = messages.findLast(({ sender, deleted }) => sender !== thread.owner && !deleted);
+  if (!newest || newest.created <= thread.seenUntil) return false;
+  const list = thread.part("messages");
+  const row = list.querySelector(`[data-message-id="${CSS.escape(newest.id)}"]`);
+  if (!row || row.getBoundingClientRect().top >= list.getBoundingClientRect().bottom) return row !== null;
+  thread.seenUntil = newest.created;
+  return false;
+}
+
+export function showWindowButtons(
+  thread: OpenThread,
+  window: ThreadWindow | null,
+  messages: readonly ChatMessage[] = [],
+): void {
   thread.part("loadOlder").hidden = !window?.beforeCursor;
   thread.part("loadNewer").hidden = !window?.afterCursor;
-  thread.part("latestMessages").hidden = !window || window.atNewest;
+  thread.part("latestMessages").hidden = !window || (window.atNewest && !hasNewsBelow(thread, messages));
 }
 
 export function showPlainButton(thread: OpenThread): void {

@@ -110,7 +110,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
       write(
         "report",
         "Пожаловаться",
-        html`<label>Причина<textarea name="body" rows="3" maxlength="1000" dir="auto" required></textarea></label>
+        html`<label>Причина<textarea name="body" rows="3" maxlength="1000" autocomplete="off" dir="auto" required></textarea></label>
           <p class="hint">Жалоба сохранится для администратора. Автоматическое рассмотрение пока не подключено.</p>`,
       ),
     block: () => blockPerson(message.sender),
@@ -118,7 +118,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
       write(
         "edit",
         "Изменить сообщение",
-        html`<label>Текст<textarea name="body" rows="5" maxlength="4000" dir="auto"${!message.media && html` required`}>
+        html`<label>Текст<textarea name="body" rows="5" maxlength="4000" autocomplete="off" dir="auto"${!message.media && html` required`}>
 ${message.body}</textarea></label>`,
       ),
     delete: () => confirm("delete"),

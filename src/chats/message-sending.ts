@@ -42,7 +42,13 @@ export function createMessageSending(options: MessageSendingOptions) {
     const { revision, reply } = draft;
     const epoch = await claimDevice(owner);
     try {
-      await enqueue({ owner, epoch, ...address, body, revision, replyTo: reply?.id ?? null });
+      const queued = enqueue({ owner, epoch, ...address, body, revision, replyTo: reply?.id ?? null });
+      const before = draft.saved;
+      draft.saved = queued.then(
+        () => true,
+        () => before,
+      );
+      await queued;
     } catch (error) {
       if (thread.isOpen()) await showPendingSend(thread);
       throw error;
@@ -53,6 +59,7 @@ export function createMessageSending(options: MessageSendingOptions) {
       if (thread.isOpen()) drawReply(thread);
     }
     if (draft.revision === revision && draft.text === body) drafts.clear(thread);
+    else drafts.goOn(thread, body);
     await refreshQueued(thread);
     if (thread.isOpen()) {
       thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";

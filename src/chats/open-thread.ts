@@ -46,6 +46,8 @@ export interface OpenThread {
   plainOnly: boolean;
   plain: PlainHistory;
   page: ThreadPage | null;
+  /** When the newest message was written that has been in view, here or on another device. */
+  seenUntil: number;
   /** What an earlier version of the app may not have sent; nothing writes new ones. */
   pendingSend: LegacyOutboxSend | null;
   /** Messages that wait on this device. */
@@ -92,6 +94,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     plainOnly: false,
     plain: createPlainHistory(""),
     page: null,
+    seenUntil: row.read_at ?? 0,
     pendingSend: null,
     queued: [],
     queuedReads: 0,

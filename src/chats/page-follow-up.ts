@@ -13,6 +13,8 @@ export interface PageFollowUpOptions {
   reconcile: (owner: string, historyPath?: string) => Promise<unknown>;
   reconcilePendingSend: (thread: OpenThread, page: ThreadPage) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
+  /** What was written here in another window may have gone out with this page. */
+  followDraft: (thread: OpenThread) => Promise<void>;
   getRow: (thread: OpenThread) => InboxRow | undefined;
   renderChatList: () => void;
 }
@@ -21,7 +23,8 @@ const dayMs = 86_400_000;
 
 /** What a fresh page of the open conversation means for everything round it. */
 export function createPageFollowUp(options: PageFollowUpOptions) {
-  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
+  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, followDraft, getRow, renderChatList } =
+    options;
 
   /** The queue tells by itself what it does here. Another window's is looked at less often while the page stays as it is. */
   function mayHaveMoved({ followed }: OpenThread): boolean {
@@ -72,6 +75,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       await reconcile(owner, page.localHistoryPath).catch(() => undefined);
       if (!isCurrent()) return;
       await refreshQueued(thread);
+      await followDraft(thread);
       if (!isCurrent()) return;
       // looks at what is in view, which costs little once the page is painted; scrolling and focus look again
       receipts.observe(page, { owner, ...address });

@@ -18,6 +18,8 @@ export interface ReadingAnchor {
 export interface ChatViewport {
   top: number;
   atBottom: boolean;
+  /** At the bottom: how far the end lies below the view. Never stored. */
+  toEnd?: number;
   /** The first rows in view, at most 3. */
   anchors: ReadingAnchor[];
 }

@@ -7,7 +7,7 @@ import { DraftConflictError, type TextDraftView } from "../store/draft-store";
 import type { InboxRow } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 
-export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "saveDraft" | "sentDraft">;
+export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "readNewerDraft" | "saveDraft" | "sentDraft">;
 
 export interface ThreadDraftsOptions {
   app: App;
@@ -87,6 +87,26 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     draft.saved = save(thread);
   }
 
+  function type(thread: OpenThread, text: string): void {
+    const { draft } = thread;
+    draft.text = text;
+    change(thread);
+    const revision = draft.revision ?? "";
+    clearTimeout(draft.serverCopy);
+    draft.serverCopy = setTimeout(copyToServer, serverCopyMs, thread, revision);
+  }
+
+  /** Another version goes on from here. */
+  function show(thread: OpenThread, version: TextDraftView): void {
+    const row = getRow(thread);
+    if (row) row.draft = version.body;
+    take(thread, version);
+    const field = thread.part<HTMLTextAreaElement>("messageInput");
+    field.value = version.body;
+    fitField(field);
+    showVersions(thread);
+  }
+
   return {
     showVersions,
     change,
@@ -107,24 +127,36 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
       row.draft = saved.body;
     },
 
-    /** Another version goes on from here. */
-    show(thread: OpenThread, version: TextDraftView): void {
-      const row = getRow(thread);
-      if (row) row.draft = version.body;
-      take(thread, version);
-      const field = thread.part<HTMLTextAreaElement>("messageInput");
-      field.value = version.body;
-      fitField(field);
-      showVersions(thread);
+    /**
+     * Other windows write here, too. A text that nobody has touched in this one follows theirs: what was sent there must not
+     * be written on here. Answers whether anything changed.
+     */
+    async follow(thread: OpenThread): Promise<boolean> {
+      const { owner, address, draft } = thread;
+      const { revision } = draft;
+      const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
+      if (!(await draft.saved) || !isUntouched()) return false;
+      const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
+      if (!newer || (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null))) return false;
+      clearTimeout(draft.serverCopy);
+      show(thread, newer);
+      // the other window sees to the server's copy
+      draft.copied = newer.body ? "" : null;
+      return true;
     },
 
-    type(thread: OpenThread, text: string): void {
-      const { draft } = thread;
-      draft.text = text;
-      change(thread);
-      const revision = draft.revision ?? "";
-      clearTimeout(draft.serverCopy);
-      draft.serverCopy = setTimeout(copyToServer, serverCopyMs, thread, revision);
+    show,
+    type,
+
+    /** A text was sent while somebody wrote on behind it: what he has added begins the next one. */
+    goOn(thread: OpenThread, sent: string): void {
+      const { text } = thread.draft;
+      if (!thread.isOpen() || !text.startsWith(sent)) return;
+      const field = thread.part<HTMLTextAreaElement>("messageInput");
+      // the caret stays where it is in the words
+      field.setRangeText("", 0, sent.length, "preserve");
+      fitField(field);
+      type(thread, text.slice(sent.length));
     },
 
     /** The text is on its way: the next one begins. */

@@ -15,6 +15,8 @@ const failure = (status: number) => Object.assign(new Error(`status ${status}`),
 let ids: number[];
 let hidden: Set<string>;
 let unknown: Set<string>;
+/** Messages that got reactions, a quote, more text. */
+let grown: Set<string>;
 let outage: Error | null;
 let requests: ThreadPageRequest[];
 let saved: ThreadViewState;
@@ -25,7 +27,7 @@ const message = (created: number): ChatMessage => ({
   id: `m${created}`,
   sender: "peer",
   name: "",
-  body: `text ${created}`,
+  body: grown.has(`m${created}`) ? "much more text" : "text",
   created,
   favorite: 0,
   media: null,
@@ -84,7 +86,10 @@ function startSession() {
       const rows = page?.messages ?? [];
       fill(
         list,
-        html`${rows.map(({ id }) => html`<article data-message-id="${id}" style="height:50px">${id}</article>`)}`,
+        html`${rows.map(
+          ({ id }) =>
+            html`<article data-message-id="${id}" style="height:${grown.has(id) ? 90 : 50}px">${id}</article>`,
+        )}`,
       );
     },
     capture: () => captureChatViewport(list),
@@ -103,6 +108,7 @@ beforeEach(() => {
   ids = Array.from({ length: 100 }, (_, index) => index + 1);
   hidden = new Set();
   unknown = new Set();
+  grown = new Set();
   outage = null;
   requests = [];
   errors = [];
@@ -117,6 +123,32 @@ test("a new conversation opens at its end and follows new messages there", async
   await session.refresh();
   expect(list.lastElementChild?.textContent).toBe("m101");
   expect(view().atBottom).toBe(true);
+});
+
+test("a reader at the end stays there while messages in view grow, and sees the next one", async () => {
+  const session = startSession();
+  await session.open();
+  for (const id of ["m97", "m98", "m100"]) {
+    grown.add(id);
+    await session.refresh();
+    expect(view().atBottom).toBe(true);
+  }
+  ids.push(101);
+  await session.refresh();
+  expect(view().atBottom).toBe(true);
+});
+
+test("a reader further up keeps his place, however many messages arrive", async () => {
+  const session = startSession();
+  await session.open();
+  list.scrollTop = 330;
+  const before = view();
+  for (let id = 101; id <= 140; id += 4) {
+    ids.push(id, id + 1, id + 2, id + 3);
+    await session.refresh();
+    expect(view()).toEqual(before);
+  }
+  expect(session.snapshot()?.window.atNewest).toBe(false);
 });
 
 test("a reload finds the same message at the same height", async () => {

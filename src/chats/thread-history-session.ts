@@ -145,7 +145,19 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       shown = next;
       return onMetadata?.(page);
     }
-    return show(next, withAppended(capture(), next.request, shown?.page ?? null, page), isCurrent);
+    const view = withAppended(capture(), next.request, shown?.page ?? null, page);
+    const anchor = outrunBy(next, view);
+    if (anchor) return receive({ ...wanted, request: { mode: "around", value: anchor } }, isCurrent);
+    return show(next, view, isCurrent);
+  }
+
+  /** The newest page has moved on and left behind a reader who is further up: his row is the one to ask around. */
+  function outrunBy({ page, request }: ShownPage, view: ChatViewport): string | undefined {
+    if (view.atBottom || request.mode !== "latest") return undefined;
+    const [anchor] = anchorsOnPage(view);
+    const row = shown?.page.messages.find(({ id }) => id === anchor?.id);
+    const oldest = page.messages[0];
+    return row && oldest && row.created < oldest.created ? row.id : undefined;
   }
 
   async function load(wanted: Load): Promise<boolean> {

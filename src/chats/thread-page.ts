@@ -37,12 +37,13 @@ function isAppended(shown: ThreadPage | null, next: ThreadPage): boolean {
   return newest.created > last.created || next.messages.some((message) => message.id === last.id);
 }
 
-/** A reader at the end follows new messages; an edit or a deletion moves nobody. */
+/** Whatever grows or changes, a reader at the end keeps his distance to it. New messages take him all the way down. */
 export function withAppended(
   view: ChatViewport,
   request: ThreadPageRequest,
   shown: ThreadPage | null,
   next: ThreadPage,
 ): ChatViewport {
-  return { ...view, atBottom: view.atBottom && request.mode === "latest" && isAppended(shown, next) };
+  const atBottom = view.atBottom && request.mode === "latest";
+  return { ...view, atBottom, toEnd: isAppended(shown, next) ? 0 : view.toEnd };
 }

@@ -19,10 +19,13 @@ export interface ThreadWindowOptions {
   draw: DrawThread;
 }
 
-const scrollKeys = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
-
 /** The history around the reading place: one page, moved by the buttons above it. */
 export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions) {
+  /** What stands on them depends on the page and on the part of it that is in view. */
+  function showButtons(thread: OpenThread): void {
+    if (thread.session) showWindowButtons(thread, thread.page?.window ?? null, app.state.messages);
+  }
+
   function startSession(thread: OpenThread): ThreadHistorySession {
     const { owner, address } = thread;
     const list = thread.part("messages");
@@ -33,7 +36,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       thread.page = page;
       app.state.messages = keepSame(app.state.messages, page?.messages ?? []);
       draw(thread, { keepPlace: !restoring });
-      showWindowButtons(thread, page?.window ?? null);
+      if (!restoring) showButtons(thread);
     }
 
     return createThreadHistorySession({
@@ -48,11 +51,14 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         throw new ApiError("Сервер пока не поддерживает восстановление места чтения.", 426);
       },
       capture: () => captureChatViewport(list),
-      restore: (place) => restoreChatViewport(list, place),
+      restore(place) {
+        restoreChatViewport(list, place);
+        showButtons(thread);
+      },
       render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
       onMetadata(page) {
         thread.page = page;
-        showWindowButtons(thread, page.window ?? null);
+        showButtons(thread);
       },
       onBusy(busy) {
         // a poll must neither swallow a press nor take the focus from a button
@@ -91,6 +97,8 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
   }
 
   return {
+    showButtons,
+
     /** The page on the screen, fresh; null when there is none that may be acknowledged. */
     async refresh(thread: OpenThread): Promise<ThreadPage | null> {
       const session = thread.session ?? startSession(thread);
@@ -122,50 +130,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       thread.session = null;
       showWindowButtons(thread, null);
     },
-
-    /** Follows the hand: where it stops is the place to come back to. */
-    watchScrolling(thread: OpenThread): void {
-      const { life } = thread;
-      const list = thread.part("messages");
-      keepLowerEdge(thread, list);
-      const gesture = () => thread.session?.interact();
-      let pause: ReturnType<typeof setTimeout> | undefined;
-      life.own(() => clearTimeout(pause));
-      const passive = { passive: true };
-      life.listen(
-        list,
-        "scroll",
-        () => {
-          clearTimeout(pause);
-          pause = setTimeout(() => thread.session?.save(), 180);
-        },
-        passive,
-      );
-      for (const type of ["wheel", "touchstart", "pointerdown"]) life.listen(list, type, gesture, passive);
-      life.listen(list, "keydown", (event: KeyboardEvent) => scrollKeys.has(event.key) && gesture(), passive);
-    },
   };
-}
-
-/** Keyboard and composer take their room from above: what was last in view stays last in view. */
-function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
-  let edge = 0;
-  let isAtEnd = false;
-  const remember = () => {
-    edge = list.scrollTop + list.clientHeight;
-    isAtEnd = list.scrollHeight - edge < 2;
-  };
-  const observer = new ResizeObserver(() => {
-    if (edge > 0) list.scrollTop = edge - list.clientHeight;
-    remember();
-  });
-  observer.observe(list);
-  life.own(() => observer.disconnect());
-  life.listen(list, "scroll", remember, { passive: true });
-  // the buttons of a waiting message unfold below the end
-  life.listen(list, "animationend", () => {
-    if (isAtEnd) list.scrollTop = list.scrollHeight;
-  });
 }
 
 export type ThreadWindowControl = ReturnType<typeof createThreadWindow>;

@@ -66,7 +66,7 @@ export function createPeopleDirectory(app: App, main: HTMLElement) {
     fill(
       main,
       html`${head("Найти человека")}
-        <form id="searchForm" class="inbox-search" role="search"><input name="q" type="search" value="${query}" maxlength="200" placeholder="Имя, @ник, телефон или почта" aria-label="Найти человека">
+        <form id="searchForm" class="inbox-search" role="search"><input name="q" type="search" autocomplete="off" value="${query}" maxlength="200" placeholder="Имя, @ник, телефон или почта" aria-label="Найти человека">
           <button id="demoFindPerson" type="submit">Найти</button></form>
         <div class="cards">${results(found, app.getOwner())}</div>`,
     );

@@ -11,7 +11,7 @@ export const createCopyText =
     } catch {
       modal(
         "Скопировать текст",
-        html`<p class="hint">Выделите текст и скопируйте его.</p><textarea class="copy-area" readonly aria-label="Текст">${text}</textarea>`,
+        html`<p class="hint">Выделите текст и скопируйте его.</p><textarea class="copy-area" readonly autocomplete="off" aria-label="Текст">${text}</textarea>`,
       );
     }
   };

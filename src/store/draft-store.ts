@@ -102,6 +102,26 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
       });
     },
 
+    /**
+     * What another window has made of the text since this one last read or wrote it; null when nothing, or when that is not
+     * wanted any more. The next save builds on it.
+     */
+    async readNewer(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      isWanted: () => boolean,
+    ): Promise<TextDraftView | null> {
+      const pair = pairOf(scope, target);
+      return queue(async () => {
+        const view = await load(owner, pair);
+        const key = seenKey(owner, pair);
+        if (!view || view.revision === (seen.get(key) ?? null) || !isWanted()) return null;
+        seen.set(key, view.revision);
+        return view;
+      });
+    },
+
     /** Fails with `DraftConflictError` when the text became a copy beside a newer one. */
     async save(
       owner: string,
@@ -186,6 +206,7 @@ export type TextDraftStore = ReturnType<typeof createTextDraftStore>;
 export const {
   inspect: inspectDraftVersions,
   read: readDraft,
+  readNewer: readNewerDraft,
   save: saveDraft,
   restore: restoreDraftVersion,
   discard: discardDraftVersion,

@@ -1,0 +1,23 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { expect, test } from "vitest";
+
+/**
+ * A browser writes what stands half-written in a field into a plain file of its own, and offers it again later. So each
+ * field says what may be kept of it; for private text that is "off".
+ */
+const source = resolve("src");
+const fields = /<(?:textarea|input)\b[^>]*>/g;
+const holdsNoText = /type="(?:checkbox|radio|file|hidden|range|color)"/;
+
+test("every field for text says what the browser may keep of it", () => {
+  const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter((file) =>
+    /(?<!\.test)\.(?:ts|html)$/.test(file),
+  );
+  const silent = files.flatMap((file) =>
+    [...readFileSync(join(source, file), "utf8").matchAll(fields)]
+      .filter(([field]) => !holdsNoText.test(field) && !field.includes("autocomplete="))
+      .map(([field]) => `${file}: ${field}`),
+  );
+  expect(silent).toEqual([]);
+});

@@ -1,0 +1,55 @@
+import type { App } from "../shell/app";
+import type { FormRun } from "../shell/form-run";
+import { watchCutText } from "./cut-text-notice";
+import type { OpenThread } from "./open-thread";
+import { fitField, type ThreadDrafts } from "./thread-drafts";
+
+export interface ComposerOptions {
+  app: App;
+  formRun: FormRun;
+  drafts: ThreadDrafts;
+  send: (thread: OpenThread, body: string) => Promise<void>;
+}
+
+/** With a mouse there are real keys; drawn ones have no other way to a new line. */
+const hasKeys = () => matchMedia("(pointer: fine)").matches;
+
+/** The message field and its button, as a hand uses them. */
+export function createComposer({ app, formRun, drafts, send }: ComposerOptions) {
+  return (thread: OpenThread): void => {
+    const form = thread.part<HTMLFormElement>("sendForm");
+    const field = thread.part<HTMLTextAreaElement>("messageInput");
+    const submit = form.querySelector<HTMLElement>("[type=submit]");
+    let sending: Promise<void> | undefined;
+
+    field.oninput = () => {
+      if (thread.isOpen()) drafts.type(thread, field.value);
+    };
+    field.onkeydown = async (event) => {
+      // the key that ends a composition belongs to it; Safari tells that only by the old code
+      if (event.key !== "Enter" || event.shiftKey || event.isComposing || event.keyCode === 229 || !hasKeys()) return;
+      event.preventDefault();
+      if (event.repeat) return;
+      // whoever writes faster than the device stores loses no line
+      await sending?.catch(() => undefined);
+      if (thread.isOpen()) form.requestSubmit();
+    };
+    watchCutText(field, app.notice);
+    if (submit) {
+      // the keyboard stays open for the next message, and whoever came by the Tab key goes back to the field
+      submit.onmousedown = (event) => event.preventDefault();
+      submit.onclick = () => {
+        // a handler that answers false would hold the message back
+        if (submit === document.activeElement) field.focus();
+      };
+    }
+    formRun("#sendForm", () => {
+      sending = send(thread, field.value);
+      return sending;
+    });
+
+    if (field.value) fitField(field);
+    // real keys write at once; drawn ones would cover the history
+    if (hasKeys()) field.focus();
+  };
+}
