@@ -90,11 +90,13 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     saveDraft: stored.save,
     sentDraft: stored.sent,
   };
+  // what an earlier test has left running tells nothing here
+  const told = notices;
   const app: App = {
     state,
     api: (path, body) => server.api(path, body),
     route: async () => undefined,
-    notice: (text) => notices.push(text),
+    notice: (text) => told.push(text),
     modal: () => undefined,
     getOwner: () => state.me?.id ?? null,
     takeTicket: () => ({ isCurrent: () => true }),
