@@ -1,7 +1,9 @@
+import { recordingMark } from "../kit/media-in-use";
+
 const controls = "[data-audio-call], [data-video-call], #recordVoice, #sendForm :is([type=submit], button:not([type]))";
 /** What works without a network, or says itself why it doesn't. */
 const independent = '[data-audio-call], [data-video-call], [data-offline-local="true"]';
-const recording = '#recordVoice:is([data-recording="1"], [aria-label="Завершить запись"])';
+const recording = `#recordVoice:is(${recordingMark})`;
 
 /** Holds the controls that need the server while it is away, and gives them back as the screen had them. */
 export function createNetworkControls(page: Document) {

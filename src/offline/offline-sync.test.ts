@@ -1,14 +1,8 @@
 import { expect, test } from "vitest";
+import { keptReads } from "../worker/kept-reads";
 import { warmOfflineData } from "./offline-sync";
 
 type Reply = unknown | ((query: URLSearchParams) => unknown);
-
-const sections = [
-  ...["people", "address-book", "address-book/members", "events", "calendar-preferences", "rental-bookings/mine"],
-  ...["storage", "highlights", "calls/history", "listings", "beauty/visits", "beauty/services", "beauty/my-slots"],
-  ...["beauty-business/list", "beauty-business/invitations", "beauty-business/details", "beauty-business/stock"],
-  ...["notebooks", "notes"],
-];
 
 /** A server behind a worker that keeps what passes through it, as long as `keeps` says so. */
 function setUp(replies: Record<string, Reply> = {}) {
@@ -16,7 +10,7 @@ function setUp(replies: Record<string, Reply> = {}) {
   const copies = new Map<string, { value: unknown }>();
   const asked: string[] = [];
   const routes: Record<string, Reply> = {
-    ...Object.fromEntries(sections.map((name) => [name, []])),
+    ...Object.fromEntries(Object.keys(keptReads).map((name) => [name, []])),
     me: { id: "u1" },
     inbox: [
       { id: "c1", scope: "chat" },

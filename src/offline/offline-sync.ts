@@ -2,6 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
 import { type Fetcher, requestJson } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
+import { keptReads, type ReadForEach } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { MediaSpace } from "./offline-space";
 
@@ -40,22 +41,6 @@ export interface OfflineDataOptions {
   canContinue: () => boolean;
   space: () => Promise<MediaSpace>;
 }
-
-const sectionPaths = [
-  "people",
-  "address-book",
-  "address-book/members",
-  "events",
-  "calendar-preferences",
-  "rental-bookings/mine",
-  "storage",
-  "highlights",
-  "calls/history",
-  "listings",
-  "beauty/visits",
-  "beauty/services",
-  "beauty/my-slots",
-];
 
 /** Ends a run before its time: what is saved stays, and the next run goes on from there. */
 class RunEnded extends Error {
@@ -171,29 +156,29 @@ export async function warmOfflineData({
     } while (before);
   }
 
-  async function keepBusinesses(): Promise<void> {
-    const businesses = await keepList("beauty-business/list");
-    await keep("beauty-business/invitations");
-    const known = new Set<string>();
-    for (const { id } of businesses) {
-      checkpoint();
+  async function keepForEach(path: string, rows: Record<string, unknown>[], { as, views = [{}], file }: ReadForEach) {
+    for (const id of new Set(rows.map((row) => row.id))) {
       if (!isShortId(id)) throw unfinished();
-      if (known.has(id)) continue;
-      known.add(id);
-      for (const view of ["details", "stock"]) {
+      for (const view of views) {
         checkpoint();
-        await keep(`beauty-business/${view}?${new URLSearchParams({ business: id })}`);
+        const address = `${path}?${new URLSearchParams({ [as]: id, ...view })}`;
+        if (file) await keepFiles(await keepList(address), (row) => ({ [file]: row }));
+        else await keep(address);
       }
     }
   }
 
-  async function keepNotes(): Promise<void> {
-    for (const { id } of await keepList("notebooks")) {
-      const view = new URLSearchParams({ notebook: String(id) });
-      for (const state of ["", "active", "archive"]) {
-        if (state) view.set("state", state);
-        checkpoint();
-        await keepFiles(await keepList(`notes?${view}`), (note) => ({ note }));
+  /** Everything but the conversations. */
+  async function keepSections(): Promise<void> {
+    const answers = new Map<string, unknown>();
+    for (const [path, { ahead }] of Object.entries(keptReads)) {
+      if (!ahead) continue;
+      checkpoint();
+      if (ahead === true) answers.set(path, await keep(path));
+      else {
+        const rows = answers.get(ahead.list);
+        if (!Array.isArray(rows)) throw unfinished();
+        await keepForEach(path, rows.filter(isRecord), ahead);
       }
     }
   }
@@ -214,12 +199,7 @@ export async function warmOfflineData({
       const { completed, attachments, missingAttachments } = counts;
       onProgress({ completed, total: chats.length, attachments, missingAttachments });
     }
-    for (const path of sectionPaths) {
-      checkpoint();
-      await keep(path);
-    }
-    await keepBusinesses();
-    await keepNotes();
+    await keepSections();
     const isWhole = counts.missingAttachments === 0 && counts.spaceDeferred === 0;
     return { complete: isWhole && (await isValid()), ...counts };
   }

@@ -1,5 +1,5 @@
+import { isMediaInUse } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
-import { mediaPreparationAllowed } from "./offline-preparation-priority";
 
 export interface PreparationScheduleOptions {
   workers: Pick<ServiceWorkerContainer, "controller" | "addEventListener">;
@@ -23,7 +23,8 @@ export function schedulePreparation({
   everyMs = 600_000,
 }: PreparationScheduleOptions): void {
   const { dataset } = page.documentElement;
-  const isBusy = () => !mediaPreparationAllowed(page);
+  /** Those need the line more than the preparation does. */
+  const isBusy = () => isMediaInUse(page);
   let isRunning = false;
   let resumeAfterMedia = false;
   let wasBusy = isBusy();

@@ -2,6 +2,7 @@ import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
 import { type NetworkStateDetail, offlineJsonPath } from "../worker/offline-policy";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
+import { signInEffect } from "../worker/sign-in-writes";
 
 export interface ReviewRequestOptions {
   origin: string;
@@ -12,13 +13,6 @@ export interface ReviewRequestOptions {
   readTimeoutMs?: number;
   cachedReadTimeoutMs?: number;
 }
-
-/** After one of these another account may be signed in. */
-const transitions = new Set(
-  ["logout", "verify", "call-status", "account-switch", "account-forget", "phone-account-choice", "pin-verify"].map(
-    (name) => `/auth/${name}`,
-  ),
-);
 
 /** The page's own road to the server on a review origin: saved reads answered here, the owner parked before sign-ins. */
 export function createReviewRequests({
@@ -59,7 +53,9 @@ export function createReviewRequests({
     const url = new URL(address, origin);
     const method = options?.method?.toUpperCase() ?? "GET";
     if (method === "GET" && offlineJsonPath(url.pathname)) return readSaved(url, options);
-    if (method === "POST" && transitions.has(url.pathname)) await store.parkOfflineOwner(await store.offlineEpoch());
+    // after it another account may be signed in
+    const effect = method === "POST" ? signInEffect(url.pathname) : undefined;
+    if (effect && effect !== "nothing") await store.parkOfflineOwner(await store.offlineEpoch());
 
     const epoch = await store.offlineEpoch();
     const reply = await fetcher(address, options);

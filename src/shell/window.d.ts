@@ -8,6 +8,8 @@ interface Window {
   quilbaDismissDialog?: () => boolean;
   /** True when it closed the on-screen keyboard. */
   quilbaDismissKeyboard?: () => boolean;
+  /** True while there is a call. */
+  quilbaCallInProgress?: () => boolean;
   /** False while the page counts as offline. */
   __quilbaServerReachable?: boolean;
   /** True when the native shell has said that it has no network. */

@@ -1,6 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { offlineJsonPath } from "./offline-policy";
 
 /** Whether the device may show the saved CRM of an organisation. One refusal closes all of its reads. */
 
@@ -16,8 +17,6 @@ export interface CrmAccessCapture {
   denied: boolean;
 }
 
-const crmRead = /^\/api\/beauty-crm\/(state|loyalty|materials|documents|service-room)$/;
-
 function readAccess(value: unknown): CrmAccessRecord | null {
   if (!isRecord(value) || typeof value.token !== "string") return null;
   return { token: value.token, denied: value.denied === true };
@@ -26,8 +25,8 @@ function readAccess(value: unknown): CrmAccessRecord | null {
 function recordPath(address: string | URL): string | null {
   const { pathname, searchParams } = new URL(address, "http://device");
   const business = searchParams.get("business") ?? "";
-  const isOrganisation = crmRead.test(pathname) && business.length >= 1 && business.length <= 200;
-  return isOrganisation ? `access/beauty-crm/${business}` : null;
+  const isCrm = pathname.startsWith("/api/beauty-crm/") && offlineJsonPath(pathname);
+  return isCrm && business.length >= 1 && business.length <= 200 ? `access/beauty-crm/${business}` : null;
 }
 
 export function createCrmOfflineAccess(store: Pick<OfflineStore, "loadSnapshot" | "updateSnapshot">) {

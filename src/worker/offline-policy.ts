@@ -1,8 +1,9 @@
 import { isRecord } from "../kit/records";
 import { safeFileName } from "../store/attachment-file-name";
+import { isPast, keptReadAt } from "./kept-reads";
 
 /**
- * What the device keeps of the server's answers, under which name, and in which form it gives them back. A reply with
+ * Under which name the device keeps the server's answers, and in which form it gives them back. A reply with
  * `x-quilba-offline` was made on the device: it never counts as an answer of the server.
  */
 
@@ -16,26 +17,11 @@ export interface NetworkStateDetail {
   reason?: "pending" | "server" | "verified-api";
 }
 
-const below = (folder: string, names: string) => names.split(/\s+/).map((name) => folder + name);
-
-const jsonPaths = new Set([
-  ...below(
-    "/api/",
-    `me chat-live-locations chat-events chat-polls posts account-details inbox chats thread people groups group-invite
-     calendar events calendar-preferences notebooks notes bookings rental-bookings/mine storage highlights calls/history
-     calls/missed listings address-book address-book/members beauty/visits beauty/services beauty/slots beauty/my-slots
-     beauty/organizations beauty/stock beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`,
-  ),
-  ...below("/api/beauty-crm/", "state loyalty materials documents service-room"),
-  ...below("/api/beauty-business/", "list invitations details stock"),
-]);
-const mediaPaths = new Set(["/api/chat-file", "/api/avatar", "/api/peer-avatar"]);
 const entryPaths = new Set(["/", "/app", "/login", "/account"]);
 
-export const offlineJsonPath = (path: string): boolean => jsonPaths.has(path);
+export const offlineMediaPath = (path: string): boolean => keptReadAt(path)?.isMedia === true;
 
-export const offlineMediaPath = (path: string): boolean =>
-  mediaPaths.has(path) || /^\/api\/files\/[A-Za-z0-9_-]{1,200}$/.test(path);
+export const offlineJsonPath = (path: string): boolean => keptReadAt(path) !== undefined && !offlineMediaPath(path);
 
 export const offlineShellPath = (path: string): boolean =>
   entryPaths.has(path) || /^\/[A-Za-z0-9_.-]+\.(html|js|mjs|css|svg|png|ttf|txt|webmanifest)$/.test(path);
@@ -105,44 +91,11 @@ export function offlineBinaryReply(
   });
 }
 
-const isPast = (time: unknown, now: number) => typeof time === "number" && time <= now;
-
-/** A rule for one item: the item as it may be shown now, or null. */
-type ItemRule = (item: unknown, now: number) => unknown;
-
-const ifAlive: ItemRule = (item, now) => (isRecord(item) && (item.deleted || isPast(item.expires, now)) ? null : item);
-
-const ifPlanned: ItemRule = (entry, now) =>
-  isRecord(entry) && entry.chat_event_id && isPast(entry.expires, now) ? null : entry;
-
-const ifShared: ItemRule = (sharing, now) => {
-  if (!isRecord(sharing) || isPast(sharing.expires, now)) return null;
-  const isRunning = sharing.active && !sharing.stopped && !isPast(sharing.endsAt, now);
-  return isRunning ? sharing : { ...sharing, active: false, lat: null, lng: null, accuracy: null };
-};
-
-const withPreview: ItemRule = (row, now) =>
-  isRecord(row) && isPast(row.preview_expires, now) ? { ...row, preview: "Срок сообщения истёк" } : row;
-
-/** Lists, each row by itself. */
-const rowRules: Record<string, ItemRule> = {
-  "/api/events": ifPlanned,
-  "/api/posts": ifAlive,
-  "/api/inbox": withPreview,
-};
-/** The cards of conversations: a list of them, or one alone. */
-const cardRules: Record<string, ItemRule> = {
-  "/api/chat-live-locations": ifShared,
-  "/api/chat-polls": ifAlive,
-  "/api/chat-events": ifAlive,
-};
-
 /** The saved value without what has run out since. */
 export function offlineVisible(path: string, value: unknown, now = Date.now()): unknown {
-  const cardRule = cardRules[path];
-  const rule = cardRule ?? rowRules[path];
+  const { item: rule, isAlone } = keptReadAt(path) ?? {};
   if (rule && Array.isArray(value)) return value.map((item) => rule(item, now)).filter((item) => item !== null);
-  if (cardRule) return cardRule(value, now);
+  if (rule && isAlone) return rule(value, now);
   if (path !== "/api/thread" || !isRecord(value) || !Array.isArray(value.messages)) return value;
   // a deleted message stays: the page shows it as such
   const messages = value.messages.filter((message) => !isRecord(message) || !isPast(message.expires, now));

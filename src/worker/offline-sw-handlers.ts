@@ -7,6 +7,7 @@ import { type AccessCapture, createSavedAccess } from "./saved-access";
 import { findSavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { refuse, type SavedRead } from "./saved-read";
+import { signInEffect } from "./sign-in-writes";
 import { followWrittenAccount } from "./written-account";
 
 export { readMediaCacheBlob } from "./media-copy";
@@ -49,16 +50,6 @@ export interface OfflineHandlerOptions {
 
 /** Why the device answers: no network, a reply that is still on its way, a failing server, or a result that came too late. */
 type Reason = "network" | "pending" | "server" | "stale";
-
-/** They prove who is there: allowed also while the server seems to be out of reach. */
-const signInWrites = new Set(
-  [
-    ...["request", "verify", "call-status", "logout", "account-switch", "account-forget", "pin-verify"],
-    ...["phone-account-choice", "phone-account-choice-cancel"],
-    // the account page reads nothing through this worker: here nobody else would notice that the server is back
-    ...["session-revoke", "pin", "pause-status"],
-  ].map((name) => `/auth/${name}`),
-);
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
@@ -243,7 +234,7 @@ export function createOfflineHandlers({
     /** Passes on any other method, exactly once. */
     async mutation(request: Request, url: URL): Promise<Response> {
       const isCutOff = !isOnline() && !networkVerified;
-      if (isCutOff || (!reachable && !signInWrites.has(url.pathname))) {
+      if (isCutOff || (!reachable && !signInEffect(url.pathname))) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }

@@ -1,5 +1,6 @@
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { keptReadAt } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import type { SavedRead } from "./saved-read";
 
@@ -35,29 +36,23 @@ async function viewThread(store: ViewStore, { owner, epoch, url }: OwnedRead, va
   return messages ? { value: { ...page, messages } } : accountChanged;
 }
 
-/** Polls and events belong to a message: `idField` names it. An item without one belongs to no conversation. */
-const viewCards =
-  (idField: string) =>
-  async (store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> => {
-    const left: unknown[] = [];
-    for (const item of Array.isArray(value) ? value : [value]) {
-      const isLeft = !isRecord(item) || !item[idField] || (await isMessageLeft(store, read, item, item[idField]));
-      if (isLeft === null) return accountChanged;
-      if (isLeft) left.push(item);
-    }
-    if (Array.isArray(value)) return { value: left };
-    return left.length > 0 ? { value } : { refusal: "Сообщение недоступно" };
-  };
-
-const views: Record<string, (store: ViewStore, read: OwnedRead, value: unknown) => Promise<SavedView>> = {
-  "/api/thread": viewThread,
-  "/api/chat-polls": viewCards("id"),
-  "/api/chat-events": viewCards("id"),
-  "/api/events": viewCards("chat_event_id"),
-};
+/** Items that belong to a message, which `idField` names. An item without one belongs to no conversation. */
+async function viewItems(store: ViewStore, read: OwnedRead, value: unknown, idField: string): Promise<SavedView> {
+  const left: unknown[] = [];
+  for (const item of Array.isArray(value) ? value : [value]) {
+    const isLeft = !isRecord(item) || !item[idField] || (await isMessageLeft(store, read, item, item[idField]));
+    if (isLeft === null) return accountChanged;
+    if (isLeft) left.push(item);
+  }
+  if (Array.isArray(value)) return { value: left };
+  return left.length > 0 ? { value } : { refusal: "Сообщение недоступно" };
+}
 
 export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
-  return (await views[read.url.pathname]?.(store, read, value)) ?? { value };
+  const { pathname } = read.url;
+  if (pathname === "/api/thread") return viewThread(store, read, value);
+  const idField = keptReadAt(pathname)?.message;
+  return idField ? viewItems(store, read, value, idField) : { value };
 }
 
 /** Whether the message of this attachment was hidden or deleted; also true when that cannot be found out. */

@@ -1,4 +1,5 @@
 import { createLifetime } from "../kit/lifetime";
+import { isMediaInUse } from "../kit/media-in-use";
 import { isRecord } from "../kit/records";
 
 /**
@@ -8,9 +9,6 @@ import { isRecord } from "../kit/records";
 const requestType = "quilba-activate-shell";
 const pauseMs = 5000;
 
-const activities =
-  'dialog[open], [data-resume-call], [data-recording="1"], [aria-label="Завершить запись"], [aria-busy="true"]';
-
 /** No call, no recording, no chosen file, no open dialog. The native shell updates itself. */
 export function shellActivationIdle({
   document: page = document,
@@ -19,7 +17,8 @@ export function shellActivationIdle({
   document?: Document;
   events?: Window;
 } = {}): boolean {
-  if (events.QuilbaDevice || page.querySelector(activities)) return false;
+  if (events.QuilbaDevice || isMediaInUse(page, events)) return false;
+  if (page.querySelector('dialog[open], [aria-busy="true"]')) return false;
   const fields = page.querySelectorAll<HTMLInputElement>('input[type="file"]');
   return [...fields].every((field) => !field.files?.length);
 }

@@ -32,7 +32,8 @@ export interface ThreadAccessOptions {
   clock?: () => number;
 }
 
-const paths = ["thread", "chat-file", "chat-polls", "chat-events", "chat-live-locations"].map((name) => `/api/${name}`);
+/** The history of a conversation, and all that hangs on its messages. */
+const threadPath = /^\/api\/(thread$|chat-)/;
 
 const asNumber = (value: unknown) => (typeof value === "number" ? value : undefined);
 
@@ -53,7 +54,7 @@ function conversationOf(address: string | URL) {
   const { pathname, searchParams: fields } = new URL(address, "http://device");
   const scope = fields.get("scope");
   const target = fields.get("target") ?? "";
-  if (!paths.includes(pathname) || (scope !== "chat" && scope !== "group")) return null;
+  if (!threadPath.test(pathname) || (scope !== "chat" && scope !== "group")) return null;
   if (!/^[^\u0000-\u001f\u007f]{1,100}$/.test(target)) return null;
   return { pathname, scope, target, path: `access/thread/${JSON.stringify([scope, target])}` } as const;
 }

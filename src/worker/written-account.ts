@@ -2,6 +2,7 @@ import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { type NetworkReadOptions, networkRead } from "./network-read";
 import { keepAccount } from "./saved-copies";
+import { signInEffect } from "./sign-in-writes";
 
 /** A write can change who is signed in: the device store follows the server's reply. */
 
@@ -15,13 +16,6 @@ type AccountStore = Pick<
   | "suspendSnapshots"
   | "clearOfflineOwner"
 >;
-
-const signInPaths = ["verify", "call-status", "account-switch", "phone-account-choice", "pin-verify"].map(
-  (name) => `/auth/${name}`,
-);
-
-/** They name a session: it may be the one in use. */
-const exitPaths = ["/auth/account-forget", "/auth/session-revoke"];
 
 async function signOut(store: AccountStore, owner: string | null, epoch: number): Promise<void> {
   if (!owner) await store.parkOfflineOwner(epoch);
@@ -51,12 +45,12 @@ export async function followWrittenAccount(
 ): Promise<void> {
   if (response.status === 401) await store.suspendSnapshots(epoch);
   if (!response.ok) return;
-  if (url.pathname === "/auth/logout") await signOut(store, owner, epoch);
-  if (![...signInPaths, ...exitPaths].includes(url.pathname)) return;
+  const effect = signInEffect(url.pathname);
+  if (effect === "signs out") await signOut(store, owner, epoch);
+  if (effect !== "signs in" && effect !== "may sign out") return;
   const reply: unknown = await response.clone().json();
   if (!isRecord(reply)) return;
-  if (exitPaths.includes(url.pathname)) {
-    // whoever was left here must not be readable once the network is gone
-    if (reply.current === true) await store.suspendSnapshots(epoch);
-  } else if (reply.ok === true) await signIn(store, url, epoch, network);
+  if (effect === "signs in" && reply.ok === true) await signIn(store, url, epoch, network);
+  // whoever was left here must not be readable once the network is gone
+  if (effect === "may sign out" && reply.current === true) await store.suspendSnapshots(epoch);
 }

@@ -1,0 +1,18 @@
+/** On the voice button, or on the dialog of the camera. */
+export const recordingMark = '[data-recording="1"], [aria-label="Завершить запись"]';
+
+/** The call screen, and the button that leads back to it. */
+const callMark = "dialog[open] [data-remote], [data-resume-call]";
+
+function isCallRunning(events: Window | null): boolean {
+  try {
+    return events?.quilbaCallInProgress?.() === true;
+  } catch {
+    // better to wait for a call that has ended than to disturb one
+    return true;
+  }
+}
+
+/** A call or a recording runs: what takes the line, the microphone or the page itself stands aside. */
+export const isMediaInUse = (page = document, events: Window | null = page.defaultView): boolean =>
+  page.querySelector(`${callMark}, ${recordingMark}`) !== null || isCallRunning(events);

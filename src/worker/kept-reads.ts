@@ -1,0 +1,113 @@
+import { isRecord } from "../kit/records";
+
+/**
+ * Every read whose answer the device keeps: one row each, by its path below /api/. The worker answers it from the copy
+ * when there is no network, the preparation reads ahead what says so, in this order, and the tests of both sides go
+ * through the rows.
+ */
+export interface KeptRead {
+  /** Bytes, not JSON. */
+  isMedia?: true;
+  /** Read ahead for offline use: once, or for each row of a list that stands above. */
+  ahead?: true | ReadForEach;
+  /** What a copy may show of an item now; null leaves it out. */
+  item?: ItemRule;
+  /** The answer may also be a single item. */
+  isAlone?: true;
+  /** The field that names the message to which an item belongs: it is hidden and deleted with it. */
+  message?: string;
+}
+
+export interface ReadForEach {
+  list: string;
+  /** The field of the address that takes the row's id. */
+  as: string;
+  /** Further fields, when the read has several views. */
+  views?: readonly Record<string, string>[];
+  /** The rows carry attachments: this field of /api/chat-file takes their id. */
+  file?: string;
+}
+
+type ItemRule = (item: unknown, now: number) => unknown;
+
+export const isPast = (time: unknown, now: number): boolean => typeof time === "number" && time <= now;
+
+const ifAlive: ItemRule = (item, now) => (isRecord(item) && (item.deleted || isPast(item.expires, now)) ? null : item);
+
+const ifPlanned: ItemRule = (entry, now) =>
+  isRecord(entry) && entry.chat_event_id && isPast(entry.expires, now) ? null : entry;
+
+const ifShared: ItemRule = (sharing, now) => {
+  if (!isRecord(sharing) || isPast(sharing.expires, now)) return null;
+  const isRunning = sharing.active && !sharing.stopped && !isPast(sharing.endsAt, now);
+  return isRunning ? sharing : { ...sharing, active: false, lat: null, lng: null, accuracy: null };
+};
+
+const withPreview: ItemRule = (row, now) =>
+  isRecord(row) && isPast(row.preview_expires, now) ? { ...row, preview: "Срок сообщения истёк" } : row;
+
+const business = { list: "beauty-business/list", as: "business" };
+
+export const keptReads: Record<string, KeptRead> = {
+  // the preparation walks through these by itself
+  me: {},
+  inbox: { item: withPreview },
+  thread: {},
+  "chat-file": { isMedia: true },
+
+  "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
+  "chat-events": { item: ifAlive, isAlone: true, message: "id" },
+  "chat-live-locations": { item: ifShared, isAlone: true },
+  "files/*": { isMedia: true },
+  avatar: { isMedia: true },
+  "peer-avatar": { isMedia: true },
+  "account-details": {},
+  people: { ahead: true },
+  "address-book": { ahead: true },
+  "address-book/members": { ahead: true },
+  groups: {},
+  "group-invite": {},
+  events: { ahead: true, item: ifPlanned, message: "chat_event_id" },
+  "calendar-preferences": { ahead: true },
+  "rental-bookings/mine": { ahead: true },
+  storage: { ahead: true },
+  highlights: { ahead: true },
+  "calls/history": { ahead: true },
+  "calls/missed": {},
+  posts: { item: ifAlive },
+  listings: { ahead: true },
+  "beauty/visits": { ahead: true },
+  "beauty/services": { ahead: true },
+  "beauty/slots": {},
+  "beauty/my-slots": { ahead: true },
+  "beauty-business/list": { ahead: true },
+  "beauty-business/invitations": { ahead: true },
+  "beauty-business/details": { ahead: business },
+  "beauty-business/stock": { ahead: business },
+  "beauty-crm/state": {},
+  "beauty-crm/loyalty": {},
+  "beauty-crm/materials": {},
+  "beauty-crm/documents": {},
+  "beauty-crm/service-room": {},
+  notebooks: { ahead: true },
+  notes: {
+    ahead: { list: "notebooks", as: "notebook", views: [{}, { state: "active" }, { state: "archive" }], file: "note" },
+  },
+
+  // taken names, which nobody asks for yet
+  chats: {},
+  calendar: {},
+  bookings: {},
+  "beauty/organizations": {},
+  "beauty/stock": {},
+  "beauty/waitlist": {},
+  "beauty/waitlist/options": {},
+  "beauty/waitlist/requests": {},
+};
+
+/** The row of a path; undefined when the device keeps nothing of it. */
+export function keptReadAt(path: string): KeptRead | undefined {
+  const name = path.startsWith("/api/") ? path.slice("/api/".length) : "";
+  const key = /^files\/[A-Za-z0-9_-]{1,200}$/.test(name) ? "files/*" : name;
+  return Object.hasOwn(keptReads, key) ? keptReads[key] : undefined;
+}
