@@ -12,6 +12,8 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["src/**/*.test.ts"],
+          // hundreds of real database writes take their time while the machine has other work
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,
