@@ -126,6 +126,8 @@ export async function buildSite(out = join(root, "dist/site"), { release } = {})
   mkdirSync(out, { recursive: true });
   const pages = join(root, "src/pages");
   const files = filesBelow(pages).filter((file) => extname(file) !== ".ts");
+  for (const file of filesBelow(join(root, "src")))
+    if (extname(file) === ".css" && !file.startsWith(pages)) cpSync(file, join(out, basename(file)));
   const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
   for (const file of files) {
     const target = join(out, relative(pages, file));

@@ -89,15 +89,50 @@ test("tabs, Back, the browser's Back and a reload keep the right screen", async 
   await expect(title(page)).toHaveText("Чаты");
 });
 
-test("Back closes a dialog first", async ({ page, context, service }) => {
+for (const [whose, goBack] of [
+  ["the app's", (page: Page) => page.evaluate(() => window.quilbaBack?.())],
+  ["the browser's", (page: Page) => page.goBack()],
+] as const) {
+  test(`${whose} Back closes a dialog first`, async ({ page, context, service }) => {
+    await service.signIn(context, "Анна");
+    await openApp(page, service);
+    await tab(page, "more").click();
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("button", { name: "Проверить соединение" }).click();
+    await expect(page.getByRole("dialog")).toContainText("Соединение с сервером QUILBA работает.");
+    await goBack(page);
+    await expect(page.getByRole("dialog")).toHaveCount(0);
+    await expect(page).toHaveURL(/#more$/);
+    await expect(title(page)).toHaveText("Ваш QUILBA");
+    await goBack(page);
+    await expect(title(page)).toHaveText("Чаты");
+  });
+}
+
+test("every tile opens its section, and a section whose file is missing offers a new page", async ({
+  browser,
+  service,
+}) => {
+  // the worker would have the file
+  const context = await browser.newContext({ serviceWorkers: "block" });
+  const page = await context.newPage();
   await service.signIn(context, "Анна");
   await openApp(page, service, "#more");
-  await page.getByLabel("Меню приложения").click();
-  await page.getByRole("button", { name: "Проверить соединение" }).click();
-  await expect(page.getByRole("dialog")).toContainText("Соединение с сервером QUILBA работает.");
-  await page.evaluate(() => window.quilbaBack?.());
-  await expect(page.getByRole("dialog")).toHaveCount(0);
-  await expect(title(page)).toHaveText("Ваш QUILBA");
+  const tiles = page.locator(".tile[data-route]");
+  for (const route of await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("data-route")))) {
+    if (route === "people") await page.route("**/people-directory.js", (request) => request.abort());
+    await page.locator(`.tile[data-route="${route}"]`).click();
+    await expect(title(page)).not.toHaveText("Ваш QUILBA");
+    if (route === "people") {
+      await page.unroute("**/people-directory.js");
+      await page.getByRole("button", { name: "Обновить страницу" }).click();
+      await expect(title(page)).toHaveText("Найти человека");
+    }
+    await expect(page.locator("#retry")).toHaveCount(0);
+    await tab(page, "more").click();
+    await expect(title(page)).toHaveText("Ваш QUILBA");
+  }
+  await context.close();
 });
 
 test.describe("on a phone", () => {

@@ -1,24 +1,23 @@
 import { expect, test } from "vitest";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
-import { createPrivacyLists } from "./privacy-lists";
+import { testApp } from "../shell/app-testing";
+import { openSection } from "./privacy-lists";
 
 test.each([
   ["stays", "Нет заблокированных"],
   ["has left for another screen", "Чаты"],
 ])("whoever takes somebody off a list and %s sees: %s", async (way, expected) => {
-  const main = document.createElement("main");
   const screens = createTickets();
-  const app = {
+  const app = testApp({
     takeTicket: screens.take,
-    async api(_: string, body?: unknown) {
+    async api(_, body) {
       if (!body) return { contacts: [], blocks: [] };
       if (way === "stays") return { ok: true };
       screens.expire();
-      main.textContent = "Чаты";
+      app.main.textContent = "Чаты";
       return { ok: true };
     },
-  } as Partial<App> as App;
-  await createPrivacyLists(app, main, document.createElement("dialog")).remove("blocks", "boris");
-  expect(main.textContent).toContain(expected);
+  });
+  await openSection(app).actions.privacyRemove("blocks", document.createElement("button"));
+  expect(app.main.textContent).toContain(expected);
 });

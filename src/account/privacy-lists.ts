@@ -27,13 +27,14 @@ const blockCard = ({ id, name }: Member): Markup => html`<article class="card"><
 const section = (title: string, cards: Markup[], nobody: string): Markup =>
   html`<h2 class="section-title">${title}</h2>${cards.length > 0 ? html`<div class="cards">${cards}</div>` : html`<p class="lead">${nobody}</p>`}`;
 
-export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDialogElement) {
+export function openSection(app: App) {
   async function privacy(): Promise<void> {
     const ticket = app.takeTicket();
     const lists = await app.api("privacy");
-    if (!ticket.isCurrent() || !isRecord(lists)) return;
+    if (!ticket.isCurrent()) return;
+    if (!isRecord(lists)) throw new Error("Не удалось загрузить данные");
     fill(
-      main,
+      app.main,
       html`${head("Конфиденциальность")}
         <p class="lead">Публикации «Мои контакты» увидят только люди, которых вы добавили ниже. Блокировка действует в обе стороны: профиль, публикации, объявления и личный чат скрываются.</p>
         ${section("Мои контакты", readMembers(lists.contacts).map(contactCard), "Пока нет контактов. Добавьте их через раздел «Люди».")}
@@ -42,40 +43,38 @@ export function createPrivacyLists(app: App, main: HTMLElement, dialog: HTMLDial
     );
   }
 
-  return {
-    privacy,
+  /** Takes somebody off one of the lists. */
+  async function remove(kind: string, { dataset }: HTMLButtonElement): Promise<void> {
+    const ticket = app.takeTicket();
+    await app.api("privacy", { kind, peer: dataset.user, active: false });
+    if (ticket.isCurrent()) await privacy();
+  }
 
-    /** Takes somebody off one of the lists. */
-    async remove(kind: string, peer: string): Promise<void> {
-      const ticket = app.takeTicket();
-      await app.api("privacy", { kind, peer, active: false });
-      if (ticket.isCurrent()) await privacy();
-    },
+  async function addContact(peer: string): Promise<void> {
+    await app.api("privacy", { kind: "contacts", peer, active: true });
+    app.notice("Участник добавлен в ваши контакты");
+  }
 
-    async addContact(peer: string): Promise<void> {
-      await app.api("privacy", { kind: "contacts", peer, active: true });
-      app.notice("Участник добавлен в ваши контакты");
-    },
+  /** Asks first: a block hides much, in both directions. */
+  function blockPerson(peer: string): void {
+    const dialog = app.modal(
+      "Заблокировать пользователя?",
+      html`<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
+        <div class="dialog-actions"><button id="confirmBlock" class="primary danger" type="button">Заблокировать</button></div>`,
+    );
+    const confirm = dialog.querySelector<HTMLButtonElement>("#confirmBlock");
+    if (!confirm) return;
+    confirm.onclick = async () => {
+      try {
+        await app.api("privacy", { kind: "blocks", peer, active: true });
+        if (confirm.isConnected) dialog.close();
+        await app.route(app.state.route);
+        app.notice("Пользователь заблокирован");
+      } catch (error) {
+        app.notice(messageOf(error));
+      }
+    };
+  }
 
-    /** Asks first: a block hides much, in both directions. */
-    blockPerson(peer: string): void {
-      app.modal(
-        "Заблокировать пользователя?",
-        html`<p>Пользователь перестанет видеть ваши объявления и публикации, а личная переписка станет недоступна. Ранее сделанные снимки экрана и полученные копии это не удалит.</p>
-          <div class="dialog-actions"><button id="confirmBlock" class="primary danger" type="button">Заблокировать</button></div>`,
-      );
-      const confirm = dialog.querySelector<HTMLButtonElement>("#confirmBlock");
-      if (!confirm) return;
-      confirm.onclick = async () => {
-        try {
-          await app.api("privacy", { kind: "blocks", peer, active: true });
-          if (confirm.isConnected) dialog.close();
-          await app.route(app.state.route);
-          app.notice("Пользователь заблокирован");
-        } catch (error) {
-          app.notice(messageOf(error));
-        }
-      };
-    },
-  };
+  return { screens: { privacy }, actions: { contact: addContact, block: blockPerson, privacyRemove: remove } };
 }

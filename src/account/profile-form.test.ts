@@ -1,6 +1,6 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import type { App, OwnProfile } from "../shell/app";
-import { createFormRun } from "../shell/form-run";
+import { testApp } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import { createProfileEditor } from "./profile-editor";
 
@@ -26,28 +26,18 @@ async function open(profile: Partial<OwnProfile> | null, answers: Record<string,
     "account-details": () => ({ caption: "", avatar: false }),
     ...answers,
   };
-  const app: App = {
+  const app = testApp({
     state,
     async api(path, data) {
       if (data === undefined) return replies[path]?.();
       sent[path] = data as Record<string, unknown>;
       return { ok: true };
     },
-    route: async () => {},
     notice,
     modal: createModal(dialog, body),
-    getOwner: () => state.me?.id ?? null,
-    takeTicket: () => ({ isCurrent: () => true }),
-  };
-  const { editProfile } = createProfileEditor({
-    app,
-    formRun: createFormRun(notice),
-    dialog,
-    copyText: async (text) => notice(text),
-    site: "https://quilba.example",
-    onSaved: () => {},
-    request: async () => Promise.reject(new Error("offline")),
   });
+  const request = async () => Promise.reject(new Error("offline"));
+  const editProfile = createProfileEditor({ app, site: "https://quilba.example", request });
   const opened = editProfile();
   return { app, sent, notices, editProfile, opened };
 }
@@ -130,16 +120,13 @@ test("no more than 20 places and 30 districts", async () => {
 test("only a saved nickname is copied", async () => {
   const { opened, notices } = await open({ name: "Анна" });
   await opened;
+  const copy = vi.spyOn(navigator.clipboard, "writeText").mockResolvedValue();
   for (const nickname of ["@Anna", "anna_2"]) {
     find('[name="nickname"]').value = nickname;
     find("[data-share-my-nick]").click();
   }
-  expect(notices).toEqual(
-    [
-      "Сначала сохраните профиль с этим ником",
-      "@Anna — найдите меня в QUILBA: https://quilba.example/#people",
-    ].reverse(),
-  );
+  await expect.poll(() => notices).toEqual(["Сначала сохраните профиль с этим ником", "Скопировано"]);
+  expect(copy.mock.calls).toEqual([["@Anna — найдите меня в QUILBA: https://quilba.example/#people"]]);
 });
 
 test("a switch of the account while the form is on its way shows no form", async () => {

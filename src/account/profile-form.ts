@@ -1,7 +1,8 @@
+import { createCopyText } from "../forms/copy-text";
+import { createFormRun, type FormRecord } from "../forms/form-run";
 import { isRecord } from "../kit/records";
 import { requestJson } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
-import type { FormRecord, FormRun } from "../shell/form-run";
 import {
   emptyTerritory,
   type ProfileSaveRequest,
@@ -16,13 +17,8 @@ import { createTerritoryRows } from "./territory-rows";
 
 export interface ProfileFormOptions {
   app: App;
-  formRun: FormRun;
-  dialog: HTMLDialogElement;
-  copyText: (text: string) => Promise<void>;
   /** The public address of the service, for the invitation. */
-  site: string;
-  /** The account has a new profile. */
-  onSaved: (profile: OwnProfile) => void;
+  site?: string;
   request?: typeof requestJson;
 }
 
@@ -40,7 +36,7 @@ function readContacts(value: unknown): Contact[] {
 
 /** Shows the form of the own profile. It belongs to one account from its first read to its last save. */
 export async function openProfileForm(options: ProfileFormOptions): Promise<void> {
-  const { app, formRun, dialog, copyText, site, onSaved, request = requestJson } = options;
+  const { app, site = location.origin, request = requestJson } = options;
   const owner = app.getOwner();
   if (!owner) return;
 
@@ -69,7 +65,10 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   const profile: Partial<OwnProfile> = app.state.me?.profile ?? (await readStoredProfile()) ?? {};
   const identity = readIdentity(await profileCall("public-identity"));
   const contacts = readContacts(await profileCall("privacy"));
-  app.modal(profile.name ? "Мой профиль" : "Знакомство с QUILBA", profileForm(profile, identity, contacts));
+  const dialog = app.modal(
+    profile.name ? "Мой профиль" : "Знакомство с QUILBA",
+    profileForm(profile, identity, contacts),
+  );
 
   const form = dialog.querySelector("#profileForm") as HTMLFormElement;
   const part = <Kind extends Element>(selector: string) => form.querySelector(selector) as Kind;
@@ -90,7 +89,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     if (!nickname || nickname.toLowerCase() !== identity.nickname) {
       return app.notice("Сначала сохраните профиль с этим ником");
     }
-    await copyText(`@${nickname} — найдите меня в QUILBA: ${site}/#people`);
+    await createCopyText(app)(`@${nickname} — найдите меня в QUILBA: ${site}/#people`);
   };
 
   const policy = part<HTMLSelectElement>('[name="invite_policy"]');
@@ -126,7 +125,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     };
   }
 
-  formRun("#profileForm", async (fields) => {
+  createFormRun(app.notice)("#profileForm", async (fields) => {
     if (!(await panel.saveInformation())) throw new Error("Проверьте тип аккаунта и лимит сведений.");
     const body = readRequest(fields, territories.read());
     await profileCall("public-identity", { nickname: fields.nickname, phone_visibility: fields.phone_visibility });
@@ -135,7 +134,6 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     const saved = (await readStoredProfile()) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
     window.dispatchEvent(new Event("quilba-account-context-changed"));
-    onSaved(saved);
     if (form.isConnected) dialog.close();
     app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
     await app.route(app.state.route);

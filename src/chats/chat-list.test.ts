@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { App, State } from "../shell/app";
+import type { State } from "../shell/app";
+import { testApp } from "../shell/app-testing";
 import { bindButtonActions } from "../shell/button-actions";
 import { createChatList } from "./chat-list";
 import type { InboxRow } from "./chat-records";
@@ -27,20 +28,17 @@ const openChat = vi.fn(async () => undefined);
 const refreshMessages = vi.fn(async () => undefined);
 
 function createList() {
-  const app: App = {
+  const app = testApp({
     state,
     api: async (path, body) => structuredClone(await replies[path]?.(body)),
-    route: async () => undefined,
-    notice: () => undefined,
     modal(_title, body) {
       const dialog = document.createElement("dialog");
       dialog.innerHTML = body.text;
       main.append(dialog);
       dialog.show();
+      return dialog;
     },
-    getOwner: () => state.me?.id ?? null,
-    takeTicket: () => ({ isCurrent: () => true }),
-  };
+  });
   // a number that comes late belongs to the test that drew the list
   const shown = badges;
   const updateUnreadBadge = createUnreadBadge({

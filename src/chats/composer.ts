@@ -1,5 +1,5 @@
+import type { FormRun } from "../forms/form-run";
 import type { App } from "../shell/app";
-import type { FormRun } from "../shell/form-run";
 import { watchCutText } from "./cut-text-notice";
 import type { OpenThread } from "./open-thread";
 import { fitField, type ThreadDrafts } from "./thread-drafts";

@@ -1,12 +1,13 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { createFormRun } from "../forms/form-run";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
-import type { App, State } from "../shell/app";
-import { createFormRun } from "../shell/form-run";
+import type { State } from "../shell/app";
+import { testApp } from "../shell/app-testing";
 import { createTextDraftStore } from "../store/draft-store";
 import { createOfflineStore } from "../store/offline-store";
 import type { ChatMessage, InboxRow } from "./chat-records";
@@ -92,15 +93,11 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   };
   // what an earlier test has left running tells nothing here
   const told = notices;
-  const app: App = {
+  const app = testApp({
     state,
     api: (path, body) => server.api(path, body),
-    route: async () => undefined,
     notice: (text) => told.push(text),
-    modal: () => undefined,
-    getOwner: () => state.me?.id ?? null,
-    takeTicket: () => ({ isCurrent: () => true }),
-  };
+  });
   const conversation = createConversation({
     app,
     formRun: createFormRun(app.notice),

@@ -1,3 +1,4 @@
+import type { FormRun } from "../forms/form-run";
 import { fill } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -5,7 +6,6 @@ import { createTickets } from "../kit/ticket";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { App } from "../shell/app";
-import type { FormRun } from "../shell/form-run";
 import type { ChatAddress } from "../store/chat-address";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";

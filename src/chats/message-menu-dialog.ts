@@ -1,7 +1,7 @@
+import type { FormRun } from "../forms/form-run";
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import type { FormRun } from "../shell/form-run";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
 import type { Conversation } from "./conversation";

@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { createFormRun } from "../forms/form-run";
 import { fill, html } from "../kit/html";
-import type { App, State } from "../shell/app";
-import { createFormRun } from "../shell/form-run";
+import type { State } from "../shell/app";
+import { testApp } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { createMessageMenu } from "./message-menu";
@@ -40,18 +41,15 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
   state.messages = [shown];
   const chat: InboxRow = { id: "c1", scope, name: "Борис", unread: 0, updated: 1, ...row };
   const notice = (text: string) => log.push(text);
-  const app: App = {
+  const app = testApp({
     state,
     api: async (path, body, owner) => {
       posts.push([path, body, owner]);
       return answer();
     },
-    route: async () => undefined,
     notice,
     modal: createModal(dialog(), find("#modalBody")),
-    getOwner: () => state.me?.id ?? null,
-    takeTicket: () => ({ isCurrent: () => true }),
-  };
+  });
   const menu = createMessageMenu({
     app,
     dialog: dialog(),

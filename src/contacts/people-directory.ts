@@ -1,5 +1,6 @@
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
@@ -55,13 +56,13 @@ const results = (people: PublicPerson[], owner: string | null): Markup =>
     ? html`${people.map((person) => card(person, person.id === owner))}`
     : showEmpty("Пока никого не нашли", "Попробуйте другое имя, @ник, телефон или почту.");
 
-export function createPeopleDirectory(app: App, main: HTMLElement) {
+export function openSection(app: App) {
+  const { main } = app;
   let query = "";
 
-  return async function people(): Promise<void> {
-    const ticket = app.takeTicket();
+  async function people(life: Lifetime): Promise<void> {
     const reply = await app.api(query ? `people?${new URLSearchParams({ q: query })}` : "people");
-    if (!ticket.isCurrent()) return;
+    if (life.ended) return;
     const found = Array.isArray(reply) ? reply.flatMap((row) => readPerson(row) ?? []) : [];
     fill(
       main,
@@ -77,5 +78,7 @@ export function createPeopleDirectory(app: App, main: HTMLElement) {
       query = String(new FormData(form).get("q") ?? "").trim();
       app.route("people");
     };
-  };
+  }
+
+  return { screens: { people } };
 }

@@ -40,3 +40,8 @@ export function createLifetime(): Lifetime {
   };
   return life;
 }
+
+/** Waits for `work`, but no longer than `life` lasts: whoever has gone on waits for something else. */
+export async function during(life: Lifetime, work: () => void | Promise<void>): Promise<void> {
+  await Promise.race([work(), new Promise<void>((resolve) => life.own(resolve))]);
+}

@@ -54,9 +54,17 @@ export interface App {
   api: Api;
   route(name: string, options?: RouteOptions): Promise<void>;
   notice(text: string): void;
-  /** The one dialog of the page: its content is replaced when it is open already. */
-  modal(title: string, body: Markup): void;
+  /** The one dialog of the page, which it answers: its content is replaced when it is open already. */
+  modal(title: string, body: Markup): HTMLDialogElement;
   getOwner(): string | null;
   /** Holds while the screen and the account stay: take it before waiting, look at it after. */
   takeTicket(): Ticket;
+  /** Where the screens are drawn. */
+  main: HTMLElement;
+  hasScreen(route: string): boolean;
+  /** Does what a button with these data attributes does. So one section opens another without knowing it. */
+  press(data: Record<string, string>): Promise<void>;
 }
+
+/** What a page of its own has too: code that also runs there asks for no more. */
+export type PageApp = Pick<App, "api" | "getOwner" | "notice" | "modal">;

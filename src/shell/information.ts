@@ -1,56 +1,84 @@
 import { fill, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 import type { App } from "./app";
 import { integrationCapabilities } from "./integration-capabilities";
 
 /** The overview of all sections, and what the service can do. */
 
-interface Tile {
-  route: string;
-  icon: string;
-  title: string;
-  subtitle: string;
-}
-
-const tileButton = ({ route, icon, title, subtitle }: Tile): Markup =>
-  html`<button class="tile" type="button" data-route="${route}">
-    <span class="glyph" aria-hidden="true">${icon}</span><b>${title}</b><small>${subtitle}</small></button>`;
+/** A tile shows as soon as its section is in the list. */
+type Tile = readonly [route: string, title: string, subtitle: string, glyph?: string];
 
 const sections: Tile[] = [
-  { route: "features", icon: "✓", title: "Возможности", subtitle: "Что уже работает" },
-  { route: "privacy", icon: "◈", title: "Конфиденциальность", subtitle: "Контакты и блокировки" },
-  { route: "people", icon: "◎", title: "Люди", subtitle: "Поиск участников" },
+  ["dating", "Знакомства", "Отдельная анкета · PIN", "♡"],
+  ["features", "Возможности", "Что уже работает", "✓"],
+  ["bookings", "Бронирования", "Мои заявки и объекты", "▦"],
+  ["clinics", "Клиники", "Данные лицензии", "✚"],
+  ["tariffs", "Тарифы", "Услуги, цены и условия", "₽"],
+  ["about", "О нас и реквизиты", "Компания и поддержка", "ⓘ"],
+  ["suggestions", "Предложить улучшение", "Пожелания к функциям", "✎"],
+  ["vb", "Вирбала", "Посты, рилсы, сторис", "▧"],
+  ["privacy", "Конфиденциальность", "Контакты и блокировки", "◈"],
+  ["people", "Люди", "Поиск участников", "◎"],
+  ["beauty", "Lumessa", "Мастера и салонный уход", "✦"],
+  ["market", "Rozo-vozide", "Товары, услуги и заявки", "▱"],
+  ["couriers", "Курьеры", "Пешие, авто и вело", "◇"],
+  ["jobs", "Работа рядом", "Курьерские задания", "▤"],
+  ["groups", "Сообщества", "Чаты, форумы, каналы", "◉"],
+  ["stories", "Сторис", "Публикации на 24 часа", "◎"],
+  ["saved", "Сохранённое", "Закладки публикаций", "☆"],
+  ["calendar", "Календарь", "Личная занятость", "▦"],
+  ["places", "Места и Яндекс", "Кафе, рестораны, адреса", "⌖"],
 ];
 
 const working: Tile[] = [
-  { route: "chats", icon: "◫", title: "Переписка", subtitle: "Личные чаты, группы и каналы" },
-  { route: "people", icon: "◎", title: "Люди и территории", subtitle: "Роли, города, районы и поиск" },
+  ["chats", "Переписка", "Личные чаты, группы и каналы"],
+  ["market", "Объявления и заявки", "Публикация, поиск, отклики, выбор исполнителя"],
+  ["groups", "Группы и каналы", "Вступление по запросу, одобрение создателем"],
+  ["vb", "Лента и сторис", "Посты, рилсы, лайки, комментарии"],
+  ["notebook", "Блокнот", "Папки, заметки, даты в календаре"],
+  ["calendar", "Личный календарь", "Занятость и предупреждения о пересечениях"],
+  ["bookings", "Бронирования", "Заявки аренды, подтверждение, заезд и выезд"],
+  ["people", "Люди и территории", "Роли, города, районы и поиск"],
 ];
 
-export function drawSections(main: HTMLElement): void {
-  fill(
-    main,
-    html`${head("Ваш QUILBA")}
-      <div class="tiles">${sections.map(tileButton)}
-        <a class="tile" href="/account"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
-      <h2 class="section-title">Документы</h2>
-      <nav class="document-links" aria-label="Документы">
-        <a href="/terms.html">Публичная оферта</a>
-        <a href="/personal-data-consent.html">Согласие на обработку данных</a>
-        <a href="/privacy.html">Политика обработки данных</a></nav>`,
-  );
-}
+export function openSection(app: App) {
+  const tiles = (list: Tile[]): Markup[] =>
+    list
+      .filter(([route]) => app.hasScreen(route))
+      .map(
+        ([route, title, subtitle, glyph]) => html`<button class="tile" type="button" data-route="${route}">
+          ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`,
+      );
 
-export async function drawFeatures(app: App, main: HTMLElement): Promise<void> {
-  const ticket = app.takeTicket();
-  const capabilities = integrationCapabilities(await app.api("integrations"));
-  if (!ticket.isCurrent()) return;
-  fill(
-    main,
-    html`${head("Возможности Квилба")}
-      <p class="lead">Возможности QUILBA и состояние подключений.</p>
-      <div class="tiles">${working.map(tileButton)}</div>
-      <h2 class="section-title">Состояние подключений</h2>
-      <div class="cards">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,
-  );
+  return {
+    screens: {
+      more(): void {
+        fill(
+          app.main,
+          html`${head("Ваш QUILBA")}
+            <div class="tiles">${tiles(sections)}
+              <a class="tile" href="/account"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
+            <h2 class="section-title">Документы</h2>
+            <nav class="document-links" aria-label="Документы">
+              <a href="/terms.html">Публичная оферта</a>
+              <a href="/personal-data-consent.html">Согласие на обработку данных</a>
+              <a href="/privacy.html">Политика обработки данных</a></nav>`,
+        );
+      },
+
+      async features(life: Lifetime): Promise<void> {
+        const capabilities = integrationCapabilities(await app.api("integrations"));
+        if (life.ended) return;
+        fill(
+          app.main,
+          html`${head("Возможности Квилба")}
+            <p class="lead">Возможности QUILBA и состояние подключений.</p>
+            <div class="tiles">${tiles(working)}</div>
+            <h2 class="section-title">Состояние подключений</h2>
+            <div class="cards">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,
+        );
+      },
+    },
+  };
 }

@@ -1,13 +1,13 @@
 import { installDemoAvatarViewer } from "../account/demo-avatar-viewer";
 import { createPeerAvatars } from "../account/peer-avatars";
-import { createPrivacyLists } from "../account/privacy-lists";
-import { createProfileEditor } from "../account/profile-editor";
+import { createProfileNeed } from "../account/profile-need";
 import { createChatList } from "../chats/chat-list";
 import { createConversation } from "../chats/conversation";
 import { createDemoReceiptClient, visibleReceiptIds } from "../chats/demo-receipt-client";
 import { createGroupThreadAccess } from "../chats/group-thread-access";
 import { createMessageMenu } from "../chats/message-menu";
-import { createPeopleDirectory } from "../contacts/people-directory";
+import { createCopyText } from "../forms/copy-text";
+import { createFormRun } from "../forms/form-run";
 import { createOutbox } from "../outbox/outbox";
 import {
   activateOfflineOwner,
@@ -24,14 +24,13 @@ import { createApi } from "./api";
 import type { App, State } from "./app";
 import { createBoot } from "./boot";
 import { bindButtonActions } from "./button-actions";
-import { createCopyText } from "./copy-text";
-import { createFormRun } from "./form-run";
-import { drawFeatures, drawSections } from "./information";
 import { createModal } from "./modal";
 import { mountNetworkCheck } from "./network-check";
 import { createNotice } from "./notice";
 import { createRouter } from "./router";
 import { bindScreenLifecycle, createScreenResume } from "./screen-resume";
+import { createSections } from "./section";
+import { sections as sectionList } from "./sections";
 import { setupSwipeNavigation } from "./swipe-navigation";
 
 /**
@@ -42,7 +41,6 @@ import { setupSwipeNavigation } from "./swipe-navigation";
 const $ = <Kind extends HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
 const main = $("#main");
 const dialog = $<HTMLDialogElement>("#modal");
-const profileButton = $<HTMLButtonElement>("#profileButton");
 
 /* ---------- Controllers ---------- */
 
@@ -66,10 +64,11 @@ const api = createApi({
   onInbox: (owner, rows) => setTimeout(peerPhotos.refreshFromInbox, 0, owner, rows),
   onSignedOut: departure.depart,
 });
+const sections = createSections(sectionList, { getApp: () => app });
 const screenResume = createScreenResume({
   getOwner,
   getScreen: () => state,
-  routes: new Set(["chats", "features", "more", "people", "privacy"]),
+  routes: new Set(["chats", ...Object.keys(sections.screens)]),
 });
 const router = createRouter({
   state,
@@ -79,27 +78,22 @@ const router = createRouter({
   notice,
   departures: [() => conversation.flushThreadPosition()],
   saveScreen: screenResume.save,
-  screens: {
-    chats: { draw: () => chatList.chats(), busyTitle: "Чаты" },
-    people: { draw: () => people() },
-    privacy: { draw: () => privacyLists.privacy() },
-    features: { draw: () => drawFeatures(app, main) },
-    more: { draw: () => drawSections(main) },
-  },
-  fallback: { draw: () => drawSections(main) },
+  screens: { chats: { draw: () => chatList.chats(), busyTitle: "Чаты" }, ...sections.screens },
+  fallback: "more",
 });
-const app: App = { state, api, route: router.route, notice, modal, getOwner, takeTicket: router.takeTicket };
-const copyText = createCopyText(app);
-const showName = () => {
-  profileButton.textContent = state.me?.profile?.name || "Заполнить профиль";
+const app: App = {
+  state,
+  api,
+  route: router.route,
+  notice,
+  modal,
+  getOwner,
+  takeTicket: router.takeTicket,
+  main,
+  hasScreen: router.hasScreen,
+  press: (data) => press(data),
 };
-const { editProfile, needProfile, greetNewAccount } = createProfileEditor({
-  app,
-  formRun,
-  dialog,
-  copyText,
-  onSaved: showName,
-});
+const { needProfile, greetNewAccount } = createProfileNeed(app);
 const outbox = createOutbox({
   getOwner,
   notice,
@@ -146,15 +140,13 @@ const chatList = createChatList({
   refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
 });
-const people = createPeopleDirectory(app, main);
-const privacyLists = createPrivacyLists(app, main, dialog);
 const messageMenu = createMessageMenu({
   app,
   dialog,
   formRun,
-  copyText,
+  copyText: createCopyText(app),
   conversation,
-  blockPerson: privacyLists.blockPerson,
+  blockPerson: (peer) => app.press({ block: peer }),
 });
 const { boot, retry } = createBoot({
   app,
@@ -162,7 +154,6 @@ const { boot, retry } = createBoot({
   async prepare({ id }) {
     // The worker opens the device for the account that the server names. Until there is one, the page does.
     if (!navigator.serviceWorker?.controller) await activateOfflineOwner(id, undefined, true).catch(() => null);
-    showName();
   },
   firstRoute() {
     const fragment = location.hash.slice(1);
@@ -172,6 +163,7 @@ const { boot, retry } = createBoot({
   },
   settle() {
     queueTriggers.resume();
+    sections.openEarly();
     greetNewAccount();
   },
 });
@@ -183,8 +175,8 @@ mountNetworkCheck({ target: $(".header-menu") });
 bindScreenLifecycle({ document, events: window, save: screenResume.save });
 router.bindHistory();
 setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });
-$("#brand").onclick = () => router.route("chats");
-bindButtonActions(
+$("#brand").onclick = () => (getOwner() ? router.route("chats") : boot());
+const press = bindButtonActions(
   document,
   {
     close: () => dialog.close(),
@@ -194,20 +186,20 @@ bindButtonActions(
       dialog.close();
       return conversation.startChat(peer);
     },
-    editProfile,
-    contact: privacyLists.addContact,
-    block: privacyLists.blockPerson,
-    privacyRemove: (kind, button) => privacyLists.remove(kind, button.dataset.user ?? ""),
     messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
     ...chatList.actions,
     ...outbox.actions,
+    ...sections.actions,
   },
   notice,
 );
 messageMenu.bindGesture();
 installDemoAvatarViewer({ getOwner, notice });
 
+window.addEventListener("quilba-account-context-changed", () => {
+  $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
+});
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", departure.check);
 document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));
@@ -227,8 +219,9 @@ main.addEventListener("input", (event) => {
   editedForm = event.target instanceof Element ? event.target.closest("form") : null;
 });
 window.addEventListener("quilba-online", () => {
-  if (!getOwner()) retry();
-  else if (state.route !== "chats" && !main.contains(editedForm)) router.route(state.route);
+  if (!getOwner()) return retry();
+  sections.openEarly();
+  if (state.route !== "chats" && !main.contains(editedForm)) router.route(state.route);
 });
 
 /* ---------- Start ---------- */

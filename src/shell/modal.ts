@@ -1,7 +1,10 @@
 import { fill, html, type Markup } from "../kit/html";
 
 /** The one dialog of the page. A second call replaces the content of the open dialog. */
-export function createModal(dialog: HTMLDialogElement, body: HTMLElement): (title: string, content: Markup) => void {
+export function createModal(
+  dialog: HTMLDialogElement,
+  body: HTMLElement,
+): (title: string, content: Markup) => HTMLDialogElement {
   return (title, content) => {
     body.classList.remove("market-detail");
     fill(
@@ -9,5 +12,6 @@ export function createModal(dialog: HTMLDialogElement, body: HTMLElement): (titl
       html`<div class="modal-head"><h2 tabindex="-1" autofocus>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
     );
     if (!dialog.open) dialog.showModal();
+    return dialog;
   };
 }

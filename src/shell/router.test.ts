@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Lifetime } from "../kit/lifetime";
 import type { State } from "./app";
 import { createRouter, type Screen } from "./router";
 
@@ -28,7 +29,7 @@ function setUp(more: Record<string, Screen> = {}, departures: (() => Promise<boo
     main,
     bar,
     screens: { ...screens, ...more },
-    fallback: { draw },
+    fallback: "more",
     getOwner: () => owner,
     departures,
     saveScreen: () => undefined,
@@ -38,6 +39,11 @@ function setUp(more: Record<string, Screen> = {}, departures: (() => Promise<boo
   return { ...router, notices };
 }
 
+/** The browser has gone so many steps through its history. */
+async function steps(count: number): Promise<void> {
+  for (let step = 0; step < count; step++)
+    await new Promise((resolve) => window.addEventListener("popstate", resolve, { once: true }));
+}
 const shows = (text: string) => vi.waitFor(() => expect(main.textContent).toBe(text));
 
 beforeEach(() => {
@@ -178,14 +184,80 @@ test("a screen that fails says so and can be tried again; a left one fails silen
   expect(main.textContent).toBe("groups");
 });
 
-test("a screen that wants to keep the user changes nothing", async () => {
+test("a screen that wants to keep the user changes nothing, whichever way he wanted to go", async () => {
   let stay = false;
-  const { route } = setUp({}, [async () => !stay]);
+  const { route, quilbaBack } = setUp({}, [async () => !stay]);
+  await route("chats");
+  await route("groups");
   await route("stories");
   stay = true;
   await route("groups");
-  expect(state.route).toBe("stories");
-  expect(location.hash).toBe("#stories");
+  await quilbaBack();
+  const toMore = () => {
+    location.hash = "#more";
+  };
+  for (const go of [() => history.back(), () => history.go(-2), toMore]) {
+    const thereAndBack = steps(2);
+    go();
+    await thereAndBack;
+    expect([location.hash, state.route]).toEqual(["#stories", "stories"]);
+  }
+  stay = false;
+  await quilbaBack();
+  expect(state.route).toBe("groups");
+});
+
+test("the app's Back after the browser's Back out of a conversation skips no screen", async () => {
+  const { route, rememberNavigationHistory, quilbaBack } = setUp();
+  await route("chats");
+  await route("stories");
+  await route("groups");
+  await route("chats");
+  state.chat = "c7";
+  rememberNavigationHistory();
+  main.textContent = "chats c7";
+  history.back();
+  await shows("chats");
+  await quilbaBack();
+  expect(state.route).toBe("groups");
+});
+
+test("the browser's Back closes only what lies over the screen, and can go back afterwards", async () => {
+  const { route } = setUp();
+  await route("chats");
+  await route("stories");
+  await route("groups");
+  let dialogs = 1;
+  window.quilbaDismissDialog = () => dialogs-- > 0;
+  try {
+    const entries = history.length;
+    const thereAndBack = steps(2);
+    history.back();
+    await thereAndBack;
+    expect([location.hash, state.route, history.length]).toEqual(["#groups", "groups", entries]);
+    history.back();
+    await shows("stories");
+  } finally {
+    window.quilbaDismissDialog = undefined;
+  }
+});
+
+test("what a screen opened ends when the user goes on, however badly it closes", async () => {
+  const log: string[] = [];
+  const open = (name: string) => ({
+    draw(life: Lifetime) {
+      life.own(() => {
+        log.push(name);
+        throw new Error("не закрылось");
+      });
+    },
+  });
+  vi.spyOn(window, "reportError").mockImplementation(() => undefined);
+  const { route } = setUp({ camera: open("camera"), map: open("map") });
+  await route("camera");
+  await route("camera");
+  await route("map");
+  expect([state.route, log]).toEqual(["map", ["camera", "camera"]]);
 });
 
 test("only the 40 latest steps are kept", async () => {

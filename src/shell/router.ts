@@ -1,9 +1,11 @@
 import { fill, html } from "../kit/html";
+import { createLifetime, during, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
 import type { RouteOptions, State } from "./app";
 import { createRouteStack } from "./route-stack";
+import { SectionMissing } from "./section";
 
 /** A history entry of the app page. The fragment names the route; the conversation stands only here. */
 export interface NavigationRecord {
@@ -11,11 +13,13 @@ export interface NavigationRecord {
   owner: string;
   route: string;
   chat: string | null;
+  /** Its place among the entries of the app: tells Back from Forward, and how far. */
+  step: number;
 }
 
 export interface Screen {
-  /** Draws into the screen area; a failure's message is shown there. */
-  draw: () => void | Promise<void>;
+  /** Draws into the screen area; a failure's message is shown there. What it opens ends with `life`: the user goes on. */
+  draw: (life: Lifetime) => void | Promise<void>;
   /** The head of the page that stands there while the screen loads. Others keep the old content meanwhile. */
   busyTitle?: string;
 }
@@ -25,8 +29,8 @@ export interface RouterOptions {
   main: HTMLElement;
   bar: HTMLElement;
   screens: Record<string, Screen>;
-  /** Draws every name that no screen has. */
-  fallback: Screen;
+  /** The route whose screen draws every name that no screen has. */
+  fallback: string;
   getOwner: () => string | null;
   /** Each may keep the user where he is by answering false. */
   departures: (() => Promise<boolean>)[];
@@ -45,6 +49,9 @@ interface Way extends RouteOptions {
   chat?: string | null;
 }
 
+/** Back closes first what lies over the screen. */
+const dismissTop = () => Boolean(window.quilbaDismissKeyboard?.() || window.quilbaDismissDialog?.());
+
 export function createRouter({
   state,
   main,
@@ -60,20 +67,36 @@ export function createRouter({
 }: RouterOptions) {
   const stack = createRouteStack(getOwner);
   let departure = 0;
-  let routeGeneration = 0;
+  let visit = createLifetime();
+  /** The history entry of what is on the screen. */
+  let shownStep = -1;
+  /** The other entry that the browser has gone to by itself, until it is shown or left again. */
+  let landing: string | null = null;
 
   /** Holds while this screen stays: same navigation, same account. */
   function takeTicket(): Ticket {
-    const generation = routeGeneration;
+    const here = visit;
     const owner = getOwner();
-    return { isCurrent: () => generation === routeGeneration && owner === getOwner() };
+    return { isCurrent: () => !here.ended && owner === getOwner() };
   }
 
-  /** True when nobody wants to stay and no later departure has begun. */
-  async function depart(): Promise<boolean> {
+  /** "stay" when somebody wants to, "late" when another departure has begun meanwhile. */
+  async function askToLeave(): Promise<"leave" | "stay" | "late"> {
     const ticket = ++departure;
-    for (const leave of departures) if (!(await leave())) return false;
-    return ticket === departure;
+    for (const leave of departures) if (!(await leave())) return "stay";
+    return ticket === departure ? "leave" : "late";
+  }
+
+  function beginVisit(): Lifetime {
+    const left = visit;
+    visit = createLifetime();
+    try {
+      left.end();
+    } catch (error) {
+      // what failed to close must not keep the user where he is
+      reportError(error);
+    }
+    return visit;
   }
 
   function markBar(name: string): void {
@@ -87,117 +110,135 @@ export function createRouter({
   }
 
   function showFailure(name: string, error: unknown): void {
+    const needsReload = error instanceof SectionMissing;
     fill(
       main,
       html`${head("Не удалось загрузить")}<p class="form-error error" role="alert">${messageOf(error, "Не удалось загрузить данные")}</p>
-        <button id="retry" class="primary" type="button">Попробовать снова</button>`,
+        <button id="retry" class="primary" type="button">${needsReload ? "Обновить страницу" : "Попробовать снова"}</button>`,
     );
     const retry = main.querySelector<HTMLButtonElement>("#retry");
-    if (retry) retry.onclick = () => go(name);
+    if (retry) retry.onclick = () => (needsReload ? location.reload() : go(name));
   }
 
-  async function go(name: string, { openList, back, followed, chat }: Way = {}): Promise<void> {
-    if (!(await depart())) return;
+  /** Answers false when somebody wanted to stay. */
+  async function go(name: string, { openList, back, followed, chat }: Way = {}): Promise<boolean> {
+    const answer = await askToLeave();
+    if (answer !== "leave") return answer === "late";
     if (name !== "chats" || openList) state.chat = null;
     else if (chat !== undefined) state.chat = chat;
     state.group = null;
     const previous = state.route;
     const changed = previous !== name;
     const toTop = changed && name !== "chats" && !back && !followed;
-    routeGeneration += 1;
+    const life = beginVisit();
     const ticket = takeTicket();
-    if (followed) stack.moveTo(name, previous);
-    else if (!back) stack.push(previous, name);
+    // a step from one conversation to another stays on its screen
+    if (changed && followed) stack.moveTo(name, previous);
+    else if (changed && !back) stack.push(previous, name);
     state.route = name;
     if (toTop) main.scrollTop = 0;
     saveScreen();
     rememberNavigationHistory();
     markBar(name);
-    const screen = screens[name] ?? fallback;
-    if (changed && screen.busyTitle) {
+    const screen = screens[name] ?? screens[fallback];
+    if (changed && screen?.busyTitle) {
       fill(
         main,
         html`<div aria-busy="true">${head(screen.busyTitle)}<p role="status">Загружаем сохранённые данные и проверяем связь…</p></div>`,
       );
     }
     try {
-      await screen.draw();
+      await during(life, () => screen?.draw(life));
       if (toTop && ticket.isCurrent()) main.scrollTop = 0;
     } catch (error) {
       if (ticket.isCurrent()) showFailure(name, error);
     }
+    return true;
   }
 
   function readRecord(): NavigationRecord | null {
     const record = history.state as Partial<NavigationRecord> | null;
-    return record?.quilbaNavigation === 1 ? (record as NavigationRecord) : null;
+    return record?.quilbaNavigation === 1 && typeof record.step === "number" ? (record as NavigationRecord) : null;
   }
 
   function rememberNavigationHistory(): void {
     const owner = getOwner();
     if (!owner) return;
-    const next: NavigationRecord = {
-      quilbaNavigation: 1,
-      owner,
-      route: state.route,
-      chat: state.route === "chats" ? state.chat : null,
-    };
-    const address = `${location.pathname}${location.search}#${next.route}`;
-    const old = readRecord();
-    const closesChat = old?.route === "chats" && next.route === "chats" && old.chat !== null && next.chat === null;
-    if (old?.owner !== owner || closesChat) history.replaceState(next, "", address);
-    else if (old.route !== next.route || old.chat !== next.chat) history.pushState(next, "", address);
+    const { route } = state;
+    const chat = route === "chats" ? state.chat : null;
+    const here = readRecord();
+    const isSame = here?.route === route && here.chat === chat;
+    const closesChat = here?.route === "chats" && route === "chats" && here.chat !== null && chat === null;
+    const isNew = here?.owner === owner && !isSame && !closesChat;
+    // an entry without a record was made by a new fragment: it follows the one that was shown
+    shownStep = (here?.step ?? shownStep + 1) + (isNew ? 1 : 0);
+    landing = null;
+    if (here?.owner === owner && isSame) return;
+    const next: NavigationRecord = { quilbaNavigation: 1, owner, route, chat, step: shownStep };
+    const address = `${location.pathname}${location.search}#${route}`;
+    if (isNew) history.pushState(next, "", address);
+    else history.replaceState(next, "", address);
   }
 
-  /** The browser went to another entry: show it, and let the way back follow. */
-  async function restore(): Promise<void> {
+  /** The browser went to another entry: shows it, and lets the way back follow. Whoever stays gets his own entry back. */
+  async function follow(): Promise<void> {
     const record = readRecord();
-    if (!record || record.owner !== getOwner()) return reconcile();
-    await go(record.route, { followed: true, openList: record.chat === null, chat: record.chat });
+    const before = landing;
+    landing = record?.step === shownStep ? null : `${record?.step}${location.hash}`;
+    // one step fires two events
+    if (landing === null || landing === before) return;
+    if (record && dismissTop()) return putBack(record);
+    const isOwn = record !== null && record.owner === getOwner();
+    const hasLeft = isOwn
+      ? await go(record.route, { followed: true, openList: record.chat === null, chat: record.chat })
+      : await reconcile();
+    if (!hasLeft) putBack(record);
   }
+
+  /** An entry without a record is new, and follows the one that was shown. */
+  const putBack = (record: NavigationRecord | null) => history.go(record ? shownStep - record.step : -1);
 
   /** The address got another fragment. */
-  async function reconcile(): Promise<void> {
-    if (!getOwner()) return;
+  async function reconcile(): Promise<boolean> {
+    if (!getOwner()) return true;
     const fragment = location.hash.slice(1);
     const target = /^[a-z-]{1,40}$/.test(fragment) ? fragment : "chats";
-    if (target === state.route) return;
-    await go(target, { followed: true });
+    if (target !== state.route) return go(target, { followed: true });
+    rememberNavigationHistory();
+    return true;
   }
 
   async function quilbaBack(): Promise<void> {
     try {
-      if (window.quilbaDismissKeyboard?.() || window.quilbaDismissDialog?.()) return;
+      if (dismissTop()) return;
       const chatBack = document.querySelector<HTMLElement>(".messenger.open #chatBack");
       if (chatBack?.onclick) await chatBack.onclick(new PointerEvent("click"));
-      else await go(stack.pop(), { back: true });
+      else {
+        const target = stack.pop();
+        if (!(await go(target, { back: true }))) stack.push(target, state.route);
+      }
     } catch (error) {
       notice(messageOf(error, "Не удалось вернуться. Повторите действие."));
     }
   }
 
   return {
-    route: (name: string, options?: RouteOptions) => go(name, { openList: options?.openList === true }),
+    async route(name: string, options?: RouteOptions): Promise<void> {
+      await go(name, { openList: options?.openList === true });
+    },
     hasScreen: (name: string) => name in screens,
     takeTicket,
     /** A conversation opens or closes: of overlapping departures only the newest acts. */
-    depart,
+    depart: async (): Promise<boolean> => (await askToLeave()) === "leave",
     rememberNavigationHistory,
     quilbaBack,
     /** Follows the browser's own history and changes of the fragment. */
     bindHistory(events: EventTarget = window): void {
-      let queued = false;
-      const follow = () => {
-        if (queued) return;
-        queued = true;
-        // one step fires both events
-        queueMicrotask(() => {
-          queued = false;
-          restore().catch((error) => notice(messageOf(error, "Не удалось вернуться")));
-        });
+      const listener = () => {
+        follow().catch((error) => notice(messageOf(error, "Не удалось вернуться")));
       };
-      events.addEventListener("popstate", follow);
-      events.addEventListener("hashchange", follow);
+      events.addEventListener("popstate", listener);
+      events.addEventListener("hashchange", listener);
     },
   };
 }

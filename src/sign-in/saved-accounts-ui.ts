@@ -85,7 +85,7 @@ export async function showSavedAccounts({
   async function leave(id: string, row: Element): Promise<boolean> {
     const expectedSession = await readExpectedSession();
     const message = "Вы действительно хотите выйти из выбранного аккаунта на этом устройстве?";
-    if (!(await confirmAccountExit({ doc, message }))) return false;
+    if (!(await confirmAccountExit({ message }))) return false;
     const pushEndpoint = await readPushEndpoint();
     if ((await readExpectedSession()) !== expectedSession) {
       throw new Error("Аккаунт или сеанс изменился. Повторите подтверждение выхода.");

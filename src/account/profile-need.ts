@@ -1,0 +1,20 @@
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+
+/** For what cannot do without the own profile: opens its form where there is none. */
+export function createProfileNeed({ state, notice, press }: Pick<App, "state" | "notice" | "press">) {
+  const askForProfile = () => press({ editProfile: "" }).catch((error: unknown) => notice(messageOf(error)));
+
+  return {
+    /** After the start: a new account begins with its profile. */
+    greetNewAccount(): void {
+      if (state.me && !state.me.profile) askForProfile();
+    },
+    needProfile(): boolean {
+      if (state.me?.profile) return true;
+      askForProfile();
+      notice("Сначала заполните профиль и город");
+      return false;
+    },
+  };
+}

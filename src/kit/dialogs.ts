@@ -1,0 +1,33 @@
+import { elementOf, html, type Markup } from "./html";
+
+/** Shows a dialog of its own over whatever is open. It leaves the page when it closes. */
+export function openDialog(markup: Markup): HTMLDialogElement {
+  const dialog = elementOf(markup) as HTMLDialogElement;
+  dialog.addEventListener("close", () => dialog.remove());
+  document.body.append(dialog);
+  dialog.showModal();
+  return dialog;
+}
+
+export interface Question {
+  title: string;
+  text: string;
+  /** The word on the button that agrees. */
+  yes: string;
+  no?: string;
+  /** What is agreed to can't be taken back. */
+  isHarmful?: boolean;
+}
+
+/** One question at a time. Whatever closes it but the button that agrees means no. */
+export async function ask({ title, text, yes, no = "Отмена", isHarmful }: Question): Promise<boolean> {
+  if (document.querySelector(".question")) return false;
+  const dialog = openDialog(html`<dialog class="question" aria-label="${title}">
+    <h2>${title}</h2>
+    <p>${text}</p>
+    <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes">${yes}</button></form>
+  </dialog>`);
+  return new Promise((resolve) => {
+    dialog.addEventListener("close", () => resolve(dialog.returnValue === "yes"));
+  });
+}

@@ -1,0 +1,18 @@
+import type { App, State } from "./app";
+
+/** The app as a single screen sees it in a test: what the test doesn't give answers nothing. */
+export function testApp({ state = {} as State, ...given }: Partial<App>): App {
+  return {
+    state,
+    api: async () => undefined,
+    route: async () => undefined,
+    notice: () => undefined,
+    modal: () => document.createElement("dialog"),
+    getOwner: () => state.me?.id ?? null,
+    takeTicket: () => ({ isCurrent: () => true }),
+    main: document.createElement("main"),
+    hasScreen: () => true,
+    press: async () => undefined,
+    ...given,
+  };
+}

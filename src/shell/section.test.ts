@@ -1,0 +1,88 @@
+import { afterEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { createLifetime } from "../kit/lifetime";
+import { testApp } from "./app-testing";
+import { createSections, type Section, SectionMissing, section } from "./section";
+
+const button = document.createElement("button");
+
+function setUp(more: Partial<Section> = {}) {
+  const log: string[] = [];
+  let isOnline = true;
+  const app = testApp({});
+  const line = section({
+    routes: { notebook: { busyTitle: "Блокнот" } },
+    actions: ["note"],
+    async load() {
+      log.push("load");
+      if (!isOnline) throw new TypeError("Failed to fetch dynamically imported module");
+      return {
+        openSection: (given) => ({
+          screens: { notebook: () => void log.push(given === app ? "draw" : "another app") },
+          actions: { note: (value) => void log.push(`note ${value}`) },
+        }),
+      };
+    },
+  });
+  const reload = () => void log.push("reload");
+  const { screens, actions, openEarly } = createSections([{ ...line, ...more }], { getApp: () => app, reload });
+  const setOnline = (now: boolean) => {
+    isOnline = now;
+  };
+  return { log, setOnline, openEarly, screen: screens.notebook, press: async () => actions.note?.("n1", button) };
+}
+
+afterEach(() => {
+  for (const left of document.querySelectorAll("dialog, link")) left.remove();
+});
+
+test("a section is known at once and loaded once, at its first use", async () => {
+  const { log, screen, press, openEarly } = setUp();
+  expect(screen?.busyTitle).toBe("Блокнот");
+  await openEarly();
+  expect(log).toEqual([]);
+  await Promise.all([press(), screen?.draw(createLifetime())]);
+  expect(log.sort()).toEqual(["draw", "load", "note n1"]);
+});
+
+test("whoever has gone on before the code came sees nothing of it", async () => {
+  const { log, screen } = setUp();
+  const life = createLifetime();
+  const drawn = screen?.draw(life);
+  life.end();
+  await drawn;
+  expect(log).toEqual(["load"]);
+});
+
+test("a press whose section doesn't come offers a new page; the next press tries again", async () => {
+  const { log, setOnline, press, screen } = setUp();
+  setOnline(false);
+  await expect(screen?.draw(createLifetime())).rejects.toThrow(SectionMissing);
+  for (const [answer, reloads] of [
+    ["Отмена", 0],
+    ["Обновить страницу", 1],
+  ] as const) {
+    const pressed = press();
+    await userEvent.click(page.getByRole("button", { name: answer }));
+    await pressed;
+    expect(log.filter((one) => one === "reload")).toHaveLength(reloads);
+  }
+  setOnline(true);
+  await press();
+  expect(log.at(-1)).toBe("note n1");
+});
+
+test("without its style sheet a section doesn't open", async () => {
+  const { screen } = setUp({ style: "no-such-sheet" });
+  await expect(screen?.draw(createLifetime())).rejects.toThrow(SectionMissing);
+});
+
+test("a section with work of its own comes by itself, later when the network was away", async () => {
+  const { log, setOnline, openEarly } = setUp({ early: true });
+  setOnline(false);
+  await openEarly();
+  setOnline(true);
+  await openEarly();
+  await openEarly();
+  expect(log).toEqual(["load", "load"]);
+});

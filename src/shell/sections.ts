@@ -1,0 +1,21 @@
+import { section } from "./section";
+
+/**
+ * Every section but the chats, a line each. The page knows the line from its start: tiles, swipes and the return to the
+ * last screen go by it. The code and the style sheet come when the section is first used: `openSection(app)` then answers
+ * the screens and click attributes that the line names.
+ */
+export const sections = [
+  section({
+    routes: { more: {}, features: {} },
+    style: "information",
+    load: () => import("./information"),
+  }),
+  section({ routes: { people: {} }, load: () => import("../contacts/people-directory") }),
+  section({
+    routes: { privacy: {} },
+    actions: ["contact", "block", "privacyRemove"],
+    load: () => import("../account/privacy-lists"),
+  }),
+  section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
+];
