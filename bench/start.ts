@@ -4,7 +4,7 @@ import { chromiumPath } from "../scripts/machine.mjs";
 import { TestService } from "../tests/service";
 
 const line = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 };
-const goals = { scripts: 12, scriptBytes: 120 * 1024, ratio: 1.5 };
+const goals = { scripts: 12, scriptBytes: 60 * 1024, ratio: 1.5 };
 
 interface Loaded {
   url: string;

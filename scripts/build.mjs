@@ -1,12 +1,14 @@
-// Source to site: one graph of modules for all pages, flat, and the worker with the digests of every file inside it.
+// Source to site: one graph of modules for all pages, flat, and the workers with the digests of all files inside them.
 import { createHash } from "node:crypto";
 import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
+import { firstScreen, planChunks, reach } from "./chunks.mjs";
 import { countryCodes } from "./country-codes.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const tsconfig = join(root, "tsconfig.json");
 
 const filesBelow = (folder) =>
   readdirSync(folder, { withFileTypes: true, recursive: true })
@@ -14,34 +16,24 @@ const filesBelow = (folder) =>
     .map((entry) => join(entry.parentPath, entry.name))
     .sort();
 
-/** Where each module of the project lives: names exist once, because the site is flat. */
-function findModules() {
-  const modules = new Map();
-  for (const file of filesBelow(join(root, "src"))) {
-    if (extname(file) !== ".ts" || file.endsWith(".test.ts") || file.endsWith(".d.ts")) continue;
-    const name = basename(file, ".ts");
-    if (modules.has(name)) throw new Error(`two modules are named ${name}: ${modules.get(name)}, ${file}`);
-    modules.set(name, file);
+/** Names exist once, because the site is flat. */
+function byName(files, nameOf) {
+  const named = new Map();
+  for (const file of files) {
+    const name = nameOf(file);
+    if (named.has(name)) throw new Error(`two files are named ${name}: ${named.get(name)}, ${file}`);
+    named.set(name, file);
   }
-  return modules;
+  return named;
 }
 
-const scriptTag = /<script\b[^>]*\bsrc="\/([a-z0-9-]+)\.js[^"]*"/g;
+const isModule = (file) => /(?<!\.test|\.d)\.ts$/.test(file);
 
-/** The scripts that pages name are the entries of the graph. */
-function findEntries(modules) {
-  const entries = {};
-  for (const folder of ["src/pages", "service"]) {
-    for (const file of filesBelow(join(root, folder))) {
-      if (extname(file) !== ".html") continue;
-      for (const [, name] of readFileSync(file, "utf8").matchAll(scriptTag)) {
-        if (!modules.has(name)) throw new Error(`${file} loads /${name}.js, which has no module`);
-        entries[name] = modules.get(name);
-      }
-    }
-  }
-  return entries;
-}
+/** Each worker is one file that stands alone. */
+const isWorker = (name) => name === "sw" || name.endsWith("-sw");
+
+/** No installation waits for what lies in a folder of this name. */
+const isHeavy = (file) => /\/heavy\//.test(file);
 
 const styleImport = /^@import "(.+?)";\n/gm;
 const importsOf = (file) =>
@@ -51,22 +43,42 @@ const importsOf = (file) =>
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
-/** Every chunk that the module needs before it runs, itself first. */
-function closureOf(name, chunks, found = new Set()) {
-  if (found.has(name)) return found;
-  found.add(name);
-  for (const next of chunks.get(name)?.imports ?? []) closureOf(next, chunks, found);
-  return found;
+/** What is served as it is: the pages with their folders, and whatever lies beside the code of a section. */
+function findAssets(source) {
+  const files = filesBelow(source).filter((file) => ![".ts", ".md"].includes(extname(file)));
+  const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
+  const pages = join(source, "pages/");
+  return byName(
+    files.filter((file) => !parts.has(file)),
+    (file) => (file.startsWith(pages) ? relative(pages, file) : basename(file)),
+  );
 }
 
-/** The library for phone numbers is big: it stays out of the chunk that every page loads. */
-const notPhoneNumbers = /^(?!.*(libphonenumber-js|phone-format|contact-countries))/;
+const scriptTag = /<script\b[^>]*\bsrc="\/([a-z0-9-]+)\.js[^"]*"/g;
 
-async function bundle(entries, out) {
+/** The scripts of each page: the entries of the graph. */
+function findPages(folders, modules) {
+  const pages = new Map();
+  for (const file of folders.flatMap(filesBelow)) {
+    if (extname(file) !== ".html") continue;
+    const scripts = pages.get(basename(file)) ?? new Set();
+    for (const [, name] of readFileSync(file, "utf8").matchAll(scriptTag)) {
+      if (!modules.has(name)) throw new Error(`${file} loads /${name}.js, which has no module`);
+      scripts.add(name);
+    }
+    pages.set(basename(file), scripts);
+  }
+  return pages;
+}
+
+async function bundle(pages, modules, out) {
+  const plan = planChunks(pages, modules);
+  const scripts = [...pages.values()].flatMap((names) => [...names]);
   const build = await rolldown({
-    input: entries,
+    input: Object.fromEntries(scripts.map((name) => [name, modules.get(name)])),
     platform: "browser",
-    tsconfig: join(root, "tsconfig.json"),
+    tsconfig,
+    plugins: [plan.plugin],
     onLog: (level, log, handler) => (log.code === "EMPTY_BUNDLE" ? undefined : handler(level, log)),
   });
   const { output } = await build.write({
@@ -75,7 +87,7 @@ async function bundle(entries, out) {
     minify: true,
     entryFileNames: "[name].js",
     chunkFileNames: "[name].js",
-    codeSplitting: { groups: [{ name: "shared", minShareCount: 2, test: notPhoneNumbers }] },
+    codeSplitting: { groups: plan.groups },
   });
   await build.close();
   return new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
@@ -83,63 +95,53 @@ async function bundle(entries, out) {
 
 /** The app page names the modules that its start needs, so that they load side by side and not one after another. */
 function hintModules(page, chunks) {
-  const text = readFileSync(page, "utf8");
-  const names = new Set();
-  for (const first of ["offline-client.js", "live.js"]) for (const name of closureOf(first, chunks)) names.add(name);
-  const hints = [...names]
-    .filter((name) => chunks.has(name))
-    .map((name) => `<link rel="modulepreload" href="/${name}">`);
-  writeFileSync(page, text.replace("</head>", `${hints.join("\n")}\n</head>`));
+  const scripts = firstScreen.map((name) => `${name}.js`);
+  const needed = reach(scripts, (name) => chunks.get(name)?.imports ?? []);
+  const hints = [...needed].map((name) => `<link rel="modulepreload" href="/${name}">`);
+  writeFileSync(page, readFileSync(page, "utf8").replace("</head>", `${hints.join("\n")}\n</head>`));
 }
 
-/** Takes the place of the release's own name and code, so that tests can serve one release after another. */
-const releaseNamed = (release) => ({
-  name: "release",
-  load: (id) =>
-    release && id === join(root, "src/worker/release.ts")
-      ? Object.entries(release)
-          .map(([name, value]) => `export const ${name} = ${JSON.stringify(value)};`)
-          .join("\n")
-      : null,
-});
+const sha256 = (bytes) => createHash("sha256").update(bytes).digest("hex");
 
-async function buildWorker(file, out, release) {
-  const hashes = Object.fromEntries(
-    filesBelow(out).map((path) => [
-      `/${relative(out, path)}`,
-      createHash("sha256").update(readFileSync(path)).digest("hex"),
-    ]),
-  );
-  const build = await rolldown({
-    input: { sw: file },
-    platform: "browser",
-    tsconfig: join(root, "tsconfig.json"),
-    transform: { define: { __SHELL_HASHES__: JSON.stringify(hashes) } },
-    plugins: [releaseNamed(release)],
-  });
+async function buildWorker(name, file, out, define) {
+  const build = await rolldown({ input: { [name]: file }, platform: "browser", tsconfig, transform: { define } });
   await build.write({ dir: out, format: "esm", minify: true, entryFileNames: "[name].js", codeSplitting: false });
   await build.close();
 }
 
-export async function buildSite(out = join(root, "dist/site"), { release } = {}) {
+/** Builds the project that lies in `from`: this one, or the changed copy of a test. */
+export async function buildSite(out = join(root, "dist/site"), from = root) {
+  const source = join(from, "src");
   rmSync(out, { recursive: true, force: true });
   mkdirSync(out, { recursive: true });
-  const pages = join(root, "src/pages");
-  const files = filesBelow(pages).filter((file) => extname(file) !== ".ts");
-  for (const file of filesBelow(join(root, "src")))
-    if (extname(file) === ".css" && !file.startsWith(pages)) cpSync(file, join(out, basename(file)));
-  const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
-  for (const file of files) {
-    const target = join(out, relative(pages, file));
+
+  const heavy = new Set();
+  for (const [name, file] of findAssets(source)) {
+    const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
-    if (extname(file) !== ".css") cpSync(file, target);
-    else if (!parts.has(file)) writeFileSync(target, joinStyles(file));
+    if (extname(file) === ".css") writeFileSync(target, joinStyles(file));
+    else cpSync(file, target);
+    if (isHeavy(relative(source, file))) heavy.add(name);
   }
   writeFileSync(join(out, "demo-country-codes.json"), JSON.stringify(countryCodes()));
-  const modules = findModules();
-  const chunks = await bundle(findEntries(modules), out);
+
+  const modules = byName(filesBelow(source).filter(isModule), (file) => basename(file, ".ts"));
+  const pages = findPages([join(source, "pages"), join(from, "service")], modules);
+  const chunks = await bundle(pages, modules, out);
+  for (const [name, { facadeModuleId }] of chunks)
+    if (facadeModuleId && isHeavy(relative(source, facadeModuleId))) heavy.add(name);
   hintModules(join(out, "index.html"), chunks);
-  if (modules.has("sw")) await buildWorker(modules.get("sw"), out, release);
+
+  const files = filesBelow(out).map((file) => relative(out, file));
+  const digestsOf = (names) =>
+    JSON.stringify(Object.fromEntries(names.map((name) => [`/${name}`, sha256(readFileSync(join(out, name)))])));
+  const shell = digestsOf(files.filter((name) => !heavy.has(name)));
+  const define = {
+    __SHELL_HASHES__: shell,
+    __HEAVY_HASHES__: digestsOf([...heavy]),
+    __SHELL_DIGEST__: JSON.stringify(sha256(shell).slice(0, 16)),
+  };
+  for (const [name, file] of modules) if (isWorker(name)) await buildWorker(name, file, out, define);
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

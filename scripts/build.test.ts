@@ -1,29 +1,118 @@
 import { createHash } from "node:crypto";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join, relative } from "node:path";
+import { dirname, extname, join, relative } from "node:path";
+import { brotliCompressSync, constants } from "node:zlib";
 import { afterAll, expect, test } from "vitest";
+import { types } from "../service/site";
+import { buildNext, raised } from "../tests/next-build";
 import { buildSite } from "./build.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "quilba-build-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-async function build(name: string, options?: Parameters<typeof buildSite>[1]): Promise<Map<string, string>> {
-  const site = join(folder, name);
-  await buildSite(site, options);
+/** The digest of every file of a built site. */
+function digestsOf(site: string): Map<string, string> {
   const files = readdirSync(site, { withFileTypes: true, recursive: true }).filter((entry) => entry.isFile());
   const paths = files.map((entry) => join(entry.parentPath, entry.name)).sort();
   const digest = (path: string) => createHash("sha256").update(readFileSync(path)).digest("hex");
   return new Map(paths.map((path) => [`/${relative(site, path)}`, digest(path)]));
 }
 
-test("the same source gives the same bytes, and the worker knows every one of them", async () => {
-  const first = await build("first");
-  expect(await build("second")).toEqual(first);
-  const worker = readFileSync(join(folder, "first/sw.js"), "utf8");
-  for (const [path, digest] of first) if (path !== "/sw.js") expect(worker).toContain(digest);
+/** The scripts that the app page loads before its first screen. */
+function firstStartOf(site: string): Buffer[] {
+  const page = readFileSync(join(site, "index.html"), "utf8");
+  const names = [...page.matchAll(/(?:<script src|"modulepreload" href)="\/([^"]+)"/g)].map(([, name]) => name ?? "");
+  return [...new Set(names)].map((name) => readFileSync(join(site, name)));
+}
 
-  const release = { SHELL: "quilba-shell-20991231-1", version: "4.0", versionCode: 999 };
-  const changed = [...(await build("next", { release }))].filter(([path, digest]) => first.get(path) !== digest);
+test("the same source gives the same bytes, and the worker knows every one of them", async () => {
+  const [first, second, next] = ["first", "second", "next"].map((name) => join(folder, name));
+  await buildSite(first);
+  await buildNext(second ?? "", {});
+  await buildNext(next ?? "", raised);
+  const digests = digestsOf(first ?? "");
+  expect(digestsOf(second ?? "")).toEqual(digests);
+  const worker = readFileSync(join(first ?? "", "sw.js"), "utf8");
+  for (const [path, digest] of digests) if (path !== "/sw.js") expect(worker).toContain(digest);
+  // one file that the service doesn't know would stop every installation
+  expect([...digests.keys()].filter((path) => !(extname(path) in types))).toEqual([]);
+  const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
+
+  const packed = firstStartOf(first ?? "").map((script) =>
+    brotliCompressSync(script, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }),
+  );
+  expect(packed.reduce((sum, { length }) => sum + length, 0)).toBeLessThan(60 * 1024);
+});
+
+/** Builds a project of its own from these files. */
+async function buildOf(name: string, files: Record<string, string>): Promise<string> {
+  const [project, site] = [join(folder, `${name}-source`), join(folder, name)];
+  mkdirSync(join(project, "service"), { recursive: true });
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(project, "src", path)), { recursive: true });
+    writeFileSync(join(project, "src", path), text);
+  }
+  await buildSite(site, project);
+  return site;
+}
+
+const app = {
+  "pages/index.html": '<head></head><script src="/startup.js" defer></script>',
+  "shell/startup.ts": 'import("../offline/offline-client").then(() => import("./live"));',
+  "offline/offline-client.ts": 'console.log("client");',
+};
+
+test("what lies beside the code of a section is served, and what is heavy holds up no installation", async () => {
+  const site = await buildOf("assets", {
+    ...app,
+    "shell/live.ts": 'import("../territory/heavy/big-map"); import("../market/place");',
+    "market/place.ts": 'import("../territory/heavy/big-map");',
+    "territory/heavy/big-map.ts": 'console.log("map");',
+    "territory/heavy/tile.png": "tile",
+    "pages/img/mark.svg": "mark",
+    "market/market.css": '@import "market-rows.css";\n.market {}',
+    "market/market-rows.css": ".row {}",
+    "market/README.md": "for people",
+    "media/decoder.wasm": "wasm",
+    "worker/sw.ts": "console.log(__SHELL_HASHES__); console.log(__HEAVY_HASHES__);",
+    "notify/demo-push-sw.ts": 'console.log("push");',
+  });
+  const served = [...digestsOf(site).keys()].filter((path) => !/country|client|startup|live|index|place/.test(path));
+  const heavy = ["/big-map.js", "/tile.png"];
+  const light = ["/decoder.wasm", "/img/mark.svg", "/market.css"];
+  expect(served).toEqual([...heavy, ...light, "/demo-push-sw.js", "/sw.js"].toSorted());
+  expect(readFileSync(join(site, "market.css"), "utf8")).toBe(".row {}.market {}");
+  const [shellTable, heavyTable] = readFileSync(join(site, "sw.js"), "utf8").split("console.log(").slice(1);
+  for (const path of light) expect(shellTable).toContain(path);
+  for (const path of heavy) expect([shellTable?.includes(path), heavyTable?.includes(path)]).toEqual([false, true]);
+});
+
+test("the first start loads the same whatever the sections share", async () => {
+  const sections = Array.from({ length: 12 }, (_, index) => `section-${index}`);
+  const shared = Array.from({ length: 6 }, (_, index) => `shared-${index}`);
+  const use = (name: string, from: string) => `import { text as ${name.replace("-", "")} } from "${from}${name}";
+    console.log(${name.replace("-", "")});`;
+  const site = await buildOf("sections", {
+    ...app,
+    "pages/tool.html": '<script src="/tool.js" type="module"></script>',
+    "tools/tool.ts": `${use("base", "../kit/")} ${use("shared-1", "../forms/")} import("../market/section-1");`,
+    "kit/base.ts": 'export const text = "the base";',
+    "shell/live.ts": `${use("base", "../kit/")} ${sections.map((name) => `import("../market/${name}");`).join("\n")}`,
+    ...Object.fromEntries(shared.map((name) => [`forms/${name}.ts`, `export const text = "for sections ${name}";`])),
+    ...Object.fromEntries(
+      sections.map((name, index) => [
+        `market/${name}.ts`,
+        [
+          use("base", "../kit/"),
+          ...shared.filter((_, at) => (index + at) % 3).map((one) => use(one, "../forms/")),
+        ].join("\n"),
+      ]),
+    ),
+  });
+  const scripts = firstStartOf(site).map(String);
+  expect(scripts.join()).toContain("the base");
+  expect(scripts.join()).not.toContain("for sections");
+  expect(scripts.length).toBeLessThan(6);
 });

@@ -11,7 +11,8 @@ import { type Env, readSession } from "./session";
 /** The release copies: the same bytes as at the plain path. Installed workers know this prefix. */
 const releasePrefix = "/release-assets/301";
 
-const types: Record<string, string> = {
+/** Nothing of another kind is served: a new kind of file in the site needs its line here. */
+export const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
   ".js": "text/javascript; charset=utf-8",
   ".css": "text/css; charset=utf-8",

@@ -1,8 +1,8 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type { BrowserContext, Page } from "@playwright/test";
-import { buildSite } from "../scripts/build.mjs";
-import { nextRelease, test } from "./releases";
+import { buildNext, nextRelease, raised } from "./next-build";
+import { test } from "./releases";
 import { expect, openApp, type TestService } from "./service";
 
 /** The installed app without its server, with another account, and with the next release. */
@@ -155,17 +155,17 @@ test("an image is loaded only for the account whose data the device holds", asyn
 
 test("the next release takes over when a page asks for it, and not before", async ({ context, site, service }) => {
   const next = join(site, "next");
-  await buildSite(next, { release: nextRelease });
+  await buildNext(next, raised);
   await service.signIn(context, "Анна");
   const page = await openInstalled(context, service);
-  const [current] = await cacheNames(page);
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
 
   await serve(service, next);
   expect(await update(page)).toBe("installed");
   await page.reload();
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 341 });
-  expect(await cacheNames(page)).toEqual([current, nextRelease.SHELL]);
+  const [, added] = await cacheNames(page);
+  expect(added).toContain(nextRelease.SHELL);
 
   await page.evaluate(async () => {
     const { waiting } = await navigator.serviceWorker.ready;
@@ -174,7 +174,7 @@ test("the next release takes over when a page asks for it, and not before", asyn
     await taken;
   });
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 999 });
-  await expect.poll(() => cacheNames(page)).toEqual([nextRelease.SHELL]);
+  await expect.poll(() => cacheNames(page)).toEqual([added]);
   await service.kill();
   await openApp(page, service);
 });
@@ -185,7 +185,9 @@ test("a release with one changed byte is not installed, and nothing of it reache
   service,
 }) => {
   const broken = join(site, "broken");
-  await buildSite(broken, { release: nextRelease });
+  // what is as it was comes from the device: only a new file can be spoilt on its way
+  const newName = (text: string) => text.replace("Заполнить профиль", "Как вас зовут?");
+  await buildNext(broken, { ...raised, "shell/live.ts": newName });
   appendFileSync(join(broken, "live.js"), "\nthrow new Error('not from this release');");
   await service.signIn(context, "Анна");
   const page = await openInstalled(context, service);

@@ -4,8 +4,6 @@ import { join } from "node:path";
 import { buildSite } from "../scripts/build.mjs";
 import { test as base, TestService } from "./service";
 
-export const nextRelease = { SHELL: "quilba-shell-20991231-1-next", version: "3.0", versionCode: 999 };
-
 /** A service with a site of its own, in the folder "now" of `site`, so that a test can bring the next release. */
 export const test = base.extend<{ site: string }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern

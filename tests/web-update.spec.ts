@@ -1,7 +1,8 @@
 import { join } from "node:path";
-import type { Page } from "@playwright/test";
-import { buildSite } from "../scripts/build.mjs";
-import { nextRelease, test } from "./releases";
+import { chromium, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { buildNext, raised } from "./next-build";
+import { test } from "./releases";
 import { expect, openApp } from "./service";
 
 const waits = (page: Page) =>
@@ -22,7 +23,7 @@ test("a new release waits for a recording and for other windows, and takes over 
     document.body.append(list);
   });
 
-  await buildSite(join(site, "now"), { release: nextRelease });
+  await buildNext(join(site, "now"), raised);
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
   const card = page.locator("[data-web-release-notice]");
   const button = card.getByRole("button", { name: "Обновить QUILBA" });
@@ -45,4 +46,66 @@ test("a new release waits for a recording and for other windows, and takes over 
   await button.click();
   await reloaded;
   expect(await waits(page)).toBe(false);
+});
+
+test("a page that is open stays with its own build, though the next one bears the same release", async ({
+  service,
+  site,
+  context,
+  page,
+}) => {
+  const legend = "Ник и видимость телефона";
+  const changed = "Ник и номер";
+  const cacheNames = () => page.evaluate(() => caches.keys());
+  const openProfile = async () => {
+    await page.getByLabel("Меню приложения").click();
+    await page.locator("#profileButton").click();
+    return page.locator("#modal legend").first();
+  };
+  await service.signIn(context, "Аня");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  const [first] = await cacheNames();
+
+  await buildNext(join(site, "now"), { "account/profile-form-markup.ts": (text) => text.replace(legend, changed) });
+  await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  await expect.poll(() => waits(page)).toBe(true);
+  await expect(await openProfile()).toHaveText(legend);
+
+  // with its last window the old build is gone
+  const address = page.url();
+  await page.goto("about:blank");
+  await expect
+    .poll(async () => {
+      await page.goto(address);
+      return waits(page);
+    })
+    .toBe(false);
+  await expect(await openProfile()).toHaveText(changed);
+  const [second, ...others] = await cacheNames();
+  expect(others).toEqual([]);
+  expect(second).not.toBe(first);
+});
+
+test("a page that Back revives is offered the next release too", async ({ service, site }) => {
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    ignoreDefaultArgs: ["--disable-back-forward-cache"],
+  });
+  try {
+    const context = await browser.newContext();
+    await service.signIn(context, "Аня");
+    const page = await context.newPage();
+    await openApp(page, service);
+    await page.waitForFunction(() => navigator.serviceWorker.controller);
+    await page.evaluate(() => Object.assign(window, { isRevived: true }));
+    await page.goto(`${service.address}/terms.html`);
+    await buildNext(join(site, "now"), raised);
+    await page.goBack({ waitUntil: "commit" });
+    expect(await page.evaluate(() => Reflect.get(window, "isRevived"))).toBe(true);
+    await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+    await expect(page.locator("[data-web-release-notice]")).toContainText("Доступно обновление");
+  } finally {
+    await browser.close();
+  }
 });

@@ -45,3 +45,10 @@ export function createLifetime(): Lifetime {
 export async function during(life: Lifetime, work: () => void | Promise<void>): Promise<void> {
   await Promise.race([work(), new Promise<void>((resolve) => life.own(resolve))]);
 }
+
+/** Ends the lifetime with the page. A page that Back may revive just as it was goes on then. */
+export function endWithPage(life: Lifetime, events: EventTarget = window): void {
+  life.listen(events, "pagehide", ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) life.end();
+  });
+}

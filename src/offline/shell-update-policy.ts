@@ -1,4 +1,4 @@
-import { createLifetime } from "../kit/lifetime";
+import { createLifetime, endWithPage } from "../kit/lifetime";
 import { shellActivationIdle, watchShellActivation } from "../worker/shell-activation";
 import { watchWebReleaseNotice } from "./web-release-notice";
 
@@ -45,7 +45,7 @@ export function watchShellUpdates(
     if (notice) life.own(notice.close);
   };
   life.listen(serviceWorker, "controllerchange", offer);
-  life.listen(events, "pagehide", life.end);
+  endWithPage(life, events);
   offer();
   return policy;
 }

@@ -1,5 +1,5 @@
 import { elementOf, html } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
+import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { followWorker, requestActivation, shellActivationIdle } from "../worker/shell-activation";
@@ -159,7 +159,13 @@ export function watchWebReleaseNotice(
   life.own(() => clearTimeout(later));
   life.listen(registration, "updatefound", follow);
   life.listen(serviceWorker, "controllerchange", refresh);
-  life.listen(events, "pagehide", life.end);
+  life.listen(events, "pageshow", ({ persisted }: PageTransitionEvent) => {
+    if (!persisted) return;
+    // a release may have come while the page was put away
+    follow();
+    refresh();
+  });
+  endWithPage(life, events);
   follow();
   refresh();
   return notice;

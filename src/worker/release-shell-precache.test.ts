@@ -61,6 +61,18 @@ test("every file of the release lies in the cache under its plain path", async (
   expect([entry?.headers.get("etag"), entry?.headers.get("content-encoding")]).toEqual(["1", null]);
 });
 
+test("what lies on the device already is not fetched again, unless it has changed", async () => {
+  const older = await caches.open("quilba-shell-20261103-342");
+  const headers = { "content-type": "text/javascript" };
+  await older.put("/live.js", new Response("код", { headers }));
+  await older.put("/img/a.png", new Response("старые точки"));
+  await older.put("/index.html", new Response("страница", { status: 404 }));
+  const paths = Object.keys(files);
+  await precacheReleaseShell({ paths, hashes, cache, kept: [older], origin, fetcher: serve() });
+  expect(asked.toSorted()).toEqual(["/img/a.png", "/index.html"]);
+  for (const path of paths) expect(await (await cache.match(path))?.text()).toBe(files[path]);
+});
+
 test.each<[string, Fault, string]>([
   ["a changed byte", { body: "кот" }, "Public shell hash mismatch"],
   ["a missing file", { status: 404 }, "Public shell source mismatch"],
@@ -99,13 +111,14 @@ test("older caches go once the current one is whole, and only if they hold nothi
     for (const path of paths) await old.put(path, new Response("", { headers: { "content-type": "text/javascript" } }));
   };
   await fill("quilba-shell-20261102-99999999-old", "/live.js?v=1", "/app");
-  await fill("quilba-shell-20261103", "/live.js");
+  await fill("quilba-shell-20261103", "/live.js", "/img/of-another-day.webp");
+  await fill("quilba-shell-20261103-343-before", "/live.js");
   await fill("quilba-shell-20261103-342", "/api/me");
   const kept = ["quilba-shell-20261103-344", "quilba-shell-2026-1", name];
   for (const other of kept) await fill(other, "/live.js");
   await fill(current, "/index.html", "/live.js");
   expect(await clean()).toEqual({ deleted: 0, skipped: 0, failed: 0, complete: false });
   await fill(current, "/img/a.png");
-  expect(await clean()).toEqual({ deleted: 2, skipped: 1, failed: 0, complete: true });
+  expect(await clean()).toEqual({ deleted: 3, skipped: 1, failed: 0, complete: true });
   expect(await caches.keys()).toEqual(expect.arrayContaining([...kept, current, "quilba-shell-20261103-342"]));
 });

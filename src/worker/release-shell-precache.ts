@@ -10,13 +10,16 @@ export interface ReleasePrecacheOptions {
   /** SHA-256 of each file, as 64 lowercase hex digits. */
   hashes: Readonly<Record<string, string>>;
   cache: Pick<Cache, "put">;
+  /** Where a file may lie already, from an earlier release or a try that failed. */
+  kept?: readonly Pick<Cache, "match">[];
   origin: string;
   fetcher?: (request: Request) => Promise<Response>;
   timeoutMs?: number;
   concurrency?: number;
 }
 
-function isPublicPath(path: string, origin: string): boolean {
+/** Whether a file of the shell may have this path: nothing of an account is ever kept with it. */
+export function isPublicPath(path: string, origin: string): boolean {
   if (!path.startsWith("/") || path.startsWith("//") || /^\/(api|auth)(\/|$)/.test(path)) return false;
   const address = new URL(path, origin);
   return address.origin === origin && address.pathname === path;
@@ -27,6 +30,7 @@ export async function precacheReleaseShell({
   paths,
   hashes,
   cache,
+  kept = [],
   origin,
   fetcher = (request) => fetch(request),
   timeoutMs = 12_000,
@@ -35,6 +39,16 @@ export async function precacheReleaseShell({
   const files = [...new Set(paths)];
   const isReviewed = (path: string) => isPublicPath(path, origin) && /^[0-9a-f]{64}$/.test(hashes[path] ?? "");
   if (!files.every(isReviewed)) throw new Error("Unreviewed public shell path");
+
+  async function findKept(path: string): Promise<Response | null> {
+    for (const older of kept) {
+      const entry = await older.match(path);
+      if (!entry?.ok || !hasUsableType(path, entry)) continue;
+      const body = await entry.arrayBuffer();
+      if ((await bytesDigest(body)) === hashes[path]) return copyReply(entry, body);
+    }
+    return null;
+  }
 
   async function readFile(path: string, signal: AbortSignal): Promise<Response> {
     const address = origin + releasePrefix + path;
@@ -54,7 +68,8 @@ export async function precacheReleaseShell({
       if (failures.length > 0) return;
       try {
         const late = () => new Error("Public shell timeout");
-        await cache.put(path, await withDeadline(timeoutMs, (signal) => readFile(path, signal), late));
+        const file = await findKept(path).catch(() => null);
+        await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
       } catch (error) {
         failures.push(error);
       }

@@ -1,4 +1,4 @@
-import { createLifetime } from "../kit/lifetime";
+import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isMediaInUse } from "../kit/media-in-use";
 import { isRecord } from "../kit/records";
 
@@ -118,7 +118,7 @@ export function watchShellActivation(
   life.own(keepTime);
   life.listen(registration, "updatefound", follow);
   life.listen(events, "focus", refresh);
-  life.listen(events, "pagehide", life.end);
+  endWithPage(life, events);
   refresh();
   return watcher;
 }

@@ -1,4 +1,4 @@
-import { offlineShellPath } from "./offline-policy";
+import { isPublicPath } from "./release-shell-precache";
 import { hasUsableType } from "./shell-copy";
 
 export interface CacheCleanupOptions {
@@ -25,7 +25,16 @@ function readRevision(name: string): [date: number, serial: number] | null {
   return date ? [Number(date), Number(serial ?? 0)] : null;
 }
 
-/** Removes the caches of older releases, once the current one can do without them. */
+/** The caches with the shells of this and other releases, the last one first. */
+export async function openShellCaches(storage: CacheStorage): Promise<Cache[]> {
+  const names = (await storage.keys()).filter(readRevision);
+  return Promise.all(names.reverse().map((name) => storage.open(name)));
+}
+
+/**
+ * Removes the caches of older releases, once the current one can do without them. Another build of the same release is
+ * older too: the current one has come after it.
+ */
 export async function cleanOldShellCaches({
   storage,
   current,
@@ -46,12 +55,12 @@ export async function cleanOldShellCaches({
   result.complete = true;
 
   const isOlder = (name: string) => {
-    const [date, serial] = readRevision(name) ?? revision;
-    return date < revision[0] || (date === revision[0] && serial < revision[1]);
+    const [date, serial] = readRevision(name) ?? [Number.POSITIVE_INFINITY, 0];
+    return name !== current && (date < revision[0] || (date === revision[0] && serial <= revision[1]));
   };
   const isPublic = ({ method, url }: Request) => {
     const { origin: from, pathname } = new URL(url);
-    return method === "GET" && from === origin && (files.has(pathname) || offlineShellPath(pathname));
+    return method === "GET" && from === origin && isPublicPath(pathname, origin);
   };
   for (const name of names.filter(isOlder)) {
     try {

@@ -1,5 +1,6 @@
 import { isRecord } from "../kit/records";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
+import { createHeavyFiles } from "./heavy-files";
 import { preferCachedNative } from "./native-shell-version";
 import { networkRead } from "./network-read";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
@@ -7,7 +8,7 @@ import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers
 import { SHELL, version, versionCode } from "./release";
 import { precacheReleaseShell } from "./release-shell-precache";
 import { handleShellActivation } from "./shell-activation";
-import { cleanOldShellCaches } from "./shell-cache-cleanup";
+import { cleanOldShellCaches, openShellCaches } from "./shell-cache-cleanup";
 import { readShell } from "./shell-read";
 import type { WorkerScope } from "./worker-scope";
 
@@ -17,12 +18,17 @@ import type { WorkerScope } from "./worker-scope";
  */
 
 declare const self: WorkerScope;
-/** Put in by the build: every file of the site, with its SHA-256. */
+/** Put in by the build: every file of the site with its SHA-256, and one short digest of them all. */
 declare const __SHELL_HASHES__: Record<string, string>;
+declare const __HEAVY_HASHES__: Record<string, string>;
+declare const __SHELL_DIGEST__: string;
 
 const SHELL_HASHES = __SHELL_HASHES__;
 const ESSENTIAL = Object.keys(SHELL_HASHES);
+/** Two builds of one release never share a cache: a page that is open goes on with the files of its own. */
+const cacheName = `${SHELL}-${__SHELL_DIGEST__}`;
 const { origin } = self.location;
+const heavy = createHeavyFiles({ hashes: __HEAVY_HASHES__, origin });
 /** The Android shell answers from its own package, which may be newer than this release. */
 const isNativeShell = /QUILBANative\/|; wv\)/.test(self.navigator.userAgent);
 
@@ -48,8 +54,9 @@ async function keepAccountPage(cache: Cache): Promise<void> {
 }
 
 async function install(): Promise<void> {
-  const cache = await caches.open(SHELL);
-  await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, origin });
+  const cache = await caches.open(cacheName);
+  const kept = await openShellCaches(caches);
+  await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, kept, origin });
   for (const [page, addresses] of Object.entries(aliases)) {
     const entry = await cache.match(page);
     if (!entry?.ok) throw new Error("App entry pages missing");
@@ -58,8 +65,15 @@ async function install(): Promise<void> {
   await keepAccountPage(cache).catch(() => undefined);
 }
 
+async function cleanUp(): Promise<void> {
+  // a build that is just being installed fills a cache that looks like an old one; it will clean up itself
+  if (self.registration.installing || self.registration.waiting) return;
+  await cleanOldShellCaches({ storage: caches, current: cacheName, required: ESSENTIAL, origin });
+  await heavy.clean();
+}
+
 async function activate(): Promise<void> {
-  await cleanOldShellCaches({ storage: caches, current: SHELL, required: ESSENTIAL, origin }).catch(() => undefined);
+  await cleanUp().catch(() => undefined);
   await self.clients.claim();
 }
 
@@ -74,7 +88,7 @@ function answerShell(request: Request, url: URL): Promise<Response> {
     request,
     url,
     key: offlineCacheKey(url),
-    openCache: () => caches.open(SHELL),
+    openCache: () => caches.open(cacheName),
     digest: SHELL_HASHES[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
     preferNative: isNativeShell
       ? (headers) => {
@@ -99,7 +113,8 @@ self.addEventListener("fetch", (event) => {
   } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
     event.respondWith(api(request, url, (work) => event.waitUntil(work)).catch(failed));
-  } else if (offlineShellPath(path) || path in SHELL_HASHES) event.respondWith(answerShell(request, url));
+  } else if (heavy.has(path)) event.respondWith(heavy.read(path).catch(() => fetch(request)));
+  else if (offlineShellPath(path) || path in SHELL_HASHES) event.respondWith(answerShell(request, url));
 });
 
 /* ---------- Messages of the pages, and the platform's call to send ---------- */

@@ -26,6 +26,7 @@ export interface WorkerScope {
     matchAll(options: { type: "window"; includeUncontrolled?: boolean }): Promise<readonly WorkerClient[]>;
     claim(): Promise<void>;
   };
+  registration: Pick<ServiceWorkerRegistration, "installing" | "waiting">;
   skipWaiting(): Promise<void>;
   addEventListener<Type extends keyof WorkerEvents>(type: Type, listener: (event: WorkerEvents[Type]) => void): void;
 }
