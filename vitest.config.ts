@@ -14,6 +14,7 @@ export default defineConfig({
           include: ["src/**/*.test.ts"],
           // hundreds of real database writes take their time while the machine has other work
           testTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,
             headless: true,
