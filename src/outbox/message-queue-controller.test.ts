@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { createTestDevice } from "./outbox-testing";
 
 const photo = (bytes = 5000) => new File([new Uint8Array(bytes)], "Ладога.png", { type: "image/png" });
@@ -280,6 +280,22 @@ test("a draft is cleared although the page was closed right after its message wa
   await drafts.save(owner, "chat", "anna", "Как дела?", "two");
   await controller.clearQueuedDrafts(owner, address);
   expect(await body()).toBe("Как дела?");
+});
+
+test("what the queue writes is on the disk when it says so", async () => {
+  const { owner, controller, write, sync, saveHistory } = await createTestDevice();
+  await write("Первое");
+  await sync();
+  await saveHistory();
+  const open = vi.spyOn(IDBDatabase.prototype, "transaction");
+  const message = { owner, scope: "chat", target: "anna", body: "Фото", revision: "photo", file: photo() } as const;
+  await controller.queue.enqueue(message);
+  await controller.queue.forget(owner, 0, (await controller.queue.read(owner)).slice(0, 1));
+  const transactions = open.mock.results.map(({ value }) => value as IDBTransaction);
+  open.mockRestore();
+  const written = transactions.filter(({ mode }) => mode === "readwrite").map(({ durability }) => durability);
+  // the photo, its message, the proof of the first one, the list without it
+  expect(written).toEqual(["strict", "strict", "strict", "strict"]);
 });
 
 test("the queue takes 500 messages", async () => {

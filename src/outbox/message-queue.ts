@@ -89,7 +89,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const id = makeId();
     if (!isId(id)) throw new Error("Не удалось создать номер отправки");
     const blobPath = file ? blobPathOf(id) : null;
-    if (file && blobPath && !(await store.saveBlobSnapshot(owner, blobPath, file, epoch)))
+    if (file && blobPath && !(await store.saveBlobSnapshot(owner, blobPath, file, epoch, "strict")))
       throw new Error("Не удалось сохранить вложение на устройстве");
     const entry: QueuedMessage = {
       id,

@@ -85,7 +85,7 @@ export function createQueueDeparture(
     const bytes = entry.blobPath && (await load(owner, entry.blobPath));
     if (!(bytes instanceof Blob)) return false;
     const file = new File([bytes], entry.file?.name ?? "Вложение", { type: bytes.type });
-    return store.saveBlobSnapshot(owner, path, file, epoch);
+    return store.saveBlobSnapshot(owner, path, file, epoch, "strict");
   }
 
   /**
@@ -135,7 +135,7 @@ export function createQueueDeparture(
     const status = entry.status === "cancelled" ? "cancelled" : "sent";
     const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo };
     const path = await receiptPath(owner, entry);
-    if (!(await store.saveSnapshot(owner, path, proof, epoch))) return false;
+    if (!(await store.saveSnapshot(owner, path, proof, epoch, "strict"))) return false;
     if (!entry.externalFile || status === "cancelled") return true;
     return releaseLargeReceipt?.(owner, epoch, entry, path, historyPath) ?? false;
   }

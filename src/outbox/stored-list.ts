@@ -90,8 +90,8 @@ export function createStoredList<Entry>({
         return changed && { version: 1, entries: [...unread, ...changed] };
       };
       const record: unknown = guards
-        ? await store.updateSnapshotGuarded(owner, path, changeRecord, guards, epoch)
-        : await store.updateSnapshot(owner, path, changeRecord, epoch);
+        ? await store.updateSnapshotGuarded(owner, path, changeRecord, guards, epoch, "strict")
+        : await store.updateSnapshot(owner, path, changeRecord, epoch, "strict");
       if (record === null) return null;
       const { entries } = read(record);
       known = { owner, epoch, entries, at };

@@ -20,8 +20,14 @@ export interface OfflineDatabase {
   connect(): Promise<Connection>;
   /** All reads come from one moment. */
   read<Result>(work: (transaction: ReadTransaction) => Promise<Result>): Promise<Result>;
-  /** All of its writes happen, or none. The work waits for nothing but this database. */
-  write<Result>(work: (transaction: WriteTransaction) => Promise<Result>): Promise<Result>;
+  /**
+   * All of its writes happen, or none. The work waits for nothing but this database. "strict": they are on the disk when
+   * this resolves, and outlive a power cut.
+   */
+  write<Result>(
+    work: (transaction: WriteTransaction) => Promise<Result>,
+    durability?: IDBTransactionDurability,
+  ): Promise<Result>;
 }
 
 async function finish<Transaction extends ReadTransaction | WriteTransaction, Result>(
@@ -81,6 +87,6 @@ export function createOfflineDatabase(name: string): OfflineDatabase {
   return {
     connect,
     read: async (work) => finish((await connect()).transaction(stores, "readonly"), work),
-    write: async (work) => finish((await connect()).transaction(stores, "readwrite"), work),
+    write: async (work, durability) => finish((await connect()).transaction(stores, "readwrite", { durability }), work),
   };
 }

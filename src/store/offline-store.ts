@@ -18,7 +18,7 @@ export type { PairChange, PairValues, SnapshotChange, SnapshotPair } from "./sna
  * in each page and one in the service worker; they meet only in the database.
  *
  * A refusal (another account, another epoch, somebody was faster) is a value: null or false. What a record holds may
- * come from an older release: read it with care.
+ * come from an older release: read it with care. What exists nowhere else is written with `durability` "strict".
  */
 
 export interface LoadedSnapshot extends OpenedRecord {
@@ -52,10 +52,16 @@ export function createOfflineStore({
     return { owner: active, epoch };
   }
 
-  const save = (owner: string, path: string, epoch: number, seal: (key: CryptoKey) => Promise<SnapshotRecord>) =>
+  const save = (
+    owner: string,
+    path: string,
+    epoch: number,
+    durability: IDBTransactionDurability | undefined,
+    seal: (key: CryptoKey) => Promise<SnapshotRecord>,
+  ) =>
     queue(async () => {
       const key = await records.keyFor(owner, epoch);
-      return key !== null && records.commit(owner, epoch, [{ path, record: await seal(key) }]);
+      return key !== null && records.commit(owner, epoch, [{ path, record: await seal(key) }], [], durability);
     });
 
   return {
@@ -73,12 +79,26 @@ export function createOfflineStore({
       });
     },
 
-    async saveSnapshot(owner: string, path: string, value: unknown, epoch?: number): Promise<boolean> {
-      return save(owner, path, epoch ?? (await offlineEpoch()), (key) => sealOffline(key, owner, path, value));
+    async saveSnapshot(
+      owner: string,
+      path: string,
+      value: unknown,
+      epoch?: number,
+      durability?: IDBTransactionDurability,
+    ): Promise<boolean> {
+      const at = epoch ?? (await offlineEpoch());
+      return save(owner, path, at, durability, (key) => sealOffline(key, owner, path, value));
     },
 
-    async saveBlobSnapshot(owner: string, path: string, blob: Blob, epoch?: number): Promise<boolean> {
-      return save(owner, path, epoch ?? (await offlineEpoch()), (key) => sealOfflineBlob(key, owner, path, blob));
+    async saveBlobSnapshot(
+      owner: string,
+      path: string,
+      blob: Blob,
+      epoch?: number,
+      durability?: IDBTransactionDurability,
+    ): Promise<boolean> {
+      const at = epoch ?? (await offlineEpoch());
+      return save(owner, path, at, durability, (key) => sealOfflineBlob(key, owner, path, blob));
     },
 
     /** Asks neither for the active owner nor for a hold. */

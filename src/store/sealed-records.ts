@@ -122,6 +122,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
       epoch: number | undefined,
       writes: readonly RecordWrite[],
       guards: readonly SnapshotGuard[] = [],
+      durability?: IDBTransactionDurability,
     ): Promise<boolean> {
       return write(async (transaction) => {
         const snapshots = transaction.objectStore("snapshots");
@@ -140,7 +141,7 @@ export function createSealedRecords({ connect, read, write }: OfflineDatabase) {
           }),
         );
         return true;
-      });
+      }, durability);
     },
   };
 }

@@ -131,6 +131,16 @@ describe("a guarded write", () => {
     expect(await store.loadSnapshot(owner, "part/1")).toBe(null);
   });
 
+  test("shows an old epoch nothing, even when there is nothing to write", async () => {
+    await store.saveSnapshot(owner, "index", ["part/1"]);
+    const guards = [{ path: "claim", etag: null }];
+    expect(await store.updateSnapshotGuarded(owner, "index", () => undefined, guards, epoch)).toEqual(["part/1"]);
+    await store.activateOfflineOwner(owner);
+    await store.activateOfflineOwner("boris", undefined, true);
+    await store.activateOfflineOwner(owner, undefined, true);
+    expect(await store.updateSnapshotGuarded(owner, "index", () => undefined, guards, epoch)).toBe(null);
+  });
+
   const guard = { path: "g", etag: null };
   for (const [label, guards] of [
     ["no guard", []],

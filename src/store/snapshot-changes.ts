@@ -1,6 +1,6 @@
 import type { Chain } from "../kit/chain";
 import { openOffline, sealOffline, sealOfflineBlob } from "./offline-crypto";
-import type { OpenedRecord, SealedRecords, SnapshotGuard } from "./sealed-records";
+import type { SealedRecords, SnapshotGuard } from "./sealed-records";
 
 /**
  * Changes that rest on what was read: one record, a pair, or a record while others stay as they are. When somebody else
@@ -17,6 +17,8 @@ export type PairChange = (values: PairValues) => PairValues | undefined;
 const mostAttempts = 4;
 const longestPairPath = 1200;
 const lost = Symbol("another writer was faster");
+
+type Durability = IDBTransactionDurability;
 
 function checkPair(pair: unknown): void {
   const isPath = (path: unknown) => typeof path === "string" && path !== "" && path.length <= longestPairPath;
@@ -55,11 +57,12 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
   async function changeOne(
     owner: string,
     path: string,
-    before: OpenedRecord | null | undefined,
     change: SnapshotChange,
-    epoch: number,
-    guards?: readonly SnapshotGuard[],
+    { epoch, guards, durability }: { epoch: number; guards?: readonly SnapshotGuard[]; durability?: Durability },
   ): Promise<unknown> {
+    const reading = await records.load(owner, [path]);
+    if (reading.epoch !== epoch) return null;
+    const before = reading.records?.[0];
     const old = before?.value || null;
     const value = change(old);
     if (value === undefined) return old;
@@ -68,18 +71,20 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
     const record = await sealOffline(key, owner, path, value);
     if (guards) checkGuards(guards, path);
     const seen = { path, etag: before?.etag ?? null };
-    return (await records.commit(owner, epoch, [{ path, record }], [seen, ...(guards ?? [])])) ? value : lost;
+    const isWritten = await records.commit(owner, epoch, [{ path, record }], [seen, ...(guards ?? [])], durability);
+    return isWritten ? value : lost;
   }
 
   return {
-    async updateSnapshot(owner: string, path: string, change: SnapshotChange, epoch?: number): Promise<unknown> {
+    async updateSnapshot(
+      owner: string,
+      path: string,
+      change: SnapshotChange,
+      epoch?: number,
+      durability?: Durability,
+    ): Promise<unknown> {
       const at = epoch ?? (await offlineEpoch());
-      return inTurn(() =>
-        insist(async () => {
-          const reading = await records.load(owner, [path]);
-          return reading.epoch === at ? changeOne(owner, path, reading.records?.[0], change, at) : null;
-        }),
-      );
+      return inTurn(() => insist(() => changeOne(owner, path, change, { epoch: at, durability })));
     },
 
     /** Both values, each null when absent, from one moment. */
@@ -142,10 +147,10 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       change: SnapshotChange,
       guards: readonly SnapshotGuard[],
       epoch: number,
+      durability?: Durability,
     ): Promise<unknown> {
       return inTurn(async () => {
-        const reading = await records.load(owner, [path]);
-        const result = await changeOne(owner, path, reading.records?.[0], change, epoch, guards);
+        const result = await changeOne(owner, path, change, { epoch, guards, durability });
         return result === lost ? null : result;
       });
     },
