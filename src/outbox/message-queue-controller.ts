@@ -16,10 +16,21 @@ import { createQueuedMessageTransport } from "./queued-message-transport";
  * stored before its draft is cleared, and leaves the queue only when its outcome can be seen without a network.
  */
 
+/** The end of a run. */
+export interface SyncChange {
+  type: "sync";
+  result: DrainResult;
+  /** Undefined when all went well. */
+  error: unknown;
+  /** The server had named this account before the error: it is there, and takes no message. */
+  isReached: boolean;
+  cleanupPending: boolean;
+}
+
 export type MessageQueueChange = { owner: string } & (
   | { type: "queued"; entry: QueuedMessage | MessageReceiptProof; cleanupPending: boolean }
   | { type: "cancel-requested" | "cancelled"; entry: QueuedMessage }
-  | { type: "sync"; result: DrainResult; error: unknown; cleanupPending: boolean }
+  | SyncChange
 );
 
 export interface MessageQueueControllerOptions extends Partial<Omit<MessageSettlingOptions, "onCancelled">> {
@@ -93,25 +104,25 @@ export function createMessageQueueController({
     return entry;
   }
 
-  async function drain(owner: string): Promise<DrainResult> {
-    if (!(await queue.read(owner)).some(isWaiting)) return { sent: 0, pending: 0 };
-    const transport = transportFactory({ owner });
-    await transport.verify();
-    return queue.drain(owner, transport);
-  }
-
   /** Sends what waits, and settles what has arrived even when sending failed. */
   async function syncOnce(owner: string): Promise<SyncResult> {
     const epoch = await store.offlineEpoch();
     if (!(await isCurrent(owner, epoch))) return { sent: 0, pending: 0, stopped: true };
-    const [drained] = await Promise.allSettled([drain(owner)]);
+    let isReached = false;
+    const drain = async () => {
+      if (!(await queue.read(owner)).some(isWaiting)) return { sent: 0, pending: 0 };
+      const transport = transportFactory({ owner });
+      isReached = await transport.verify();
+      return queue.drain(owner, transport);
+    };
+    const [drained] = await Promise.allSettled([drain()]);
     const cleanupPending = await settle(owner, epoch).then(
       () => false,
       () => true,
     );
     const result = drained.status === "fulfilled" ? drained.value : { sent: 0, pending: 0 };
     const error: unknown = drained.status === "rejected" ? drained.reason : undefined;
-    await report(epoch, { type: "sync", owner, result, error, cleanupPending });
+    await report(epoch, { type: "sync", owner, result, error, isReached, cleanupPending });
     if (drained.status === "rejected") throw error;
     return { ...result, cleanupPending };
   }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { bindMessageQueueRecovery } from "./message-queue-recovery";
 
 function createPage({ pending = true } = {}) {
@@ -51,4 +51,62 @@ test("without work nobody is asked, and a stopped loop stays quiet", async () =>
   events.dispatchEvent(new Event("online"));
   await recovery.run();
   expect(hasPending).not.toHaveBeenCalled();
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** A queue with one message, and a server whose answer to the account check tells the page that it is back. */
+function createTrouble(isReached: () => boolean) {
+  vi.useFakeTimers();
+  const page = Object.assign(new EventTarget(), { visibilityState: "visible" as DocumentVisibilityState });
+  const events = new EventTarget();
+  const tries: number[] = [];
+  let isSending = false;
+  const started = Date.now();
+  const recovery = bindMessageQueueRecovery({
+    async sync() {
+      isSending = true;
+      tries.push(Math.round((Date.now() - started) / 1000));
+      if (isReached()) events.dispatchEvent(new Event("quilba-online"));
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      recovery.follow({ error: new Error("Нет связи"), isReached: isReached() });
+      isSending = false;
+    },
+    hasPending: async () => true,
+    getOwner: () => "anna",
+    isSending: () => isSending,
+    document: page,
+    window: events,
+  });
+  // every poll that gets through tells it as well
+  const polls = setInterval(() => events.dispatchEvent(new Event("quilba-online")), 3000);
+  return { page, events, tries, recovery, end: () => clearInterval(polls) };
+}
+
+test("a server that is there but takes no message is asked less and less, until somebody wants it", async () => {
+  const { tries, events, recovery, end } = createTrouble(() => true);
+  recovery.run();
+  await vi.advanceTimersByTimeAsync(190_000);
+  expect(tries).toEqual([0, 2, 6, 14, 30, 62, 122, 182]);
+  events.dispatchEvent(new Event("online"));
+  await vi.advanceTimersByTimeAsync(7000);
+  expect(tries.slice(8)).toEqual([190, 192, 196]);
+  recovery.stop();
+  await vi.advanceTimersByTimeAsync(100_000);
+  expect(tries).toHaveLength(11);
+  end();
+});
+
+test("a server that was out of reach is tried at once when it answers anybody", async () => {
+  let isReached = false;
+  const { tries, recovery, end } = createTrouble(() => isReached);
+  recovery.run();
+  await vi.advanceTimersByTimeAsync(2500);
+  isReached = true;
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(tries).toEqual([0, 3]);
+  recovery.stop();
+  end();
 });

@@ -1,29 +1,40 @@
 import { createLifetime } from "../kit/lifetime";
 import { createRounds } from "../kit/rounds";
+import type { SyncChange } from "./message-queue-controller";
 
 /**
  * Sends what waits as soon as there is a way out. A connection may come back without anybody telling (a VPN), so the
- * visible page also tries by the clock while something waits.
+ * visible page also tries by the clock while something waits. A server that is there but takes no message is left alone
+ * for longer and longer: only a person, or a network that has really come back, is a reason to try sooner.
  */
 
 export interface MessageQueueRecoveryOptions {
   sync: () => Promise<unknown>;
   hasPending: (owner: string) => Promise<boolean>;
   getOwner: () => string | null;
+  /** The page is sending, whoever has asked for it. */
+  isSending?: () => boolean;
   document?: EventTarget & Pick<Document, "visibilityState">;
   window?: EventTarget;
   intervalMs?: number;
 }
 
+const shortestPauseMs = 2000;
+const longestPauseMs = 60_000;
+
 export function bindMessageQueueRecovery({
   sync,
   hasPending,
   getOwner,
+  isSending = () => false,
   document: page = document,
   window: events = window,
   intervalMs = 10_000,
 }: MessageQueueRecoveryOptions) {
   const life = createLifetime();
+  let pauseMs = shortestPauseMs;
+  let pause: ReturnType<typeof setTimeout> | undefined;
+
   const mayRun = () => !life.ended && page.visibilityState !== "hidden" && getOwner() !== null;
 
   const send = createRounds(async () => {
@@ -31,15 +42,52 @@ export function bindMessageQueueRecovery({
     if (owner && mayRun() && (await hasPending(owner)) && mayRun() && getOwner() === owner) await sync();
   });
 
-  async function run(): Promise<void> {
+  async function attempt(): Promise<void> {
     // the queue keeps every message: the next round tries again
     if (mayRun()) await send().catch(() => undefined);
   }
 
-  for (const type of ["online", "quilba-online", "focus", "pageshow"]) life.listen(events, type, run);
-  life.listen(page, "visibilitychange", run);
-  const timer = setInterval(run, intervalMs);
-  life.own(() => clearInterval(timer));
+  function endPause(): void {
+    clearTimeout(pause);
+    pause = undefined;
+    pauseMs = shortestPauseMs;
+  }
 
-  return { run, stop: life.end };
+  async function run(): Promise<void> {
+    endPause();
+    await attempt();
+  }
+
+  /** The page learns that the server is there also from a run of this queue: that is no reason for the next one. */
+  function retry(): void {
+    if (pause === undefined && !isSending()) attempt();
+  }
+
+  for (const type of ["online", "focus", "pageshow"]) life.listen(events, type, run);
+  life.listen(page, "visibilitychange", run);
+  life.listen(events, "quilba-online", retry);
+  const timer = setInterval(retry, intervalMs);
+  life.own(() => clearInterval(timer));
+  life.own(endPause);
+
+  return {
+    run,
+    /** Somebody wants something sent: the next failure begins with a short pause again. */
+    endPause,
+
+    /** How a run has ended, whoever has asked for it. */
+    follow({ error, isReached }: Pick<SyncChange, "error" | "isReached">): void {
+      if (error === undefined) endPause();
+      if (error === undefined || !isReached || life.ended) return;
+      clearTimeout(pause);
+      pause = setTimeout(() => {
+        pause = undefined;
+        retry();
+      }, pauseMs);
+      pauseMs = Math.min(2 * pauseMs, longestPauseMs);
+    },
+    stop: life.end,
+  };
 }
+
+export type MessageQueueRecovery = ReturnType<typeof bindMessageQueueRecovery>;

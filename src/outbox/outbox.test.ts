@@ -18,7 +18,7 @@ async function createPage() {
   const page = { chat: { scope: "chat", target: "anna" } as ChatAddress | null };
   const outbox = createOutbox({
     store: device.store,
-    createController: () => device.controller,
+    createController: ({ onChange }) => device.openWindow(onChange).controller,
     getOwner: () => device.owner,
     getChat: () => page.chat,
     notice: (text) => notices.push(text),
@@ -98,6 +98,24 @@ test("a message that arrives while the dialog is open is taken back all the same
   dialog.querySelector<HTMLButtonElement>("#confirmQueuedCancellation")?.click();
   await vi.waitFor(() => expect(server.bodies()).toEqual([]));
   await vi.waitFor(async () => expect(await entries()).toEqual([]));
+});
+
+test("who took a message back hears of it once, also when the worker was the one to tell the server", async () => {
+  const { write, outbox, dialog, server, openWindow, notices } = await createPage();
+  const page = outbox.bind();
+  const { id } = await write("Отменить");
+  server.next("POST /api/message-cancel", "down");
+  await outbox.actions.queueCancel(id);
+  dialog.querySelector<HTMLButtonElement>("#confirmQueuedCancellation")?.click();
+  await vi.waitFor(() => expect(server.calls).toContain("POST /api/message-cancel"));
+  await openWindow().sync();
+  for (const _ of ["from the worker", "and again"])
+    navigator.serviceWorker.dispatchEvent(new MessageEvent("message", { data: { type: "quilba-queue-sync" } }));
+  const told = () => notices.filter((text) => text === "Отправка отменена");
+  await vi.waitFor(() => expect(told()).toHaveLength(1));
+  await outbox.syncQueuedMessages();
+  expect(told()).toHaveLength(1);
+  page.stop();
 });
 
 test("the retry button is busy while the queue runs", async () => {

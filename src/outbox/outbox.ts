@@ -10,12 +10,13 @@ import {
   type MessageQueueController,
   type MessageQueueControllerOptions,
 } from "./message-queue-controller";
-import { bindMessageQueueRecovery } from "./message-queue-recovery";
+import { bindMessageQueueRecovery, type MessageQueueRecovery } from "./message-queue-recovery";
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
 import { isSameChat, isWaiting } from "./queued-message";
 import { createQueuedMessageDialogs, type QueuedMessageDialogsOptions } from "./queued-message-dialogs";
 import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
 import type { DeviceStore } from "./stored-list";
+import { createTakenBack } from "./taken-back";
 
 export interface OutboxOptions extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal"> {
   /** Loads the open conversation anew; nothing happens without one. */
@@ -51,12 +52,26 @@ export function createOutbox(options: OutboxOptions) {
   const outbox = createMessageOutbox(store);
   const view = createMessageQueueView({ store });
 
-  const refreshRows = () => refreshQueuedMessages().catch(() => undefined);
+  const takenBack = createTakenBack({ queue: controller.queue, store, notice });
+  let recovery: MessageQueueRecovery | null = null;
+  let sending = 0;
 
-  function onChange({ type }: MessageQueueChange): void {
-    if (type === "queued" || type === "cancel-requested") scheduleQueuedBackground();
-    if (type === "cancelled") notice("Отправка отменена");
-    refreshRows();
+  /** What the page shows of the queue, after whatever happened to it. */
+  function refresh(): void {
+    const owner = getOwner();
+    if (owner) takenBack.check(owner).catch(() => undefined);
+    refreshQueuedMessages().catch(() => undefined);
+  }
+
+  function onChange(change: MessageQueueChange): void {
+    if (change.type === "cancel-requested") takenBack.remember(change.entry);
+    if (change.type === "cancelled") takenBack.tell(change.entry);
+    if (change.type === "sync") recovery?.follow(change);
+    if (change.type === "queued" || change.type === "cancel-requested") {
+      recovery?.endPause();
+      scheduleQueuedBackground();
+    }
+    refresh();
   }
 
   const hasPending = async (owner: string) => (await controller.queue.read(owner)).some(isWaiting);
@@ -83,8 +98,12 @@ export function createOutbox(options: OutboxOptions) {
   async function syncQueuedMessages(explicit = false): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
+    if (explicit) recovery?.endPause();
+    sending += 1;
     try {
-      const { sent } = await controller.sync(owner);
+      const { sent } = await controller.sync(owner).finally(() => {
+        sending -= 1;
+      });
       if ((sent > 0 || explicit) && getOwner() === owner && getChat()) await refreshMessages();
     } catch (error) {
       if (getOwner() !== owner) return;
@@ -147,15 +166,21 @@ export function createOutbox(options: OutboxOptions) {
     /** Starts the triggers of the page. */
     bind() {
       const life = createLifetime();
-      const recovery = bindMessageQueueRecovery({ sync: syncQueuedMessages, hasPending, getOwner });
-      life.own(recovery.stop);
+      const bound = bindMessageQueueRecovery({
+        sync: syncQueuedMessages,
+        hasPending,
+        getOwner,
+        isSending: () => sending > 0,
+      });
+      recovery = bound;
+      life.own(bound.stop);
       life.listen(window, "pagehide", view.clear);
       const { serviceWorker } = navigator;
       if (serviceWorker) {
         life.listen(serviceWorker, "controllerchange", scheduleQueuedBackground);
         life.listen(serviceWorker, "message", ({ data }: MessageEvent<unknown>) => {
           if (!isRecord(data) || data.type !== "quilba-queue-sync") return;
-          refreshRows();
+          refresh();
           if (getOwner() && getChat()) refreshMessages().catch(() => undefined);
         });
       }
@@ -163,7 +188,7 @@ export function createOutbox(options: OutboxOptions) {
         /** The account is known: what an earlier page left behind goes out now. */
         resume(): void {
           scheduleQueuedBackground();
-          recovery.run();
+          bound.run();
         },
         stop: life.end,
       };
