@@ -12,6 +12,8 @@ export interface FaultyNetwork {
   calls: string[];
   /** What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it. */
   next(call: string, fault: Fault): void;
+  /** The "METHOD path" that gets no connection at all until this changes. */
+  closed: string | null;
   /** How long every call is on its way. */
   delayMs: number;
   close(): Promise<void>;
@@ -26,7 +28,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     const index = faults.findIndex((one) => one.call === call);
     const fault = index < 0 ? null : faults.splice(index, 1)[0]?.fault;
     const cut = () => incoming.socket.destroy();
-    if (fault === "no connection") return cut();
+    if (fault === "no connection" || call === network.closed) return cut();
     if (network.delayMs > 0) await setTimeout(network.delayMs);
     if (outgoing.destroyed) return undefined;
     const { method, url, headers } = incoming;
@@ -40,6 +42,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
   });
   await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
   const network: FaultyNetwork = {
+    closed: null,
     delayMs: 0,
     address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
     calls,

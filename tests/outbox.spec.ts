@@ -52,10 +52,29 @@ test("although the answer is lost, and the next one too", async ({ context, serv
   for (const fault of ["lost answer", "lost answer", "no connection"] as const) network.next("POST /api/thread", fault);
   await send(page, "Привет, Борис");
   await expect.poll(arrived).toEqual(["Привет, Борис"]);
-  await expect(waiting(page)).toHaveCount(0, { timeout: 50_000 });
-  expect(network.calls.filter((call) => call === "POST /api/thread").length).toBeGreaterThan(3);
+  const tries = () => network.calls.filter((call) => call === "POST /api/thread").length;
+  await expect.poll(tries, { timeout: 50_000 }).toBeGreaterThan(3);
+  await expect(waiting(page)).toHaveCount(0);
   expect(await arrived()).toEqual(["Привет, Борис"]);
   await expect(page.locator(".bubble")).toHaveCount(1);
+  await network.close();
+});
+
+test("although the server takes no message for a while: it is asked less and less", async ({ context, service }) => {
+  const network = await openFaultyNetwork(service);
+  const { page, arrived } = await openChat(context, service, network);
+  const tries: number[] = [];
+  page.on("request", (request) => {
+    if (request.method() === "POST" && request.url().endsWith("/api/thread")) tries.push(Date.now());
+  });
+  network.closed = "POST /api/thread";
+  await send(page, "Привет, Борис");
+  await expect.poll(() => tries.length, { timeout: 30_000 }).toBeGreaterThan(2);
+  const [first = 0, , third = 0] = tries;
+  expect(third - first).toBeGreaterThan(5000);
+  network.closed = null;
+  await page.locator("[data-queue-retry]").click();
+  await expect.poll(arrived).toEqual(["Привет, Борис"]);
   await network.close();
 });
 
@@ -79,8 +98,7 @@ test("although two windows wait for the network with it", async ({ context, serv
 });
 
 test("but not when it was taken back before", async ({ context, service }) => {
-  // without background sync the page itself cancels, and says so: the worker, which may be faster, has no toast
-  await context.addInitScript(() => Reflect.deleteProperty(ServiceWorkerRegistration.prototype, "sync"));
+  await context.grantPermissions(["background-sync"], { origin: service.address });
   const { page, arrived } = await openChat(context, service);
   await context.setOffline(true);
   await send(page, "Лишнее");
