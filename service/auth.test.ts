@@ -275,6 +275,7 @@ test("several accounts stay signed in on one browser", async () => {
   const { items } = (await browser.get("/auth/accounts")).body;
   expect(items.map((item: { current: boolean }) => item.current)).toEqual([false, true]);
   expect(items[0].id).toMatch(/^[0-9a-f]{64}$/);
+  expect(items.map((item: { owner: string }) => item.owner)).toEqual([first, second]);
 
   // the page still believes in the second account after the switch
   expect((await browser.post("/auth/account-switch", { id: items[0].id })).body).toEqual({ ok: true });

@@ -80,8 +80,8 @@ export function sessionRoutes(app: Hono<Env>, service: Service): void {
   app.get("/auth/accounts", (context) => {
     const browser = readBrowser(service, context);
     const current = readSession(service, context)?.id;
-    const rows = all<{ id: string; name: string }>(
-      `select sessions.id, name from sessions join accounts on accounts.id = account
+    const rows = all<{ id: string; owner: string; name: string }>(
+      `select sessions.id, account as owner, name from sessions join accounts on accounts.id = account
        where browser = ? and expires > ? order by sessions.created`,
       browser,
       now(),
@@ -89,6 +89,8 @@ export function sessionRoutes(app: Hono<Env>, service: Service): void {
     return context.json({
       items: rows.map((row) => ({
         id: savedId(row),
+        // what the device keeps for an account goes with its exit, also when the exit's reply got lost
+        owner: row.owner,
         name: row.name,
         current: row.id === current,
       })),

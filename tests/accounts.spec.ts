@@ -1,4 +1,5 @@
 import type { BrowserContext, Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
 /** Accounts of one browser: registration, recovery and PIN, and what is left on the device after each exit. */
@@ -251,23 +252,29 @@ test("three accounts in one browser: whoever was left can't be read on the devic
   expect(await readableOwner(context, service, owners)).toBeUndefined();
 });
 
-/** Snapshots of this owner that are still in the device's database. */
-const recordsOf = (page: Page, owner: string) =>
-  page.evaluate(
-    (id) =>
-      new Promise<number>((resolve, reject) => {
-        const opening = indexedDB.open("quilba-offline-v1");
-        opening.onerror = reject;
-        opening.onsuccess = () => {
-          const keys = opening.result.transaction("snapshots").objectStore("snapshots").getAllKeys();
-          keys.onsuccess = () => {
-            opening.result.close();
-            resolve(keys.result.filter((key) => String(key).includes(id)).length);
-          };
-        };
-      }),
-    owner,
-  );
+/** What the device still has of this owner, sealed or not: records, their key, copies of answers. */
+const tracesOf = (page: Page, owner: string) =>
+  page.evaluate(async (id) => {
+    const done = <Value>(request: IDBRequest<Value>) =>
+      new Promise<Value>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const database = await done(indexedDB.open("quilba-offline-v1"));
+    const names = ["snapshots", "accounts"];
+    const stores = names.map((name) => database.transaction(name).objectStore(name));
+    const found: unknown[] = (await Promise.all(stores.map((store) => done(store.getAllKeys())))).flat();
+    const states = await Promise.all(["$active", "$suspended"].map((key) => done(stores[1]?.get(key) as IDBRequest)));
+    database.close();
+    for (const name of await caches.keys()) {
+      const cache = await caches.open(name);
+      for (const { url } of await cache.keys()) {
+        const text = /\/(api|auth)\//.test(url) ? id : await (await cache.match(url))?.text();
+        if (text?.includes(id)) found.push(`${id} ${url}`);
+      }
+    }
+    return [...found, ...states].filter((trace) => String(trace).includes(id)).length;
+  }, owner);
 
 for (const worker of ["a worker", "no worker"]) {
   test(`sign-out everywhere, with ${worker} behind the page, deletes the data here and closes it there`, async ({
@@ -280,7 +287,7 @@ for (const worker of ["a worker", "no worker"]) {
     await openApp(page, service);
     await hasWorker(page);
     await ask(page, "/api/inbox", owner);
-    await expect.poll(() => recordsOf(page, owner)).toBeGreaterThan(0);
+    await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(0);
 
     const elsewhere = await browser.newContext();
     await service.signIn(elsewhere, "Зоя");
@@ -300,7 +307,7 @@ for (const worker of ["a worker", "no worker"]) {
     await page.getByRole("button", { name: "Выйти на всех устройствах" }).click();
     await confirmExit(page);
     await expect(page).toHaveURL(/\/login$/);
-    expect(await recordsOf(page, owner)).toBe(0);
+    expect(await tracesOf(page, owner)).toBe(0);
 
     // the open app on the other device learns it at its next call, and shows nothing any more
     await expect(there).toHaveURL(/\/login$/);
@@ -308,6 +315,66 @@ for (const worker of ["a worker", "no worker"]) {
     await elsewhere.close();
   });
 }
+
+/** Signed in, with the chats on the device and the account page open. */
+async function openAccountPage(page: Page, service: TestService, address = service.address): Promise<string> {
+  const owner = await service.signIn(page.context(), "Зоя");
+  await openApp(page, { address });
+  await hasWorker(page);
+  await ask(page, "/api/inbox", owner);
+  await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(2);
+  await page.goto(`${address}/account`);
+  await expect(savedAccount(page, "Зоя")).toBeVisible();
+  return owner;
+}
+
+const endSession = (service: TestService, account: string) =>
+  service.change(({ run }) => run("delete from sessions where account = ?", account));
+
+for (const [name, button, call] of [
+  ["here", "Выйти здесь", "POST /auth/session-revoke"],
+  ["everywhere", "Выйти на всех устройствах", "POST /auth/logout"],
+  ["from the list", "Выйти из этого аккаунта", "POST /auth/account-forget"],
+] as const) {
+  test(`an exit ${name} leaves nothing on the device, though its answer gets lost and the app stands open beside`, async ({
+    page,
+    context,
+    service,
+  }) => {
+    const network = await openFaultyNetwork(service);
+    const owner = await openAccountPage(page, service, network.address);
+    const app = await context.newPage();
+    await openApp(app, network);
+    network.next(call, "lost answer");
+    await page.getByRole("button", { name: button }).click();
+    await confirmExit(page);
+    await expect(page).toHaveURL(/\/login(\?switch=1)?$/);
+    await expect(app).toHaveURL(/\/login$/);
+    expect(await tracesOf(page, owner)).toBe(0);
+    await network.close();
+  });
+}
+
+test("a session that the server has ended closes the device and keeps what it has; an exit then takes that too", async ({
+  page,
+  context,
+  service,
+}) => {
+  const owner = await openAccountPage(page, service);
+  endSession(service, owner);
+  const login = await context.newPage();
+  const listed = login.waitForResponse("**/auth/accounts");
+  await login.goto(`${service.address}/login`);
+  await (await listed).finished();
+  await expect.poll(() => readableOwner(context, service, { Зоя: owner })).toBeUndefined();
+  expect(await tracesOf(login, owner)).toBeGreaterThan(2);
+
+  await page.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(page.getByRole("dialog")).toContainText("Неотправленные сообщения тоже будут удалены.");
+  await confirmExit(page);
+  await expect(page).toHaveURL(/\/login$/);
+  expect(await tracesOf(page, owner)).toBe(0);
+});
 
 test("ending a session elsewhere leaves this one", async ({ page, context, browser, service }) => {
   await service.signIn(context, "Ира");

@@ -196,3 +196,16 @@ test.describe("although everything is killed", () => {
     await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И это тоже"]);
   });
 });
+
+test("before an exit", async ({ context, service }) => {
+  const { page, arrived } = await openChat(context, service);
+  await service.kill();
+  await send(page, "Уже еду");
+  await page.close();
+  await service.start();
+  const account = await context.newPage();
+  await account.goto(`${service.address}/account`);
+  await account.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(account.getByRole("dialog")).toContainText("Всё отправлено.");
+  expect(await arrived()).toEqual(["Уже еду"]);
+});

@@ -17,16 +17,23 @@ export interface Question {
   no?: string;
   /** What is agreed to can't be taken back. */
   isHarmful?: boolean;
+  /** What has to be found out first: until it stands there, nobody can agree. */
+  finding?: { waiting: string; text: Promise<string> };
 }
 
 /** One question at a time. Whatever closes it but the button that agrees means no. */
-export async function ask({ title, text, yes, no = "Отмена", isHarmful }: Question): Promise<boolean> {
+export async function ask({ title, text, yes, no = "Отмена", isHarmful, finding }: Question): Promise<boolean> {
   if (document.querySelector(".question")) return false;
   const dialog = openDialog(html`<dialog class="question" aria-label="${title}">
     <h2>${title}</h2>
     <p>${text}</p>
-    <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes">${yes}</button></form>
+    ${finding && html`<p role="status">${finding.waiting}</p>`}
+    <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes"${finding && html` disabled`}>${yes}</button></form>
   </dialog>`);
+  finding?.text.then((found) => {
+    dialog.querySelector("[role=status]")?.replaceChildren(found);
+    dialog.querySelector("[disabled]")?.removeAttribute("disabled");
+  });
   return new Promise((resolve) => {
     dialog.addEventListener("close", () => resolve(dialog.returnValue === "yes"));
   });

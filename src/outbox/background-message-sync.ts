@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { statusOf } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { createMessageQueueController, type MessageQueueController } from "./message-queue-controller";
 
@@ -11,7 +12,7 @@ interface SyncRegistration extends ServiceWorkerRegistration {
 }
 
 export interface BackgroundMessageSyncOptions {
-  store?: Pick<typeof offlineStore, "offlineOwner">;
+  store?: Pick<typeof offlineStore, "offlineIdentity" | "suspendSnapshots">;
   controller?: Pick<MessageQueueController, "sync">;
 }
 
@@ -22,8 +23,13 @@ export function createBackgroundMessageSync({
 }: BackgroundMessageSyncOptions = {}) {
   return {
     async run() {
-      const owner = await store.offlineOwner();
-      return owner ? controller.sync(owner) : { sent: 0, pending: 0, stopped: true };
+      const { owner, epoch } = await store.offlineIdentity();
+      if (!owner) return { sent: 0, pending: 0, stopped: true };
+      return controller.sync(owner).catch(async (error: unknown) => {
+        // the session has ended: what the worker itself asks for passes nobody else who would close the device
+        if (statusOf(error) === 401) await store.suspendSnapshots(epoch);
+        throw error;
+      });
     },
   };
 }

@@ -1,7 +1,10 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createAccountDeparture } from "./account-departure";
 
+const suspendSnapshots = vi.fn(async () => true);
+
 afterEach(() => {
+  suspendSnapshots.mockClear();
   document.body.hidden = false;
 });
 
@@ -15,11 +18,27 @@ for (const [name, holder, isLeft] of [
     const addresses: string[] = [];
     const departure = createAccountDeparture({
       getOwner: () => "u1",
-      offlineOwner: holder,
+      store: { offlineIdentity: async () => ({ owner: await holder(), epoch: 1 }), suspendSnapshots },
       leave: (address) => addresses.push(address),
     });
     await departure.check();
     expect(addresses).toEqual(isLeft ? ["/"] : []);
     expect(document.body.hidden).toBe(isLeft);
+  });
+}
+
+for (const [name, holder, calls] of [
+  ["closes the device", "u1", [[1]]],
+  ["leaves the device to the account that has taken it over", "u2", []],
+] as const) {
+  test(`a session that has ended ${name}, then the page goes`, async () => {
+    const addresses: string[] = [];
+    const store = { offlineIdentity: async () => ({ owner: holder, epoch: 1 }), suspendSnapshots };
+    const leave = (address: string) => {
+      expect(suspendSnapshots.mock.calls).toEqual(calls);
+      addresses.push(address);
+    };
+    await createAccountDeparture({ getOwner: () => "u1", store, leave }).signedOut();
+    expect(addresses).toEqual(["/"]);
   });
 }

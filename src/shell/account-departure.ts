@@ -1,7 +1,9 @@
+import { withDeadline } from "../kit/deadline";
+import * as offlineStore from "../store/offline-store";
+
 export interface AccountDepartureOptions {
   getOwner: () => string | null;
-  /** Whose data the device opens now. */
-  offlineOwner: () => Promise<string | null>;
+  store?: Pick<offlineStore.OfflineStore, "offlineIdentity" | "suspendSnapshots">;
   leave?: (address: string) => void;
 }
 
@@ -11,7 +13,7 @@ export interface AccountDepartureOptions {
  */
 export function createAccountDeparture({
   getOwner,
-  offlineOwner,
+  store = offlineStore,
   leave = (address) => location.replace(address),
 }: AccountDepartureOptions) {
   function depart(): void {
@@ -19,14 +21,29 @@ export function createAccountDeparture({
     leave("/");
   }
 
-  /** For the moments at which the page comes back into view. */
-  async function check(): Promise<void> {
-    const owner = getOwner();
-    if (!owner || document.hidden) return;
-    // a device without a store tells nothing: the server will
-    const holder = await offlineOwner().catch(() => owner);
-    if (holder !== owner && getOwner() === owner) depart();
+  async function closeDevice(): Promise<void> {
+    const { owner, epoch } = await store.offlineIdentity();
+    if (owner === getOwner()) await store.suspendSnapshots(epoch);
   }
 
-  return { depart, check };
+  return {
+    /** The session has ended. Without a network the next page would open the chats from the device. */
+    async signedOut(): Promise<void> {
+      document.body.hidden = true;
+      await withDeadline(1_000, closeDevice, () => new Error("too late")).catch(() => undefined);
+      depart();
+    },
+
+    /** For the moments at which the page comes back into view. */
+    async check(): Promise<void> {
+      const owner = getOwner();
+      if (!owner || document.hidden) return;
+      // a device without a store tells nothing: the server will
+      const holder = await store.offlineIdentity().then(
+        (identity) => identity.owner,
+        () => owner,
+      );
+      if (holder !== owner && getOwner() === owner) depart();
+    },
+  };
 }

@@ -14,7 +14,6 @@ import {
   loadSnapshot,
   offlineEpoch,
   offlineIdentity,
-  offlineOwner,
   updateSnapshot,
 } from "../store/offline-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
@@ -52,7 +51,7 @@ const formRun = createFormRun(notice);
 const peerPhotos = createPeerAvatars({ getOwner });
 const store = { loadSnapshot, offlineEpoch, offlineIdentity, updateSnapshot };
 const access = createThreadOfflineAccess(store);
-const departure = createAccountDeparture({ getOwner, offlineOwner });
+const departure = createAccountDeparture({ getOwner });
 const api = createApi({
   getOwner,
   access,
@@ -62,7 +61,7 @@ const api = createApi({
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   // photos can wait until the list is drawn
   onInbox: (owner, rows) => setTimeout(peerPhotos.refreshFromInbox, 0, owner, rows),
-  onSignedOut: departure.depart,
+  onSignedOut: departure.signedOut,
 });
 const sections = createSections(sectionList, { getApp: () => app });
 const screenResume = createScreenResume({

@@ -207,9 +207,9 @@ test("an old contact does not take the place of the one whose code is on its way
 const savedId = (digit: string) => digit.repeat(64);
 const savedAccounts = {
   items: [
-    { id: savedId("a"), name: "Анна", current: true },
-    { id: "b", name: "Чужой", current: false },
-    { id: savedId("c"), name: "", current: false },
+    { id: savedId("a"), owner: "anna", name: "Анна", current: true },
+    { id: "b", owner: "boris", name: "Чужой", current: false },
+    { id: savedId("c"), owner: "vera", name: "", current: false },
   ],
 };
 
@@ -238,7 +238,7 @@ test("an exit stops when another tab has changed the session meanwhile", async (
   for (const button of buttons) {
     session = "one";
     button.click();
-    await expect.poll(() => document.querySelectorAll("dialog").length).toBe(1);
+    await expect.poll(() => find<HTMLButtonElement>("dialog .danger")?.disabled).toBe(false);
     session = "two";
     find("dialog .danger").click();
     await expect.poll(() => text("#error")).toContain("Аккаунт или сеанс изменился.");

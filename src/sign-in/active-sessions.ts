@@ -1,9 +1,11 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, statusOf } from "../kit/records";
+import { messageOf, statusOf } from "../kit/records";
+import { createAccountExit } from "./account-exit";
 import type { AuthCall } from "./auth-request";
 import { type AuthSession, currentSessionId, readAuthSessions } from "./auth-session";
 import { confirmAccountExit } from "./confirm-account-exit";
-import { sessionBoundExit } from "./session-bound-exit";
+import { loadSavedAccounts } from "./saved-accounts";
+import { type SessionBoundExitOptions, sessionBoundExit } from "./session-bound-exit";
 
 export interface ActiveSessionsOptions {
   /** The button that signs out everywhere; the list stands before it. */
@@ -30,7 +32,10 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
   const section = elementOf(frame());
   const refresh = section.querySelector("button") as HTMLButtonElement;
   const rows = section.querySelector("div") as HTMLElement;
+  const exit = createAccountExit({ call });
   let sessions: AuthSession[] = [];
+  /** Whose sessions they are. */
+  let owner = "";
   logout.before(section);
 
   const readSessions = async () => readAuthSessions(await call("sessions"));
@@ -41,6 +46,7 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     report("");
     try {
       sessions = await readSessions();
+      owner = (await loadSavedAccounts(call)).find(({ current }) => current)?.owner ?? "";
       fill(rows, html`${sessions.map(sessionRow)}`);
     } catch (error) {
       if (statusOf(error) === 401) {
@@ -53,31 +59,43 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     return true;
   }
 
-  /** `perform` is true when this browser is signed out now. */
+  /** True when it is done; the button stays disabled then. */
   async function run(
     button: HTMLButtonElement,
-    message: string,
-    perform: (expectedSession: string) => Promise<boolean>,
-  ): Promise<void> {
-    if (button.disabled) return;
+    steps: Pick<SessionBoundExitOptions, "confirm" | "perform">,
+  ): Promise<boolean> {
+    if (button.disabled) return false;
     button.disabled = true;
     report("");
-    let isSignedOut = false;
+    const expectedSession = currentSessionId(sessions);
+    const isCurrent = () => button.isConnected;
     try {
-      const isDone = await sessionBoundExit({
-        expectedSession: currentSessionId(sessions),
-        readSessions,
-        confirm: () => confirmAccountExit({ message }),
-        isCurrent: () => button.isConnected,
-        async perform(expectedSession) {
-          isSignedOut = await perform(expectedSession);
-        },
-      });
-      if (isSignedOut) return leavePage("/login");
-      if (isDone) await load();
+      if (await sessionBoundExit({ expectedSession, readSessions, isCurrent, ...steps })) return true;
     } catch (error) {
+      if (statusOf(error) === 401) leavePage("/login");
       report(messageOf(error));
     }
+    button.disabled = false;
+    return false;
+  }
+
+  /** Out of this account on this device, and wherever else the action reaches. */
+  async function leave(button: HTMLButtonElement, message: string, action: string, body: object): Promise<void> {
+    const isDone = await run(button, {
+      confirm: () => exit.confirm(owner, message),
+      perform: (expectedSession) => exit.leave(owner, () => call(action, { ...body, expectedSession })),
+    });
+    if (isDone) leavePage("/login");
+  }
+
+  async function endElsewhere(button: HTMLButtonElement, id: string): Promise<void> {
+    const message = "Вы действительно хотите завершить выбранный сеанс на другом устройстве?";
+    const isDone = await run(button, {
+      confirm: () => confirmAccountExit({ message }),
+      perform: (expectedSession) => call("session-revoke", { id, expectedSession }),
+    });
+    if (!isDone) return;
+    await load();
     button.disabled = false;
   }
 
@@ -86,18 +104,12 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     const button = target instanceof Element ? target.closest("button") : null;
     const session = sessions.find(({ id }) => id === button?.dataset.session);
     if (!button || !session) return;
-    const message = session.current
-      ? "Вы действительно хотите выйти из этого аккаунта на этом устройстве?"
-      : "Вы действительно хотите завершить выбранный сеанс на другом устройстве?";
-    run(button, message, async (expectedSession) => {
-      const reply = await call("session-revoke", { id: session.id, expectedSession });
-      return isRecord(reply) && reply.current === true;
-    });
+    const { id, current } = session;
+    if (!current) return endElsewhere(button, id);
+    const message = "Вы действительно хотите выйти из этого аккаунта на этом устройстве?";
+    return leave(button, message, "session-revoke", { id });
   };
   logout.onclick = () =>
-    run(logout, "Вы действительно хотите выйти из аккаунта на всех устройствах?", async (expectedSession) => {
-      await call("logout", { all: true, expectedSession });
-      return true;
-    });
+    leave(logout, "Вы действительно хотите выйти из аккаунта на всех устройствах?", "logout", { all: true });
   return { load };
 }

@@ -1,10 +1,11 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { createAccountExit } from "./account-exit";
 import { type AuthCall, authRequest } from "./auth-request";
 import { currentSessionId, readAuthSessions } from "./auth-session";
-import { confirmAccountExit } from "./confirm-account-exit";
 import { currentPushEndpoint } from "./push-endpoint";
+import { readSavedAccounts, type SavedAccount } from "./saved-accounts";
 
 export { currentPushEndpoint } from "./push-endpoint";
 
@@ -17,22 +18,6 @@ export interface SavedAccountsOptions {
   doc?: Document;
   navigate?: (address: string) => void;
   readPushEndpoint?: () => Promise<string | undefined>;
-}
-
-interface SavedAccount {
-  id: string;
-  label: string;
-  current: boolean;
-}
-
-/** A nameless account is called by its place in the server's list. */
-function readAccounts(reply: unknown): SavedAccount[] {
-  const items = isRecord(reply) && Array.isArray(reply.items) ? reply.items : [];
-  return items.flatMap((item: unknown, index) => {
-    if (!isRecord(item) || typeof item.id !== "string" || !/^[0-9a-f]{64}$/.test(item.id)) return [];
-    const label = typeof item.name === "string" && item.name ? item.name : `Аккаунт ${index + 1}`;
-    return [{ id: item.id, label, current: item.current === true }];
-  });
 }
 
 const accountRow = ({
@@ -60,38 +45,46 @@ export async function showSavedAccounts({
   navigate = (address) => location.assign(address),
   readPushEndpoint = currentPushEndpoint,
 }: SavedAccountsOptions): Promise<HTMLElement | null> {
-  const reply = await authRequest("accounts", undefined, { fetcher });
+  const read = (action: string) => authRequest(action, undefined, { fetcher });
+  const reply = await read("accounts");
   if (isRecord(reply) && typeof reply.warning === "string" && reply.warning) report(reply.warning);
-  const accounts = readAccounts(reply);
+  const accounts = readSavedAccounts(reply);
   if (accounts.length === 0) return null;
+  const exit = createAccountExit({ call: read });
   const section = elementOf(list(accounts));
   (doc.querySelector('[aria-label="Переключение аккаунтов"]') ?? start).before(section);
 
-  async function readExpectedSession(): Promise<string | undefined> {
+  /** None when nobody is signed in. */
+  async function readSession(): Promise<string | undefined> {
     try {
-      return currentSessionId(readAuthSessions(await authRequest("sessions", undefined, { fetcher })));
+      return currentSessionId(readAuthSessions(await read("sessions")));
     } catch (error) {
       if (statusOf(error) === 401) return undefined;
       throw error;
     }
   }
 
-  async function switchTo(id: string): Promise<boolean> {
+  async function switchTo({ id }: SavedAccount): Promise<boolean> {
     await call("account-switch", { id, pushEndpoint: await readPushEndpoint() });
     navigate("/");
     return true;
   }
 
-  async function leave(id: string, row: Element): Promise<boolean> {
-    const expectedSession = await readExpectedSession();
+  async function leave({ id, owner, current }: SavedAccount, row: Element): Promise<boolean> {
+    const confirmedFor = await readSession();
     const message = "Вы действительно хотите выйти из выбранного аккаунта на этом устройстве?";
-    if (!(await confirmAccountExit({ message }))) return false;
+    if (!(await exit.confirm(owner, message))) return false;
     const pushEndpoint = await readPushEndpoint();
-    if ((await readExpectedSession()) !== expectedSession) {
+    const expectedSession = await readSession();
+    if (expectedSession !== undefined && expectedSession !== confirmedFor) {
       throw new Error("Аккаунт или сеанс изменился. Повторите подтверждение выхода.");
     }
-    const left = await call("account-forget", { id, expectedSession, pushEndpoint });
-    const isCurrent = isRecord(left) && left.current === true;
+    let isCurrent = current;
+    await exit.leave(owner, async () => {
+      const left = await call("account-forget", { id, expectedSession, pushEndpoint });
+      // another tab may have switched to it since the list was drawn
+      if (isRecord(left) && left.current === true) isCurrent = true;
+    });
     row.remove();
     if (isCurrent) navigate("/login?switch=1");
     return isCurrent;
@@ -104,12 +97,12 @@ export async function showSavedAccounts({
   section.addEventListener("click", async ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const row = button?.closest<HTMLElement>("[data-account]");
-    const id = row?.dataset.account;
-    if (!button || !row || !id) return;
+    const account = accounts.find(({ id }) => id === row?.dataset.account);
+    if (!button || !row || !account) return;
     setDisabled(true);
     report("");
     try {
-      const isLeaving = button.name === "switch" ? await switchTo(id) : await leave(id, row);
+      const isLeaving = button.name === "switch" ? await switchTo(account) : await leave(account, row);
       if (isLeaving) return; // the next page takes over
     } catch (error) {
       report(messageOf(error));

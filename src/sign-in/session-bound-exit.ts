@@ -1,3 +1,4 @@
+import { statusOf } from "../kit/records";
 import { AuthRequestError } from "./auth-request";
 import { type AuthSession, currentSessionId } from "./auth-session";
 
@@ -6,7 +7,7 @@ export interface SessionBoundExitOptions {
   expectedSession: string | undefined;
   readSessions: () => Promise<AuthSession[]>;
   confirm: () => Promise<boolean>;
-  perform: (expectedSession: string) => Promise<void>;
+  perform: (expectedSession: string) => Promise<unknown>;
   /** Whether the control that was pressed is still on the page. */
   isCurrent?: () => boolean;
 }
@@ -23,7 +24,11 @@ export async function sessionBoundExit({
   isCurrent = () => true,
 }: SessionBoundExitOptions): Promise<boolean> {
   async function check(): Promise<string> {
-    const session = currentSessionId(await readSessions());
+    const session = await readSessions().then(currentSessionId, (error: unknown) => {
+      // the session has ended already: the exit harms nobody, and this device still has to forget the account
+      if (statusOf(error) === 401) return expectedSession;
+      throw error;
+    });
     if (expectedSession && session === expectedSession) return session;
     throw new AuthRequestError("Аккаунт или сеанс изменился. Обновите страницу перед выходом.", 409);
   }

@@ -47,6 +47,8 @@ describe("who may use the device", () => {
     suspend: (store) => store.suspendSnapshots(),
     "anna signs out": (store) => store.clearOfflineOwner("anna"),
     "boris signs out": (store) => store.clearOfflineOwner("boris"),
+    "anna is forgotten": (store) => store.forgetOfflineOwner("anna"),
+    "boris is forgotten": (store) => store.forgetOfflineOwner("boris"),
     "wipe all": (store) => store.clearSnapshots(),
   };
 
@@ -74,6 +76,8 @@ describe("who may use the device", () => {
     ["active for anna", "suspend", "held for anna", 1, true],
     ["active for anna", "anna signs out", "held for nobody", 1, true],
     ["active for anna", "boris signs out", "active for anna", 0, false],
+    ["active for anna", "anna is forgotten", "held for nobody", 1, undefined],
+    ["active for anna", "boris is forgotten", "active for anna", 0, undefined],
     ["active for anna", "wipe all", "free", 1, true],
     ["held for anna", "anna returns", "held for anna", 0, null],
     ["held for anna", "anna signs in", "active for anna", 0, "epoch"],
@@ -212,17 +216,23 @@ describe("records", () => {
     expect(await store.saveSnapshot("anna", "secret", "снова")).toBe(true);
   });
 
-  test("signing out takes all of one owner and nothing of another", async () => {
-    const store = freshDevice();
-    for (const owner of ["u1", "u10", 'u1","']) await store.saveSnapshot(owner, "draft/chat/1", owner);
-    await store.clearOfflineOwner("u1");
-    const { keys, accounts, database } = await rawDatabase();
-    database.close();
-    expect(keys).toHaveLength(2);
-    expect(accounts.sort()).toEqual(["$epoch", "$suspended", 'u1","', "u10"]);
-    await store.activateOfflineOwner("u10", undefined, true);
-    expect((await store.loadSnapshot("u10", "draft/chat/1"))?.value).toBe("u10");
-  });
+  for (const [name, user, state, exit] of [
+    ["signing out", null, "$suspended", (store: OfflineStore) => store.clearOfflineOwner("u1")],
+    ["forgetting a saved account", "u10", "$active", (store: OfflineStore) => store.forgetOfflineOwner("u1")],
+  ] as const) {
+    test(`${name} takes all of one owner and nothing of another`, async () => {
+      const store = freshDevice();
+      for (const owner of ["u1", "u10", 'u1","']) await store.saveSnapshot(owner, "draft/chat/1", owner);
+      if (user) await store.activateOfflineOwner(user);
+      await exit(store);
+      const { keys, accounts, database } = await rawDatabase();
+      database.close();
+      expect(keys).toHaveLength(2);
+      expect(accounts.sort()).toEqual([state, "$epoch", 'u1","', "u10"].sort());
+      await store.activateOfflineOwner("u10", undefined, true);
+      expect((await store.loadSnapshot("u10", "draft/chat/1"))?.value).toBe("u10");
+    });
+  }
 });
 
 describe("two windows", () => {

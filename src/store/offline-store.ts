@@ -137,6 +137,7 @@ export const {
   parkOfflineOwner,
   suspendSnapshots,
   clearOfflineOwner,
+  forgetOfflineOwner,
   clearSnapshots,
   inspectDownloadedChatFiles,
   inspectLargeHistoryFiles,

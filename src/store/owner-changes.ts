@@ -2,6 +2,7 @@ import type { Chain } from "../kit/chain";
 import type { OfflineDatabase, WriteTransaction } from "./offline-database";
 import {
   activate,
+  forget,
   isOwnerId,
   type OwnerChange,
   type OwnerState,
@@ -61,6 +62,13 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
     return true;
   }
 
+  const cleanOwner =
+    (owner: string): Cleaning =>
+    async (transaction) => {
+      await transaction.objectStore("accounts").delete(owner);
+      await deleteRecords(transaction, (other) => other === owner);
+    };
+
   return {
     /**
      * The epoch now current (0 is one), or null when refused. Only an authenticated activation, after the server has
@@ -86,14 +94,16 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
       return queue(() => close(epoch, suspend, clean));
     },
 
-    /** Sign-out: deletes the key and every record of this owner. */
+    /** Sign-out: deletes the key and every record of this owner. Refuses while somebody else uses the device. */
     async clearOfflineOwner(owner: string, epoch?: number): Promise<boolean> {
-      if (!isOwnerId(owner)) return false;
-      const clean: Cleaning = async (transaction) => {
-        await transaction.objectStore("accounts").delete(owner);
-        await deleteRecords(transaction, (other) => other === owner);
-      };
-      return queue(() => close(epoch, signOut(owner), clean));
+      return isOwnerId(owner) && queue(() => close(epoch, signOut(owner), cleanOwner(owner)));
+    },
+
+    /** The same for an exit that somebody asked for: it counts whoever uses the device, and under any epoch. */
+    async forgetOfflineOwner(owner: string): Promise<void> {
+      if (!isOwnerId(owner)) return;
+      const state = await queue(() => move(undefined, forget(owner), cleanOwner(owner)));
+      if (state?.active === undefined) announce(null);
     },
 
     async clearSnapshots(epoch?: number): Promise<boolean> {

@@ -63,3 +63,9 @@ export const signOut =
   (owner: string): OwnerChange =>
   ({ epoch, active }) =>
     active === undefined || active === owner ? { epoch: epoch + 1, held: true } : null;
+
+/** Like `signOut`, and whoever else uses the device goes on undisturbed. */
+export const forget =
+  (owner: string): OwnerChange =>
+  (state) =>
+    signOut(owner)(state) ?? state;

@@ -1,0 +1,145 @@
+import { openDB } from "idb";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import markup from "../../service/pages/account.html?raw";
+import { createMessageQueue } from "../outbox/message-queue";
+import * as store from "../store/offline-store";
+import { startAccountPage } from "./account-page";
+import { createAccountRequest } from "./account-request";
+import { createAuthRetryStorage } from "./auth-retry-storage";
+
+/** Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent. */
+
+const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
+const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+
+/** Signed in on this browser, as the server sees it. */
+let signedIn: string[];
+let left: string[];
+/** What becomes of the answer to an exit. */
+let answer: (reply: Response) => Response;
+
+const refuse = (status: number) => Response.json({ error: `отказ ${status}` }, { status });
+
+function serve(url: string, body: Record<string, unknown>): Response {
+  const isIn = signedIn.includes("anna");
+  const end = (owner: string, reply: object) => {
+    signedIn = signedIn.filter((other) => other !== owner);
+    return answer(Response.json(reply));
+  };
+  switch (url) {
+    case "/auth/config":
+      return Response.json({ email: true });
+    case "/auth/accounts":
+      return Response.json({
+        items: signedIn.map((owner) => ({ id: savedId(owner), owner, name: owner, current: owner === "anna" })),
+      });
+    case "/auth/sessions":
+      return isIn ? Response.json([{ id: "s1", current: true, expires: 0 }]) : refuse(401);
+    case "/auth/pin":
+      return Response.json({ enabled: false, account: "a" });
+    case "/auth/session-revoke":
+    case "/auth/logout":
+      return isIn ? end("anna", { ok: true, current: true }) : refuse(401);
+    case "/auth/account-forget":
+      return end(body.id === savedId("anna") ? "anna" : "boris", { current: isIn && body.id === savedId("anna") });
+    default:
+      return refuse(404);
+  }
+}
+
+async function keptOwners(): Promise<string[]> {
+  const database = await openDB("quilba-offline-v1");
+  const keys = (await database.getAllKeys("accounts")).map(String);
+  const records = (await database.getAllKeys("snapshots")).map((key) => JSON.parse(String(key))[0]);
+  database.close();
+  return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records])].sort();
+}
+
+beforeEach(async () => {
+  signedIn = ["anna", "boris"];
+  left = [];
+  answer = (reply) => reply;
+  for (const owner of ["boris", "anna"]) {
+    await store.activateOfflineOwner(owner, undefined, true);
+    await store.saveSnapshot(owner, "/api/inbox", []);
+  }
+  const address = { scope: "chat", target: "c1" } as const;
+  await createMessageQueue().enqueue({ owner: "anna", ...address, body: "Я в пути", revision: "r1" });
+  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
+  if (main) document.body.append(main);
+  await startAccountPage({
+    address: new URL("/account", location.href),
+    storage: createAuthRetryStorage({ session: null }),
+    leavePage: (address) => left.push(address),
+    replacePage: (address) => left.push(address),
+    fetcher: createAccountRequest({
+      fetcher: async (url, options) => serve(url, JSON.parse(String(options?.body ?? "{}"))),
+      hasWorker: () => true,
+    }),
+  });
+  await expect.poll(() => document.querySelectorAll("[data-account]").length).toBe(2);
+});
+
+afterEach(async () => {
+  window.dispatchEvent(new PageTransitionEvent("pagehide"));
+  document.querySelector("main")?.remove();
+  document.querySelector("dialog")?.remove();
+  await store.clearSnapshots();
+});
+
+const exits = [
+  ["here", '[data-session="s1"]', "/login"],
+  ["everywhere", "#logout", "/login"],
+  ["from the list", `[data-account="${savedId("anna")}"] [name="leave"]`, "/login?switch=1"],
+] as const;
+
+const isLost = () => {
+  throw new TypeError("network");
+};
+
+for (const [name, button, next] of exits) {
+  for (const [event, prepare, loss] of [
+    ["", () => undefined, "Не отправлено и будет потеряно: 1 сообщение."],
+    ["whose answer gets lost", () => (answer = isLost), "Не отправлено и будет потеряно: 1 сообщение."],
+    ["after the session has ended", () => (signedIn = ["boris"]), "Неотправленные сообщения тоже будут удалены."],
+  ] as const) {
+    test(`an exit ${name} ${event} leaves nothing of the account`, async () => {
+      prepare();
+      find(button).click();
+      await expect.poll(() => find("dialog [role=status]")?.textContent, { timeout: 12_000 }).toBe(loss);
+      find("dialog .danger").click();
+      await expect.poll(() => left).toEqual([next]);
+      expect(await keptOwners()).toEqual(["boris"]);
+    });
+  }
+}
+
+test("another saved account goes with its data, and the one in use is not disturbed", async () => {
+  const before = await store.offlineIdentity();
+  answer = isLost;
+  find(`[data-account="${savedId("boris")}"] [name="leave"]`).click();
+  await expect
+    .poll(() => find("dialog [role=status]")?.textContent)
+    .toBe("Неотправленные сообщения тоже будут удалены.");
+  find("dialog .danger").click();
+  await expect.poll(() => document.querySelectorAll("[data-account]").length).toBe(1);
+  expect([await keptOwners(), await store.offlineIdentity(), left]).toEqual([["anna"], before, []]);
+});
+
+test("whoever changes their mind keeps everything; an exit that has not happened says so", async () => {
+  find("#logout").click();
+  await expect.poll(() => find("dialog")).not.toBeNull();
+  find("dialog .secondary").click();
+  await expect.poll(() => find<HTMLButtonElement>("#logout").disabled).toBe(false);
+  expect(await keptOwners()).toEqual(["anna", "boris"]);
+
+  answer = () => {
+    signedIn = ["anna", "boris"];
+    return refuse(503);
+  };
+  find("#logout").click();
+  await expect.poll(() => find<HTMLButtonElement>("dialog .danger")?.disabled).toBe(false);
+  find("dialog .danger").click();
+  await expect.poll(() => find("#error").textContent).toBe("Выход не подтверждён. Проверьте соединение и повторите.");
+  expect(left).toEqual([]);
+});

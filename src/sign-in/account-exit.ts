@@ -1,0 +1,78 @@
+import { withDeadline } from "../kit/deadline";
+import { counted } from "../kit/formats";
+import { statusOf } from "../kit/records";
+import * as offlineStore from "../store/offline-store";
+import type { AuthCall } from "./auth-request";
+import { confirmAccountExit } from "./confirm-account-exit";
+import { loadSavedAccounts } from "./saved-accounts";
+import { type UnsentKind, unsentKinds } from "./unsent-work";
+
+/**
+ * Leaving an account on purpose: afterwards this device has nothing of it, neither its records nor their key. A session
+ * that ends by itself only closes them.
+ */
+
+export interface AccountExitOptions {
+  call: AuthCall;
+  store?: Pick<offlineStore.OfflineStore, "offlineOwner" | "forgetOfflineOwner">;
+  kinds?: readonly UnsentKind[];
+  sendingMs?: number;
+}
+
+export type AccountExit = ReturnType<typeof createAccountExit>;
+
+const unconfirmed = "Выход не подтверждён. Проверьте соединение и повторите.";
+const nothing = "Всё отправлено.";
+const join = (parts: string[]) => new Intl.ListFormat("ru-RU").format(parts);
+
+export function createAccountExit({
+  call,
+  store = offlineStore,
+  kinds = unsentKinds,
+  sendingMs = 10_000,
+}: AccountExitOptions) {
+  const uncounted = `Неотправленные ${join(kinds.map(({ plural }) => plural))} тоже будут удалены.`;
+
+  /** What the exit would cost. Before, all that still can be sent is sent. */
+  async function readLoss(owner: string): Promise<string> {
+    // what belongs to another account is closed to everybody
+    if ((await store.offlineOwner()) !== owner) return uncounted;
+    const works = await Promise.all(kinds.map(async ({ forms, open }) => ({ forms, work: await open() })));
+    const count = () => Promise.all(works.map(({ work }) => work.count(owner)));
+    if ((await count()).every((number) => number === 0)) return nothing;
+    const send = () => Promise.allSettled(works.map(({ work }) => work.send(owner)));
+    await withDeadline(sendingMs, send, () => new Error("too late")).catch(() => undefined);
+    const left = await count();
+    const parts = works.flatMap(({ forms }, index) => (left[index] ? [counted(left[index], forms)] : []));
+    return parts.length > 0 ? `Не отправлено и будет потеряно: ${join(parts)}.` : nothing;
+  }
+
+  async function isSignedIn(owner: string): Promise<boolean> {
+    return (await loadSavedAccounts(call)).some((account) => account.owner === owner);
+  }
+
+  return {
+    async confirm(owner: string, message: string): Promise<boolean> {
+      const text = readLoss(owner).catch(() => uncounted);
+      return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
+    },
+
+    /** `exit` asks the server. Fails while the account is still signed in here. */
+    async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
+      const forget = () => store.forgetOfflineOwner(owner).catch(() => undefined);
+      // first: a lost answer or a closed page must leave nothing behind
+      await forget();
+      try {
+        await exit();
+      } catch (error) {
+        // the answer may have got lost, and the session may have ended before: the list of accounts knows
+        if (!(await isSignedIn(owner).catch(() => true))) return;
+        const status = statusOf(error);
+        throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
+      } finally {
+        // another window may have read anew meanwhile
+        await forget();
+      }
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import type { CountForms } from "../kit/formats";
+
+/** What only this device has of an account, because the server could not be told yet: it is lost with a sign-out. */
+export interface UnsentWork {
+  /** Sends what it can. Nobody waits for it longer than a few seconds. */
+  send: (owner: string) => Promise<unknown>;
+  count: (owner: string) => Promise<number>;
+}
+
+export interface UnsentKind {
+  plural: string;
+  forms: CountForms;
+  open: () => Promise<UnsentWork>;
+}
+
+/** Whoever keeps such work adds a line: the question before an exit then sends, counts and names it too. */
+export const unsentKinds: UnsentKind[] = [
+  {
+    plural: "сообщения",
+    forms: ["сообщение", "сообщения", "сообщений"],
+    open: async () => (await import("../outbox/unsent-messages")).createUnsentMessages(),
+  },
+];
