@@ -97,7 +97,7 @@ test("a stranger sees and changes nothing", async () => {
   ).toBe(404);
   await stranger.post("/api/thread", { ...where, target: own, id: "quote", body: "Смотри", media: null, replyTo: id });
   const [quote] = (await stranger.get(`/api/thread?scope=chat&target=${own}`)).body.messages;
-  expect(quote.reply).toEqual({ id, available: false, name: "", body: "", media: null });
+  expect(quote.reply).toEqual({ id, available: false, name: "", body: "", media: null, expires: null });
 });
 
 test("a block closes the chat for both", async () => {

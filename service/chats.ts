@@ -181,7 +181,7 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
 export function deleteMessage({ run, atomic }: Service, id: string): void {
   atomic(() => {
     run("update messages set deleted = 1, body = '', media = null, pinned = 0 where id = ?", id);
-    run("update marks set reaction = null, favorite = 0 where message = ?", id);
+    run("update marks set reaction = null where message = ?", id);
   });
 }
 

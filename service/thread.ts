@@ -21,6 +21,7 @@ interface Row {
   reply_name: string | null;
   reply_body: string | null;
   reply_media: string | null;
+  reply_expires: number | null;
 }
 
 const columns = `
@@ -29,7 +30,7 @@ const columns = `
     coalesce(files.name, '') as media_name,
     coalesce(mine.favorite, 0) as favorite, shown.reply_to,
     original.id is not null as reply_available, authors.name as reply_name, original.body as reply_body,
-    original.media as reply_media
+    original.media as reply_media, original.expires as reply_expires
   from messages shown join accounts senders on senders.id = shown.sender
     left join files on files.id = shown.media
     left join marks mine on mine.message = shown.id and mine.account = @account
@@ -73,7 +74,7 @@ export function threadRoutes(app: Hono<Env>, service: Service): void {
       ).map((row) => [row.message, row]),
     );
 
-    return rows.map(({ reply_available, reply_name, reply_body, reply_media, ...message }) => {
+    return rows.map(({ reply_available, reply_name, reply_body, reply_media, reply_expires, ...message }) => {
       const { delivered = 0, read = 0 } = receipts.get(message.id) ?? {};
       const own =
         chat.scope === "group"
@@ -85,6 +86,7 @@ export function threadRoutes(app: Hono<Env>, service: Service): void {
         name: reply_name ?? "",
         body: reply_body ?? "",
         media: reply_media,
+        expires: reply_expires,
       };
       return {
         ...message,

@@ -39,6 +39,8 @@ export interface MessageReply {
   name: string;
   body: string;
   media: string | null;
+  /** The end of the original, in ms. */
+  expires?: number | null;
 }
 
 export interface ChatMessage {

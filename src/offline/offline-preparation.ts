@@ -1,3 +1,5 @@
+import * as offlineStore from "../store/offline-store";
+import { removeEndedFiles } from "../worker/expiring-files";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
 import { automaticMediaSpace } from "./offline-space";
 import { type PreparationResult, type PreparationStep, warmOfflineData } from "./offline-sync";
@@ -24,6 +26,7 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
   try {
     const started = await offlineMediaMode();
     owner = started.owner;
+    if (owner) await removeEndedFiles(offlineStore, { owner, epoch: started.epoch });
     report({ owner, running: true });
     const result = await warmOfflineData({
       canContinue,

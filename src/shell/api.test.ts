@@ -17,6 +17,10 @@ function setUp(answer: () => Response | Promise<Response>, owner: string | null 
       log.push(`${action} ${message} at ${epoch}`);
       return isStored;
     },
+    clearCopies: async ({ message }) => {
+      log.push(`clear ${message}`);
+      if (!isStored) throw new Error("disk full");
+    },
     notice: (text) => log.push(text),
     watchGroup: (_, target) => log.push(`watch ${target}`),
     onInbox: (_, rows) => log.push(`inbox ${rows.length}`),
@@ -89,7 +93,9 @@ test("a deletion is noted on the device once the server has done it", async () =
   const action = { scope: "chat", target: "c1", message: "m1", action: "delete" };
   const done = setUp(() => json({ ok: true }));
   await done.api("message-action", action);
-  expect(done.log).toEqual(["delete m1 at 1"]);
+  expect(done.log).toEqual(["delete m1 at 1", "clear m1"]);
+  await done.api("message-action", { ...action, action: "hide" });
+  expect(done.log.slice(2)).toEqual(["hide m1 at 1"]);
 
   const refused = setUp(() => json({ error: "Нельзя" }, 403));
   await expect(refused.api("message-action", action)).rejects.toThrow("Нельзя");
@@ -97,5 +103,10 @@ test("a deletion is noted on the device once the server has done it", async () =
 
   const full = setUp(() => json({ ok: true }), "u1", false);
   expect(await full.api("message-action", action)).toEqual({ ok: true });
-  expect(full.log[1]).toBe("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
+  expect(full.log).toEqual([
+    "delete m1 at 1",
+    "На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.",
+    "clear m1",
+    "Сообщение удалено. Локальная очистка будет повторена при обновлении переписки.",
+  ]);
 });

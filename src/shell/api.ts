@@ -12,6 +12,8 @@ export interface ApiOptions {
   offlineEpoch: () => Promise<number>;
   /** Notes on the device what the server has hidden or deleted; false when that was not stored. */
   rememberAction: (action: MarkedConversation & { message: string; action: string }) => Promise<boolean>;
+  /** Removes the copies of a deleted message's attachment from the device. */
+  clearCopies: (message: MarkedConversation & { message: string }) => Promise<unknown>;
   notice: (text: string) => void;
   /** A page of this group is on its way to the screen. */
   watchGroup: (owner: string, target: string) => void;
@@ -37,6 +39,7 @@ export function createApi({
   access,
   offlineEpoch,
   rememberAction,
+  clearCopies,
   notice,
   watchGroup,
   onInbox,
@@ -103,10 +106,15 @@ export function createApi({
     const epoch = await offlineEpoch().catch(() => -1);
     const { data } = await ask("message-action", owner, form);
     const conversation = { owner, epoch, scope: String(form.scope), target: String(form.target) };
-    const mark = { ...conversation, message: String(form.message), action: String(form.action) };
-    const isStored = await rememberAction(mark).catch(() => false);
+    const message = String(form.message);
+    const isStored = await rememberAction({ ...conversation, message, action: String(form.action) }).catch(() => false);
     if (!isStored && getOwner() === owner)
       notice("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
+    if (form.action !== "delete" || !isRecord(data) || data.ok !== true) return data;
+    await clearCopies({ ...conversation, message }).catch(() => {
+      if (getOwner() === owner)
+        notice("Сообщение удалено. Локальная очистка будет повторена при обновлении переписки.");
+    });
     return data;
   }
 

@@ -11,11 +11,14 @@ import { createFormRun } from "../forms/form-run";
 import { createOutbox } from "../outbox/outbox";
 import {
   activateOfflineOwner,
+  inspectDownloadedChatFiles,
   loadSnapshot,
   offlineEpoch,
   offlineIdentity,
+  removeDownloadedChatFiles,
   updateSnapshot,
 } from "../store/offline-store";
+import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { createAccountDeparture } from "./account-departure";
@@ -49,7 +52,14 @@ const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
 const formRun = createFormRun(notice);
 const peerPhotos = createPeerAvatars({ getOwner });
-const store = { loadSnapshot, offlineEpoch, offlineIdentity, updateSnapshot };
+const store = {
+  inspectDownloadedChatFiles,
+  loadSnapshot,
+  offlineEpoch,
+  offlineIdentity,
+  removeDownloadedChatFiles,
+  updateSnapshot,
+};
 const access = createThreadOfflineAccess(store);
 const departure = createAccountDeparture({ getOwner });
 const api = createApi({
@@ -57,6 +67,8 @@ const api = createApi({
   access,
   offlineEpoch,
   rememberAction: (mark) => rememberMessageAction(store, mark),
+  clearCopies: ({ message, ...conversation }) =>
+    clearDeletedMessageCaches({ ...conversation, store, messages: [message], confirmed: true }),
   notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   // photos can wait until the list is drawn

@@ -51,6 +51,7 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
     epoch: number,
     version: 1 | 2,
     isWanted: (path: string) => boolean,
+    paths?: Iterable<string>,
   ): Promise<CachedFileEntry[] | null> =>
     queue(() =>
       database.read(async (transaction) => {
@@ -58,7 +59,8 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
         const snapshots = transaction.objectStore("snapshots");
         const files: CachedFileEntry[] = [];
         // keys first: most records are something else and need not be read
-        for (const key of await snapshots.getAllKeys()) {
+        const keys = paths ? Array.from(paths, (path) => snapshotKey(owner, path)) : await snapshots.getAllKeys();
+        for (const key of keys) {
           const [keyOwner, path] = readSnapshotKey(key) ?? [];
           if (keyOwner !== owner || path === undefined || !isWanted(path)) continue;
           const record = await snapshots.get(key);
@@ -70,8 +72,13 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
     );
 
   return {
-    async inspectDownloadedChatFiles(owner: string, epoch: number): Promise<CachedFileEntry[] | null> {
-      return list(owner, epoch, 2, downloadedChatFile);
+    /** With `paths`, only those. */
+    async inspectDownloadedChatFiles(
+      owner: string,
+      epoch: number,
+      paths?: Iterable<string>,
+    ): Promise<CachedFileEntry[] | null> {
+      return list(owner, epoch, 2, downloadedChatFile, paths);
     },
 
     /** What the device keeps of large attachments. They are removed by their own history. */

@@ -1,8 +1,9 @@
 import { isRecord } from "../kit/records";
+import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 
-/** What the user has hidden or deleted, noted on the device: a copy saved earlier must not bring it back. */
+/** What is hidden or deleted, noted on the device: a copy saved earlier must not bring it back. */
 
 export interface MessageMark {
   hide?: boolean;
@@ -36,6 +37,23 @@ function readMarks(value: unknown): Map<string, MessageMark> {
   return new Map(Object.entries(marks).map(([id, mark]) => [id, read(mark)]));
 }
 
+async function addMark(
+  store: MarkStore,
+  conversation: MarkedConversation,
+  messages: readonly string[],
+  mark: MessageMark,
+): Promise<boolean> {
+  const path = marksPath(conversation);
+  if (!(await isCurrentIdentity(store, conversation))) return false;
+  const change = (stored: unknown) => {
+    const marks = readMarks(stored);
+    const news = messages.filter((id) => !sameData(marks.get(id), { ...marks.get(id), ...mark }));
+    for (const id of news) marks.set(id, { ...marks.get(id), ...mark });
+    return news.length > 0 ? { marks: Object.fromEntries(marks) } : undefined;
+  };
+  return (await store.updateSnapshot(conversation.owner, path, change, conversation.epoch)) !== null;
+}
+
 /** Notes a message action that the server has carried out. False when it could not be stored. */
 export async function rememberMessageAction(
   store: MarkStore,
@@ -48,15 +66,17 @@ export async function rememberMessageAction(
 ): Promise<boolean> {
   if (action !== "hide" && action !== "delete") return true;
   if (typeof message !== "string" || !message || message.length > 100) throw new Error("Неверное сообщение");
-  const path = marksPath(conversation);
-  if (!(await isCurrentIdentity(store, conversation))) return false;
-  const change = (stored: unknown) => {
-    const marks = readMarks(stored);
-    const mark: MessageMark = action === "hide" ? { hide: active } : { delete: true };
-    return { marks: Object.fromEntries(marks.set(message, { ...marks.get(message), ...mark })) };
-  };
-  return (await store.updateSnapshot(conversation.owner, path, change, conversation.epoch)) !== null;
+  return addMark(store, conversation, [message], action === "hide" ? { hide: active } : { delete: true });
 }
+
+/** Notes what others have deleted. */
+export const rememberDeletedMessages = async (
+  store: MarkStore,
+  { messages, ...conversation }: MarkedConversation & { messages: readonly string[] },
+): Promise<boolean> => addMark(store, conversation, messages, { delete: true });
+
+/** The quote of a message that is gone. */
+export const blankQuote = (quote: object) => ({ ...quote, available: false, name: "", body: "", media: null });
 
 /** The messages as the user left them; null when the account has changed. */
 export async function applyOfflineMessageMarks<Message extends object>(
@@ -67,8 +87,12 @@ export async function applyOfflineMessageMarks<Message extends object>(
   if (!(await isCurrentIdentity(store, conversation))) return null;
   const marks = readMarks((await store.loadSnapshot(conversation.owner, path))?.value);
   if (!(await isCurrentIdentity(store, conversation))) return null;
-  const markOf = (message: Message) => marks.get(String(Reflect.get(message, "id")));
-  return messages
-    .filter((message) => !markOf(message)?.hide)
-    .map((message) => (markOf(message)?.delete ? { ...message, body: "", media: null, deleted: 1 } : message));
+  const markOf = (item: object) => marks.get(String(Reflect.get(item, "id")));
+  const show = (message: Message): Message => {
+    if (markOf(message)?.delete) return { ...message, body: "", media: null, deleted: 1 };
+    const reply: unknown = Reflect.get(message, "reply");
+    const mark = isRecord(reply) && markOf(reply);
+    return mark && (mark.hide || mark.delete) ? { ...message, reply: blankQuote(reply) } : message;
+  };
+  return messages.filter((message) => !markOf(message)?.hide).map(show);
 }

@@ -61,6 +61,12 @@ test("only pictures, sound and video are shown in place; the name survives any s
   expect(disposition("text/html", "a.html")).toMatch(/^attachment/);
 });
 
+test("a page that somebody sent runs without the reader's session, as from the server", () => {
+  const { headers } = offlineBinaryReply(new Blob(["<script>"], { type: "text/html" }));
+  expect(headers.get("content-security-policy")).toBe("sandbox");
+  expect(headers.get("x-content-type-options")).toBe("nosniff");
+});
+
 test.each([
   [
     "/api/inbox",

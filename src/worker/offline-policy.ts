@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import { safeFileName } from "../store/attachment-file-name";
 import { isPast, keptReadAt } from "./kept-reads";
+import { blankQuote } from "./offline-message-marks";
 
 /**
  * Under which name the device keeps the server's answers, and in which form it gives them back. A reply with
@@ -76,6 +77,8 @@ export function offlineBinaryReply(
     "x-quilba-offline": "1",
     "accept-ranges": "bytes",
     "content-disposition": disposition(blob, download),
+    // as the server sends it: a page that somebody sent must not run with the reader's session
+    ...(blob.type !== "application/pdf" && { "content-security-policy": "sandbox" }),
   };
   if (range === null) return new Response(blob, { headers });
   const part = readRange(range, blob.size);
@@ -91,6 +94,11 @@ export function offlineBinaryReply(
   });
 }
 
+function withLivingQuote(message: unknown, now: number): unknown {
+  if (!isRecord(message) || !isRecord(message.reply) || !isPast(message.reply.expires, now)) return message;
+  return { ...message, reply: blankQuote(message.reply) };
+}
+
 /** The saved value without what has run out since. */
 export function offlineVisible(path: string, value: unknown, now = Date.now()): unknown {
   const { item: rule, isAlone } = keptReadAt(path) ?? {};
@@ -99,5 +107,5 @@ export function offlineVisible(path: string, value: unknown, now = Date.now()): 
   if (path !== "/api/thread" || !isRecord(value) || !Array.isArray(value.messages)) return value;
   // a deleted message stays: the page shows it as such
   const messages = value.messages.filter((message) => !isRecord(message) || !isPast(message.expires, now));
-  return { ...value, messages };
+  return { ...value, messages: messages.map((message) => withLivingQuote(message, now)) };
 }

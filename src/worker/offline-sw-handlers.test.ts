@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { removeEndedFiles } from "./expiring-files";
 import { rememberMessageAction } from "./offline-message-marks";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "./offline-sw-handlers";
 
@@ -334,4 +335,52 @@ test("the saved history answers a place inside it and a search, without what was
   expect(found.data).toMatchObject({ offlineSearch: true, offlineSearchComplete: true });
   expect(ids(found.data)).toEqual(["a", "c"]);
   expect((await ask(chat)).data.messages[1]).toMatchObject({ id: "b", body: "", deleted: 1 });
+});
+
+test("what others delete goes from the device, with its attachment and its quotes; what is starred stays", async () => {
+  const photo = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=c1`;
+  answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });
+  for (const id of ["plain", "starred", "note"]) await ask(photo(id));
+  await ask("/api/chat-file?note=plain");
+  const message = (id: string) => ({ id, body: `слово ${id}`, media: "f", created: 1, deleted: 0, favorite: 0 });
+  const quoting = { ...message("answer"), reply: { id: "plain", available: true, name: "Вера", body: "слово" } };
+  await save(`${chat}&before=2`, { messages: [message("plain"), message("starred"), quoting] });
+
+  const gone = { body: "", media: null, deleted: 1 };
+  await save(chat, {
+    messages: [
+      { ...message("plain"), ...gone },
+      { ...message("starred"), ...gone, favorite: 1 },
+    ],
+  });
+  expect(await store.loadSnapshot("anna", photo("plain"))).toBeNull();
+  answer = lost;
+  const statuses = [photo("plain"), photo("starred"), photo("note"), "/api/chat-file?note=plain"].map(
+    async (path) => (await ask(path)).status,
+  );
+  expect(await Promise.all(statuses)).toEqual([503, 200, 200, 200]);
+  const { messages } = (await ask(`${chat}&before=2`)).data;
+  expect(messages).toMatchObject([
+    gone,
+    { body: "слово starred" },
+    { reply: { available: false, name: "", body: "" } },
+  ]);
+});
+
+test("an attachment and a quote end with their message, and the next look removes the file", async () => {
+  const photo = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=c1`;
+  answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });
+  for (const id of ["plain", "starred"]) await ask(photo(id));
+  const expires = Date.now() + 1000;
+  const plain = { id: "plain", body: "слово", media: "f", expires, favorite: 0 };
+  const quote = { id: "plain", available: true, name: "Вера", body: "слово", expires };
+  await save(chat, { messages: [plain, { ...plain, id: "starred", favorite: 1 }, { id: "answer", reply: quote }] });
+  answer = lost;
+  expect((await ask(photo("plain"))).status).toBe(200);
+
+  await expect.poll(async () => (await ask(photo("plain"))).error).toBe("Вложение удалено из переписки");
+  expect((await ask(photo("starred"))).status).toBe(200);
+  expect((await ask(chat)).data.messages).toMatchObject([{ id: "answer", reply: { available: false, body: "" } }]);
+  await removeEndedFiles(store, { owner: "anna", epoch: 0 });
+  expect(await store.loadSnapshot("anna", photo("plain"))).toBeNull();
 });

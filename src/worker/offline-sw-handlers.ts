@@ -42,6 +42,8 @@ export interface OfflineHandlerOptions {
     | "parkOfflineOwner"
     | "suspendSnapshots"
     | "clearOfflineOwner"
+    | "inspectDownloadedChatFiles"
+    | "removeDownloadedChatFiles"
   >;
   notify?: NetworkNotice;
   clock?: () => number;

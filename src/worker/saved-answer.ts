@@ -5,7 +5,7 @@ import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
 import { searchOfflineThread } from "./offline-thread-search";
 import type { SavedAccess } from "./saved-access";
-import { refuse, type SavedRead } from "./saved-read";
+import { conversationOfRead, refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
 import { savedWindow } from "./saved-window";
 
@@ -21,16 +21,17 @@ type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "upda
 const refusal = (text: string): SavedAnswer => ({ response: offlineError(text) });
 
 /** The search inside a conversation, over its saved history. */
-async function searchThread(store: AnswerStore, { owner, epoch, url }: SavedRead): Promise<SavedAnswer | null> {
-  const fields = url.searchParams;
-  if (!owner || url.pathname !== "/api/thread" || !fields.get("q")) return null;
+async function searchThread(store: AnswerStore, read: SavedRead): Promise<SavedAnswer | null> {
+  const { owner, epoch, url } = read;
+  if (!owner || url.pathname !== "/api/thread" || !url.searchParams.get("q")) return null;
   const found = await searchOfflineThread({ store, owner, epoch, url }).catch(() => null);
   if (!found) return null;
   const { value, saved } = found;
-  const conversation = { owner, epoch, scope: fields.get("scope") ?? "", target: fields.get("target") ?? "" };
+  const conversation = conversationOfRead({ ...read, owner });
   const messages = await applyOfflineMessageMarks(store, { ...conversation, messages: value.messages });
   if (!messages) return refusal("Аккаунт изменился");
-  return { response: offlineReply({ ...value, messages: messages.filter(({ deleted }) => !deleted) }, saved), saved };
+  const left = { ...value, messages: messages.filter(({ deleted }) => !deleted) };
+  return { response: offlineReply(offlineVisible(url.pathname, left), saved), saved };
 }
 
 async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Promise<SavedAnswer | null> {

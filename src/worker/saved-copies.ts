@@ -1,13 +1,15 @@
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
 import { offlineMediaPath } from "./offline-policy";
-import type { SavedRead } from "./saved-read";
+import { conversationOfRead, type SavedRead } from "./saved-read";
 
 /** Keeps the worker alive for a promise. */
 export type WaitUntil = (promise: Promise<unknown>) => void;
 
-type CopyStore = Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
+type CopyStore = NewsStore &
+  Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
 
 /** The server has named the signed-in account: from now on the device belongs to it. */
 export async function keepAccount(
@@ -58,5 +60,8 @@ export async function updateSavedCopy(
   if (!response.ok || response.status === 206) return;
   if (offlineMediaPath(url.pathname)) await keepMedia(store, read, response, waitUntil);
   else if (url.pathname === "/api/me") await keepAccount(store, key, data, epoch);
-  else if (owner) await store.saveSnapshot(owner, key, data, epoch);
+  else if (owner) {
+    await store.saveSnapshot(owner, key, data, epoch);
+    if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
+  }
 }

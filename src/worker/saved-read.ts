@@ -8,6 +8,14 @@ export interface SavedRead {
   epoch: number;
 }
 
+/** The conversation that a read of an account belongs to. */
+export const conversationOfRead = ({ owner, epoch, url }: Pick<SavedRead, "epoch" | "url"> & { owner: string }) => ({
+  owner,
+  epoch,
+  scope: url.searchParams.get("scope") ?? "",
+  target: url.searchParams.get("target") ?? "",
+});
+
 /** A refusal that the device makes itself. */
 export const refuse = (status: 403 | 409, error: string): Response =>
   new Response(JSON.stringify({ error }), { status, headers: { "content-type": "application/json" } });

@@ -1,8 +1,9 @@
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { hasFileEnded } from "./expiring-files";
 import { keptReadAt } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
-import type { SavedRead } from "./saved-read";
+import { conversationOfRead, type SavedRead } from "./saved-read";
 
 /** A saved value as it may be shown on this device, or the sentence that says why not. */
 export type SavedView = { value: unknown } | { refusal: string };
@@ -24,15 +25,10 @@ async function isMessageLeft(
   return left?.some(({ deleted }) => !deleted) ?? null;
 }
 
-async function viewThread(store: ViewStore, { owner, epoch, url }: OwnedRead, value: unknown): Promise<SavedView> {
+async function viewThread(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
   const page = isRecord(value) ? value : {};
-  const messages = await applyOfflineMessageMarks(store, {
-    owner,
-    epoch,
-    scope: url.searchParams.get("scope") ?? "",
-    target: url.searchParams.get("target") ?? "",
-    messages: Array.isArray(page.messages) ? page.messages : [],
-  });
+  const saved = Array.isArray(page.messages) ? page.messages : [];
+  const messages = await applyOfflineMessageMarks(store, { ...conversationOfRead(read), messages: saved });
   return messages ? { value: { ...page, messages } } : accountChanged;
 }
 
@@ -55,12 +51,13 @@ export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknow
   return idField ? viewItems(store, read, value, idField) : { value };
 }
 
-/** Whether the message of this attachment was hidden or deleted; also true when that cannot be found out. */
+/** Whether the message of this attachment is hidden, deleted or expired; also true when that cannot be found out. */
 export async function isAttachmentGone(store: ViewStore, read: OwnedRead): Promise<boolean> {
   const { pathname, searchParams: fields } = read.url;
   const message = fields.get("message");
   if (pathname !== "/api/chat-file" || !message) return false;
   try {
+    if (await hasFileEnded(store, read.owner, read.key)) return true;
     return !(await isMessageLeft(store, read, Object.fromEntries(fields), message));
   } catch {
     return true;
