@@ -1,3 +1,4 @@
+import { networkFirst } from "../kit/fresh-read";
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
@@ -18,7 +19,8 @@ export async function requireAttachmentOwner(
   { fetcher = platformFetch }: { fetcher?: Fetcher } = {},
 ): Promise<string> {
   const signal = AbortSignal.timeout(8_000);
-  const response = await fetcher("/api/me", { credentials: "same-origin", cache: "no-store", signal }).catch(() => {
+  const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers: networkFirst, signal };
+  const response = await fetcher("/api/me", options).catch(() => {
     throw lostConnection();
   });
   const { status, headers } = response;

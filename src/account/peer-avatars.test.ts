@@ -68,6 +68,15 @@ test("a new revision brings the new photo, an empty one takes it away", async ()
   expect(asked).toHaveLength(2);
 });
 
+test("the first photo comes also when the list has changed its row in place", async () => {
+  const row = { scope: "chat", peer: "a", avatar_revision: "" } as InboxRow;
+  loader.refreshFromInbox(owner, [row]);
+  root.append(avatar("a"));
+  row.avatar_revision = "1";
+  loader.refreshFromInbox(owner, [row]);
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+});
+
 for (const [status, left] of [
   [404, 0],
   [500, 1],

@@ -167,14 +167,10 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     refreshFromInbox(account: string, rows: readonly InboxRow[]): void {
       if (life.ended || !account || account !== getOwner()) return;
       takeOwner(account);
+      if (rows === rowsBefore) return;
       const changed = new Set<string>();
-      const latestRows = rowsBefore;
       rowsBefore = rows;
-      for (let index = 0; index < Math.min(mostPeers, rows.length); index += 1) {
-        const { scope, peer, avatar_revision: revision } = rows[index] as InboxRow;
-        // a long list is mostly the same: looking at the row before costs less than at the map
-        const old = latestRows[index];
-        if (old && old.avatar_revision === revision && old.peer === peer) continue;
+      for (const { scope, peer, avatar_revision: revision } of rows.slice(0, mostPeers)) {
         if (scope !== "chat" || !isShort(peer, 200) || !isShort(revision, 100) || !peer) continue;
         if (revisions.get(peer) === revision) continue;
         revisions.delete(peer);

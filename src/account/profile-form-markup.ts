@@ -59,12 +59,16 @@ const inviteFields = (p: Partial<OwnProfile>, contacts: Contact[]): Markup => {
   <p class="hint">Даже разрешённое приглашение требует вашего принятия. Самостоятельно подавать заявки можно при любом выборе.</p></fieldset>`;
 };
 
-/** The photo and caption come in on top, the territories into their rows. */
-export const profileForm = (p: Partial<OwnProfile>, identity: PublicIdentity, contacts: Contact[]): Markup => {
+/** The photo and caption come in on top, the territories into their rows. What is null isn't known now. */
+export const profileForm = (
+  p: Partial<OwnProfile>,
+  identity: PublicIdentity | null,
+  contacts: Contact[] | null,
+): Markup => {
   const chosen = readRoles(p);
   return html`<form id="profileForm">
   <p class="hint">Один аккаунт — несколько занятий и городов. Почта для входа и резервные контакты — в разделе «Вход и безопасность».</p>
-  ${identityFields(identity)}
+  ${identity && identityFields(identity)}
   <label>Имя / название<input name="name" required maxlength="100" autocomplete="name" value="${p.name}"></label>
   <fieldset><legend>Мои роли — можно выбрать несколько</legend>
     ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
@@ -73,7 +77,7 @@ export const profileForm = (p: Partial<OwnProfile>, identity: PublicIdentity, co
   <button id="addTerritory" class="secondary" type="button"><span class="glyph">＋ </span>Добавить город / территорию</button>
   <p class="hint">Территории работы необязательны. Можно оставить все выключенными или убрать их. До 20 территорий; первая активная — основная. Пустой список районов означает весь город. Координаты не показываются другим участникам.</p>
   ${contactFields(p)}
-  ${inviteFields(p, contacts)}
+  ${contacts && inviteFields(p, contacts)}
   <label>Способ доставки для роли «Курьер»<select name="courier">${choose(couriers, p.courier)}</select></label>
   <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>
   <p class="form-error" role="alert"></p>

@@ -10,8 +10,12 @@ const all = (selector: string) => [...dialog.querySelectorAll<HTMLInputElement>(
 
 afterEach(() => dialog.remove());
 
-/** The form of this profile, over a server that takes everything. */
-async function open(profile: Partial<OwnProfile> | null, answers: Record<string, () => unknown> = {}) {
+/** The form of this profile, over a server that takes everything. Then it says no more who is there. */
+async function open(
+  profile: Partial<OwnProfile> | null,
+  answers: Record<string, () => unknown> = {},
+  { isOffline = false } = {},
+) {
   dialog = document.createElement("dialog");
   const body = document.createElement("div");
   dialog.append(body);
@@ -20,7 +24,9 @@ async function open(profile: Partial<OwnProfile> | null, answers: Record<string,
   const notices: string[] = [];
   const state = { me: { id: "anna", profile }, route: "chats" } as App["state"];
   const notice = (text: string) => void notices.push(text);
+  let isSaved = false;
   const replies: Record<string, () => unknown> = {
+    me: () => (isSaved ? Promise.reject(new Error("offline")) : { id: "anna", profile }),
     "public-identity": () => ({ nickname: "anna", phone_visibility: "all", phone: "" }),
     privacy: () => ({ contacts: [{ id: "boris", name: "<b>Борис</b>" }] }),
     "account-details": () => ({ caption: "", avatar: false }),
@@ -31,13 +37,17 @@ async function open(profile: Partial<OwnProfile> | null, answers: Record<string,
     async api(path, data) {
       if (data === undefined) return replies[path]?.();
       sent[path] = data as Record<string, unknown>;
+      isSaved = path === "profile";
       return { ok: true };
     },
     notice,
     modal: createModal(dialog, body),
   });
-  const request = async () => Promise.reject(new Error("offline"));
-  const editProfile = createProfileEditor({ app, site: "https://quilba.example", request });
+  const fetcher = async (url: string) =>
+    Response.json(await replies[url.slice("/api/".length)]?.(), {
+      headers: isOffline ? { "x-quilba-offline": "1" } : {},
+    });
+  const editProfile = createProfileEditor({ app, site: "https://quilba.example", fetcher });
   const opened = editProfile();
   return { app, sent, notices, editProfile, opened };
 }
@@ -147,4 +157,19 @@ test("a second press does not wipe what was typed", async () => {
   find('[name="name"]').value = "Анна К.";
   await second;
   expect(find('[name="name"]').value).toBe("Анна К.");
+});
+
+test("an old copy can be read, and nothing of it can be saved", async () => {
+  const missing = () => Promise.reject(new Error("offline"));
+  const answers = {
+    "public-identity": missing,
+    privacy: missing,
+    "account-details": () => ({ caption: "Крашу заборы" }),
+  };
+  const { opened } = await open({ name: "Анна", bio: "Беру заказы" }, answers, { isOffline: true });
+  await opened;
+  await expect.poll(() => find("[data-profile-caption]").value).toBe("Крашу заборы");
+  expect(find('[name="bio"]').value).toBe("Беру заказы");
+  expect(dialog.querySelector('[name="nickname"]')).toBeNull();
+  expect(all("form :enabled:not(option)")).toHaveLength(0);
 });

@@ -1,7 +1,10 @@
 import { createCopyText } from "../forms/copy-text";
+import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
+import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
+import { html } from "../kit/html";
 import { isRecord } from "../kit/records";
-import { requestJson } from "../kit/request-json";
+import { readFailed } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import {
   emptyTerritory,
@@ -15,11 +18,10 @@ import { type Contact, type PublicIdentity, profileForm } from "./profile-form-m
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
 import { createTerritoryRows } from "./territory-rows";
 
-export interface ProfileFormOptions {
+export interface ProfileFormOptions extends Pick<FreshReadOptions, "fetcher"> {
   app: App;
   /** The public address of the service, for the invitation. */
   site?: string;
-  request?: typeof requestJson;
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
@@ -36,7 +38,7 @@ function readContacts(value: unknown): Contact[] {
 
 /** Shows the form of the own profile. It belongs to one account from its first read to its last save. */
 export async function openProfileForm(options: ProfileFormOptions): Promise<void> {
-  const { app, site = location.origin, request = requestJson } = options;
+  const { app, site = location.origin, fetcher } = options;
   const owner = app.getOwner();
   if (!owner) return;
 
@@ -44,30 +46,30 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   function check(): void {
     if (app.getOwner() !== owner) throw new Error("Аккаунт изменился. Откройте профиль заново.");
   }
-  async function profileCall(path: string, body?: unknown): Promise<unknown> {
+  async function bound<Reply>(call: () => Promise<Reply>): Promise<Reply> {
     check();
-    const reply = await app.api(path, body, owner);
+    const reply = await call();
     check();
     return reply;
   }
+  const write = (path: string, body: unknown) => bound(() => app.api(path, body, owner));
+  const profileOf = (reply: unknown) =>
+    isRecord(reply) && reply.id === owner ? (reply as unknown as CurrentAccount).profile : null;
 
-  /** The server's word; null when it has no profile or does not answer. On a slow line the device would answer first. */
-  const readStoredProfile = async (): Promise<OwnProfile | null> => {
-    const headers = { "x-quilba-account": owner, "x-quilba-connectivity-probe": "1" };
-    const reply = await request("/api/me", { headers, cache: "no-store" }).catch(() => null);
-    check();
-    const isFresh = reply?.response.ok && !reply.response.headers.has("x-quilba-offline");
-    const account = isFresh && isRecord(reply.data) ? (reply.data as unknown as CurrentAccount) : null;
-    return account?.id === owner ? account.profile : null;
-  };
-
-  // an old copy of the account may lack the profile: an empty form would overwrite it
-  const profile: Partial<OwnProfile> = app.state.me?.profile ?? (await readStoredProfile()) ?? {};
-  const identity = readIdentity(await profileCall("public-identity"));
-  const contacts = readContacts(await profileCall("privacy"));
+  const paths = ["me", "public-identity", "privacy"];
+  const {
+    replies: [account, names, lists],
+    isFresh,
+  } = await bound(() => readFormData(app, owner, paths, { fetcher }));
+  const profile: Partial<OwnProfile> = profileOf(account) ?? {};
+  // the first profile begins with the server
+  if (!isFresh && !profile.name) throw new Error(readFailed);
+  const identity = readIdentity(names);
+  const markup = profileForm(profile, names ? identity : null, lists ? readContacts(lists) : null);
+  const retry = html`<button class="secondary" type="button" data-edit-profile>Повторить</button>`;
   const dialog = app.modal(
     profile.name ? "Мой профиль" : "Знакомство с QUILBA",
-    profileForm(profile, identity, contacts),
+    isFresh ? markup : heldForm(markup, retry),
   );
 
   const form = dialog.querySelector("#profileForm") as HTMLFormElement;
@@ -76,12 +78,13 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     owner,
     name: profile.name ?? "",
     isCurrent,
-    read: (path) => profileCall(path),
-    write: (path, body) => profileCall(path, body),
+    read: (path) => bound(() => (isFresh ? readFresh(path, owner, { fetcher }) : app.api(path, undefined, owner))),
+    write,
     onSaved: (detail) => window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail })),
   });
   const territories = createTerritoryRows(part("#territoryRows"), app.notice);
   for (const territory of readTerritories(profile)) territories.add(territory);
+  if (!isFresh) return;
   part<HTMLElement>("#addTerritory").onclick = () => territories.add(emptyTerritory);
 
   part<HTMLElement>("[data-share-my-nick]").onclick = async () => {
@@ -128,10 +131,11 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   createFormRun(app.notice)("#profileForm", async (fields) => {
     if (!(await panel.saveInformation())) throw new Error("Проверьте тип аккаунта и лимит сведений.");
     const body = readRequest(fields, territories.read());
-    await profileCall("public-identity", { nickname: fields.nickname, phone_visibility: fields.phone_visibility });
-    await profileCall("profile", body);
+    await write("public-identity", { nickname: fields.nickname, phone_visibility: fields.phone_visibility });
+    await write("profile", body);
     // what was just saved counts more than a line that breaks after the saving
-    const saved = (await readStoredProfile()) ?? savedProfile(body);
+    const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(() => null));
+    const saved = profileOf(stored) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
     window.dispatchEvent(new Event("quilba-account-context-changed"));
     if (form.isConnected) dialog.close();

@@ -1,3 +1,4 @@
+import { networkFirst } from "../kit/fresh-read";
 import type { Fetcher } from "../kit/request-json";
 
 export interface OfflineRecoveryOptions {
@@ -47,8 +48,8 @@ export function createOfflineRecovery({
       signal.addEventListener("abort", () => reject(signal.reason));
     });
     try {
-      const headers = { "x-quilba-connectivity-probe": "1" };
-      const answer = fetcher("/api/me", { credentials: "same-origin", cache: "no-store", headers, signal });
+      const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers: networkFirst, signal };
+      const answer = fetcher("/api/me", options);
       const { status, headers: reply } = await Promise.race([answer, aborted]);
       // a refusal is an answer too; a copy made on the device is none
       const isAnswer = status >= 200 && status < 500 && !reply.has("x-quilba-offline");

@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { type Fetcher, readFailed, requestJson } from "../kit/request-json";
@@ -20,9 +21,6 @@ export interface TransportOptions {
 }
 
 export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
-
-/** Makes the service worker ask the network first, even when it has a saved copy or believes to be offline. */
-const networkFirst = { "x-quilba-connectivity-probe": "1" };
 
 export function createQueuedMessageTransport({
   owner,

@@ -1,5 +1,6 @@
+import { readFresh } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../kit/request-json";
+import type { Fetcher } from "../kit/request-json";
 
 /** A sign-in of the current account, in this browser or another one. */
 export interface AuthSession {
@@ -24,7 +25,7 @@ export const currentSessionId = (sessions: AuthSession[]): string | undefined =>
 
 /** The account that the cookie opens now: another tab may have switched it. */
 export async function readOwner(fetcher?: Fetcher): Promise<string> {
-  const { response, data } = await requestJson("/api/me", { cache: "no-store" }, { fetcher, timeoutMs: 8_000 });
-  if (!response.ok || !isRecord(data) || typeof data.id !== "string") throw new Error("Не удалось проверить аккаунт.");
-  return data.id;
+  const account = await readFresh("me", null, { fetcher });
+  if (!isRecord(account) || typeof account.id !== "string") throw new Error("Не удалось проверить аккаунт.");
+  return account.id;
 }
