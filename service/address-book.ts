@@ -11,7 +11,7 @@ import type { Service } from "./service";
 import type { Env } from "./session";
 
 /** Entries as people write them down for themselves. Members are found by a confirmed number or e-mail. */
-export const addressBookTable = `
+export const tables = `
   create table if not exists address_book (
     id text primary key,
     owner text not null references accounts (id) on delete cascade,
@@ -38,7 +38,7 @@ function numberOf(text: string): string {
   return phone?.isPossible() ? phone.number : "";
 }
 
-export function addressBookRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run } = service;
 
   function readContact(form: Record<string, unknown>): Omit<Contact, "id"> {

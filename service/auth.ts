@@ -6,6 +6,7 @@ import { isRecord } from "../src/kit/records";
 import { readBody, textOf } from "./body";
 import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pins";
 import { pause, Refusal } from "./refusal";
+import { welcome } from "./samples";
 import type { Service } from "./service";
 import {
   browserOf,
@@ -23,7 +24,7 @@ import { endOtherSessions } from "./sessions";
  * Sign-in. One row carries a person from the request of a code to the open account, and its id is the only ticket of
  * all steps. The row belongs to the browser that asked, and a step that is repeated after a lost reply succeeds again.
  */
-export const authTables = `
+export const tables = `
   -- the confirmed ways into an account: an e-mail in lower case, or a phone number that begins with "+"
   create table if not exists logins (
     contact text primary key,
@@ -121,7 +122,7 @@ export function readNickname({ one }: Service, value: unknown, account: string |
   return nickname;
 }
 
-export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: string) => void): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now, settings, deliver } = service;
 
   /** The file that stands for a call from one number to the other: only who works on this machine can place it. */
@@ -155,7 +156,7 @@ export function authRoutes(app: Hono<Env>, service: Service, welcome: (account: 
     run("insert into accounts (id, created, nickname) values (?, ?, ?)", account, now(), isTaken ? null : row.nickname);
     run("insert or replace into logins (contact, account, confirmed) values (?, ?, ?)", row.contact, account, now());
     run("update sign_ins set opens = ?, is_new = 1 where id = ?", account, row.id);
-    welcome(account);
+    welcome(service, account);
     finish(context, { ...row, opens: account });
     return isTaken ? { warning: `Ник @${row.nickname} уже занят. Выберите другой в профиле.` } : {};
   }

@@ -5,7 +5,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export const avatarTable = `
+export const tables = `
   create table if not exists avatars (
     account text primary key references accounts (id) on delete cascade,
     -- another one with every photo, so that the pages load it anew
@@ -44,7 +44,7 @@ function answerAvatar({ one }: Service, context: Context, account: string): Resp
   });
 }
 
-export function avatarRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/avatar", (context) => answerAvatar(service, context, context.var.account));
 
   app.post("/api/avatar", async (context) => {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { beforeEach, expect, test } from "vitest";
-import { forgetExpired } from "./chats";
+import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -157,7 +157,8 @@ test("a place stays known when its message is hidden, expired or deleted", async
   await act(boris, hidden, "hide");
   await act(anna, deleted, "delete");
   world.clock.now += 86_400_001;
-  expect(forgetExpired(world.service)).toBe(1);
+  runHourly(world.service);
+  expect(world.service.one("select body from messages where id = ?", expired)).toEqual({ body: "" });
   for (const id of [expired, hidden, deleted]) {
     const { status, body } = await thread(boris, `&window=1&around=${id}`);
     expect(status).toBe(200);

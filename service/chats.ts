@@ -7,7 +7,7 @@ import type { Service } from "./service";
 import type { Env } from "./session";
 
 /** Personal chats, groups and channels are one table with one id space; so are their messages. */
-export const chatTables = `
+export const tables = `
   create table if not exists chats (
     id text primary key,
     scope text not null check (scope in ('chat', 'group')),
@@ -186,8 +186,9 @@ export function deleteMessage({ run, atomic }: Service, id: string): void {
 }
 
 /** Texts whose time is over leave the disk; their rows keep the places in the history. */
-export const forgetExpired = ({ run, now }: Service): number =>
+export function hourly({ run, now }: Service): void {
   run("update messages set body = '', media = null where expires <= ? and (body <> '' or media is not null)", now());
+}
 
 const flag = (value: unknown) => (value === true || value === 1 ? 1 : 0);
 const options = {
@@ -198,7 +199,7 @@ const options = {
   theme: (value: unknown) => choiceOf(value, ["mint", "rose", "sand", "night"]),
 };
 
-export function chatRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic } = service;
 
   app.post("/api/chats", async (context) => {

@@ -9,7 +9,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export const fileTable = `
+export const tables = `
   create table if not exists files (
     id text primary key,
     owner text not null references accounts (id) on delete cascade,
@@ -106,7 +106,7 @@ function answerFile(service: Service, context: Context, file: StoredFile, isDown
   });
 }
 
-export function fileRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   mkdirSync(join(service.settings.data, "files"), { recursive: true });
   const { one, now } = service;
   const gone = () => new Refusal(404, "Файл недоступен.");

@@ -9,7 +9,7 @@ import type { Service } from "./service";
 import type { Env } from "./session";
 
 /** A community is a conversation of scope "group"; a forum keeps its topics beside the messages. */
-export const groupTables = `
+export const tables = `
   create table if not exists discussions (
     id text primary key,
     chat text not null references chats (id) on delete cascade,
@@ -31,7 +31,7 @@ interface Group {
   rules: string;
 }
 
-export function groupRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;
 
   function readGroup(id: unknown): Group {

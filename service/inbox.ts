@@ -73,7 +73,7 @@ function previewOf(row: Row, account: string): string {
   return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
 }
 
-export function inboxRoutes(app: Hono<Env>, { all, now }: Service): void {
+export function routes(app: Hono<Env>, { all, now }: Service): void {
   app.get("/api/inbox", (context) => {
     const { account } = context.var;
     const rows = all<Row>(inboxQuery, { account, now: now() });

@@ -9,7 +9,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export const reportTable = `
+export const tables = `
   create table if not exists reports (
     message text not null references messages (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,
@@ -27,7 +27,7 @@ interface Message {
 
 const reactions = ["👍", "❤️", "😂", "😮", "😢", "🙏", "🔥", "👎"] as const;
 
-export function messageActionRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now } = service;
 
   function mark(message: string, account: string, field: "favorite" | "hidden" | "reaction", value: unknown): void {

@@ -6,7 +6,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export const noteTables = `
+export const tables = `
   create table if not exists notebooks (
     id text primary key,
     owner text not null references accounts (id) on delete cascade,
@@ -78,7 +78,7 @@ export function keepCopy(
   addNote(service, account, { notebook, body, media, due_at: null, pinned: 0 }, "Сообщение");
 }
 
-export function noteRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
   function readContent(account: string, form: Record<string, unknown>, note?: Note): Content {

@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 
-export const onceTable = `
+export const tables = `
   create table if not exists calls_done (
     account text not null,
     call text not null,

@@ -12,7 +12,7 @@ import type { Env } from "./session";
  * What a device sends exactly once. Its queue repeats a call until it has an answer; 403, 404 and 410 hold back one
  * conversation, any other refusal everything that waits.
  */
-export const outboxTable = `
+export const tables = `
   create table if not exists cancelled (
     account text not null references accounts (id) on delete cascade,
     message text not null,
@@ -21,7 +21,7 @@ export const outboxTable = `
 
 const maxUploadBytes = 15 * 1024 * 1024;
 
-export function outboxRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic } = service;
 
   const isCancelled = (account: string, id: string) =>

@@ -60,7 +60,7 @@ function publicPerson({ profile: text, ...person }: Person, from: Point | null) 
   };
 }
 
-export function peopleRoutes(app: Hono<Env>, { one, all }: Service): void {
+export function routes(app: Hono<Env>, { one, all }: Service): void {
   app.get("/api/people", (context) => {
     const query = context.req.query();
     const roles = context.req.queries("role")?.filter(Boolean) ?? [];

@@ -5,7 +5,7 @@ import { accountChanged, pause, Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, needSession } from "./session";
 
-export const pinTable = `
+export const tables = `
   create table if not exists pins (
     account text primary key references accounts (id) on delete cascade,
     salt blob not null,
@@ -44,7 +44,7 @@ export function checkPin({ one, run, now }: Service, account: string, pin: unkno
   throw ms ? tooManyTries(ms) : new Refusal(403, "Неверный PIN.");
 }
 
-export function pinRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   app.get("/auth/pin", (context) => {
     const { account } = needSession(service, context);
     return context.json({ enabled: hasPin(service, account), account });

@@ -4,7 +4,7 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export const privacyTables = `
+export const tables = `
   -- whom an account knows, and whom it does not want to meet
   create table if not exists relations (
     account text not null references accounts (id) on delete cascade,
@@ -46,7 +46,7 @@ export function acceptedFrom({ one }: Service, account: string, peer: string): {
   return { calls: row?.calls === 1, voice: row?.voice === 1 };
 }
 
-export function privacyRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic } = service;
 
   app.get("/api/privacy", (context) => {

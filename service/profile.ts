@@ -62,7 +62,7 @@ function readBirth(value: unknown, now: number): string {
   return birth;
 }
 
-export function profileRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
 
   app.post("/api/profile", async (context) => {

@@ -1,72 +1,31 @@
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
-import { addressBookRoutes, addressBookTable } from "./address-book";
-import { authRoutes, authTables } from "./auth";
-import { avatarRoutes, avatarTable } from "./avatars";
-import { chatRoutes, chatTables, forgetExpired } from "./chats";
-import { fileRoutes, fileTable } from "./files";
-import { groupRoutes, groupTables } from "./groups";
-import { inboxRoutes } from "./inbox";
-import { messageActionRoutes, reportTable } from "./message-actions";
-import { noteRoutes, noteTables } from "./notes";
-import { onceTable } from "./once";
-import { outboxRoutes, outboxTable } from "./outbox";
-import { peopleRoutes } from "./people";
-import { pinRoutes, pinTable } from "./pins";
-import { privacyRoutes, privacyTables } from "./privacy";
-import { profileRoutes } from "./profile";
+import { prepareTables } from "./database";
 import { Refusal } from "./refusal";
-import { addSamples, welcome } from "./samples";
+import { addSamples } from "./samples";
 import { openService, type Service } from "./service";
-import { type Env, requireAccount, sessionTables } from "./session";
-import { sessionRoutes } from "./sessions";
+import * as serviceSections from "./service-sections";
+import { type Env, requireAccount } from "./session";
 import { readSettings, refuseStart } from "./settings";
-import { shellRoutes } from "./shell";
 import { siteRoutes } from "./site";
-import { stagingRoutes, stagingTable } from "./staging";
-import { threadRoutes } from "./thread";
 import { unbuiltRoutes } from "./unbuilt";
 
-const tables = [
-  sessionTables,
-  authTables,
-  pinTable,
-  onceTable,
-  privacyTables,
-  avatarTable,
-  fileTable,
-  chatTables,
-  groupTables,
-  reportTable,
-  outboxTable,
-  stagingTable,
-  noteTables,
-  addressBookTable,
-];
+/** What a file of the service exports to take part in it, each as far as it has that. */
+interface Section {
+  /** Its tables as a new database gets them. To change one that people have already takes a step in `steps.ts` too. */
+  tables?: string;
+  /** Paths under `/api/` are only reached by who is signed in. */
+  routes?(app: Hono<Env>, service: Service): void;
+  /** What it clears away, at the start and every hour. */
+  hourly?(service: Service): void;
+}
 
-const sections = [
-  shellRoutes,
-  profileRoutes,
-  avatarRoutes,
-  privacyRoutes,
-  inboxRoutes,
-  chatRoutes,
-  threadRoutes,
-  messageActionRoutes,
-  outboxRoutes,
-  stagingRoutes,
-  fileRoutes,
-  groupRoutes,
-  noteRoutes,
-  peopleRoutes,
-  addressBookRoutes,
-  unbuiltRoutes,
-];
+const sections: Section[] = Object.values(serviceSections);
 
 /** The whole service as one request handler. */
 export function createServer(service: Service): Hono<Env> {
-  service.db.exec(tables.join("\n"));
+  prepareTables(service.db, sections.map(({ tables }) => tables).join("\n"));
   const app = new Hono<Env>();
 
   app.onError((error, context) => {
@@ -94,12 +53,9 @@ export function createServer(service: Service): Hono<Env> {
   );
   app.get("/healthz", (context) => context.json({ ok: true }));
 
-  authRoutes(app, service, (account) => welcome(service, account));
-  pinRoutes(app, service);
-  sessionRoutes(app, service);
-
   app.use("/api/*", requireAccount(service));
-  for (const join of sections) join(app, service);
+  for (const { routes } of sections) routes?.(app, service);
+  unbuiltRoutes(app);
 
   app.all("/api/*", (context) => context.json({ error: "Такого адреса нет." }, 404));
   app.all("/auth/*", (context) => context.json({ error: "Такого адреса нет." }, 404));
@@ -107,13 +63,17 @@ export function createServer(service: Service): Hono<Env> {
   return app;
 }
 
+export function runHourly(service: Service): void {
+  for (const { hourly } of sections) hourly?.(service);
+}
+
 if (process.argv[1]?.endsWith("server.ts")) {
   const service = openService(readSettings());
   const { port, site } = service.settings;
   const { fetch } = createServer(service);
   addSamples(service);
-  forgetExpired(service);
-  setInterval(forgetExpired, 3_600_000, service);
+  runHourly(service);
+  setInterval(runHourly, 3_600_000, service);
   const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
     console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
   });

@@ -1,6 +1,7 @@
 import { appendFileSync } from "node:fs";
 import { join } from "node:path";
-import Database from "better-sqlite3";
+import type Database from "better-sqlite3";
+import { openDatabase } from "./database";
 import type { Settings } from "./settings";
 
 /** What every route gets. */
@@ -20,9 +21,7 @@ export interface Service {
 }
 
 export function openService(settings: Settings, now: () => number = Date.now): Service {
-  const db = new Database(join(settings.data, "quilba.sqlite"));
-  db.pragma("journal_mode = WAL");
-  db.pragma("foreign_keys = ON");
+  const db = openDatabase(join(settings.data, "quilba.sqlite"));
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

@@ -20,7 +20,7 @@ export type Env = { Variables: { session: Session; account: string } };
 export const cookieName = "quilba_browser";
 const yearMs = 365 * 86_400_000;
 
-export const sessionTables = `
+export const tables = `
   create table if not exists accounts (
     id text primary key,
     created integer not null,

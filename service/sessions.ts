@@ -31,7 +31,7 @@ function checkExpected(session: Session | null, expected: unknown): void {
   }
 }
 
-export function sessionRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { all, one, run, now } = service;
 
   /** The account of this browser that the page names by its saved id. */

@@ -2,7 +2,7 @@ import type { Hono } from "hono";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-export function shellRoutes(app: Hono<Env>, { one }: Service): void {
+export function routes(app: Hono<Env>, { one }: Service): void {
   app.get("/api/me", (context) => {
     const id = context.var.account;
     const row = one<{ profile: string | null }>("select profile from accounts where id = ?", id);

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { beforeEach, expect, test } from "vitest";
+import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -92,6 +93,7 @@ test("cancelled, published and expired stages say what they are", async () => {
 
   await anna.post("/api/upload-staging", { ...form, requestId: "forgotten-upload" });
   world.clock.now += 8 * 86_400_000;
+  runHourly(world.service);
   const expired = await anna.post("/api/upload-staging", { ...form, requestId: "forgotten-upload" });
   expect([expired.status, expired.body.code]).toEqual([410, "UPLOAD_EXPIRED"]);
 

@@ -1,5 +1,15 @@
 import { createHash, randomUUID } from "node:crypto";
-import { closeSync, createReadStream, fsyncSync, openSync, readSync, rmSync, writeFileSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  createReadStream,
+  existsSync,
+  fsyncSync,
+  openSync,
+  readSync,
+  rmSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import type { Context, Hono } from "hono";
 import { idOf, numberOf, readBody, textOf } from "./body";
 import { isReferenced, pathOf, typeOf } from "./files";
@@ -11,7 +21,7 @@ import type { Env } from "./session";
  * Large files come in checked pieces and go on where the server's copy ends. The bytes lie under the file's later id
  * from the start; publishing only adds the row that makes them a file.
  */
-export const stagingTable = `
+export const tables = `
   create table if not exists stages (
     id text primary key,
     account text not null references accounts (id) on delete cascade,
@@ -42,21 +52,32 @@ const limits = { chunkBytes: 1024 * 1024, maxFileBytes: 512 * 1024 * 1024 };
 const stageLifeMs = 7 * 86_400_000;
 const isDigest = (value: string) => /^[0-9a-f]{64}$/.test(value);
 
-export function stagingRoutes(app: Hono<Env>, service: Service): void {
-  const { one, all, run, atomic, now } = service;
+function removeBytes(service: Service, id: string, state: Stage["state"]): void {
+  service.run("update stages set state = ?, updated = ? where id = ?", state, service.now(), id);
+  rmSync(pathOf(service, id), { force: true });
+}
 
-  function removeBytes(id: string, state: Stage["state"]): void {
-    run("update stages set state = ?, updated = ? where id = ?", state, now(), id);
-    rmSync(pathOf(service, id), { force: true });
-  }
+/** An upload that nobody has gone on with for a week is over. */
+export function hourly(service: Service): void {
+  const old = service.all<{ id: string }>(
+    "select id from stages where state in ('uploading', 'verified') and updated < ?",
+    service.now() - stageLifeMs,
+  );
+  for (const { id } of old) removeBytes(service, id, "expired");
+}
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, run, atomic, now } = service;
 
   /** Says why a stage takes no more bytes. */
   function checkOpen(stage: Stage): void {
-    if (stage.state === "expired") {
-      throw new Refusal(410, "Срок загрузки истёк. Она начнётся заново.", { code: "UPLOAD_EXPIRED" });
-    }
     if (stage.state === "cancelled") throw new Refusal(410, "Загрузка отменена.", { code: "UPLOAD_CANCELLED" });
     if (stage.state === "removed") throw new Refusal(410, "Файл удалён.");
+    // bytes that the disk has lost are asked for once more, like those of an old upload
+    const isLost = stage.state !== "published" && !existsSync(pathOf(service, stage.id));
+    if (isLost || stage.state === "expired") {
+      throw new Refusal(410, "Срок загрузки истёк. Она начнётся заново.", { code: "UPLOAD_EXPIRED" });
+    }
   }
 
   function readStage(context: Context<Env>): Stage {
@@ -78,13 +99,6 @@ export function stagingRoutes(app: Hono<Env>, service: Service): void {
     if (!isDigest(sha256)) throw new Refusal(400, "Неверный запрос.");
     if (Number(form.size) > limits.maxFileBytes) throw new Refusal(413, "Файл больше 512 МБ.");
     const size = Math.trunc(numberOf(form.size, 1, limits.maxFileBytes));
-
-    const old = all<Stage>(
-      "select * from stages where account = ? and state in ('uploading', 'verified') and updated < ?",
-      account,
-      now() - stageLifeMs,
-    );
-    for (const stage of old) removeBytes(stage.id, "expired");
 
     const known = one<Stage>("select * from stages where account = ? and request = ?", account, request);
     if (known) {
@@ -183,7 +197,7 @@ export function stagingRoutes(app: Hono<Env>, service: Service): void {
     // one that never arrived stays cancelled when it comes later
     if (!stage)
       run("insert into stages (id, account, request, updated) values (?, ?, ?, ?)", id, account, request, now());
-    removeBytes(id, "cancelled");
+    removeBytes(service, id, "cancelled");
     return context.json({ id, state: "cancelled" });
   });
 
@@ -195,7 +209,7 @@ export function stagingRoutes(app: Hono<Env>, service: Service): void {
       throw new Refusal(409, "Файл используется в переписке или заметках.", { code: "FILE_REFERENCED", fileId: id });
     }
     run("delete from files where id = ?", id);
-    removeBytes(id, "removed");
+    removeBytes(service, id, "removed");
     return context.json({ id, state: "removed" });
   });
 }

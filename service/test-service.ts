@@ -47,10 +47,11 @@ export class TestBrowser {
   }
 }
 
-/** A whole service in a folder of its own for one test, with a clock that the test moves. */
-export function openTestService() {
-  const clock = { now: Date.now() };
+/** A whole service in a folder of its own for one test, with a clock that the test moves. `fill` puts older data there. */
+export function openTestService({ now = Date.now(), fill = (_: string): void => {} } = {}) {
+  const clock = { now };
   const data = mkdtempSync(join(tmpdir(), "quilba-service-"));
+  fill(data);
   const service = openService({ data, port: 0, site: "http://app.localhost", files: data }, () => clock.now);
   const codes = new Map<string, string>();
   service.deliver = (_, to, code) => void codes.set(to, code);

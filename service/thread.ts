@@ -52,7 +52,7 @@ function readCursor(text: string): number {
   throw new Refusal(400, "Место в переписке не найдено.");
 }
 
-export function threadRoutes(app: Hono<Env>, service: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, now } = service;
 
   /** The rows with all that hangs on them, in two more queries for the whole page. */

@@ -22,3 +22,9 @@ test("an unknown address is a JSON 404, without a session a 401", async () => {
   expect((await world.browser().get("/api/inbox")).body.error).toBe("Войдите в аккаунт.");
   expect((await world.browser().get("/auth/nothing")).status).toBe(404);
 });
+
+test("every address is answered in one place", () => {
+  const { routes } = openTestService().app;
+  const addresses = routes.map(({ method, path }) => `${method} ${path}`).filter((address) => !/^ALL|\*/.test(address));
+  expect(addresses.filter((address, place) => addresses.indexOf(address) < place)).toEqual([]);
+});

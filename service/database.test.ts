@@ -1,0 +1,71 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type Database from "better-sqlite3";
+import { expect, onTestFinished, test } from "vitest";
+import { openDatabase, prepareTables } from "./database";
+
+const first = `
+  create table if not exists people (id text primary key, role text check (role in ('cook')));
+  create table if not exists meals (cook text references people (id) on delete cascade);`;
+const second = first
+  .replace("'cook'", "'cook', 'guest'")
+  .replace("meals (", "meals (price integer not null default 0, ");
+const steps = [
+  "alter table meals add column price integer not null default 0",
+  `create table new_people (id text primary key, role text check (role in ('cook', 'guest')));
+   insert into new_people select * from people;
+   drop table people;
+   alter table new_people rename to people;`,
+];
+
+function openFile() {
+  const folder = mkdtempSync(join(tmpdir(), "quilba-database-"));
+  let db: Database.Database | undefined;
+  onTestFinished(() => {
+    db?.close();
+    rmSync(folder, { recursive: true });
+  });
+  return () => {
+    db?.close();
+    db = openDatabase(join(folder, "test.sqlite"));
+    return db;
+  };
+}
+
+test("a database takes the steps that it has not seen, and keeps what hangs on a table that is built anew", () => {
+  const open = openFile();
+  prepareTables(open(), first, []);
+  open().exec("insert into people values ('olga', 'cook'); insert into meals values ('olga')");
+  for (const seen of [1, 2, 2]) {
+    const db = open();
+    prepareTables(db, seen === 1 ? "" : second, steps.slice(0, seen));
+    expect(db.pragma("user_version", { simple: true })).toBe(seen);
+    expect(db.prepare("select * from meals").all()).toEqual([{ cook: "olga", price: 0 }]);
+  }
+  const db = open();
+  db.exec("insert into people values ('petr', 'guest'); delete from people where id = 'olga'");
+  expect(db.prepare("select * from meals").all()).toEqual([]);
+});
+
+test("a new database needs no steps", () => {
+  const db = openFile()();
+  prepareTables(db, second, steps);
+  expect(db.pragma("user_version", { simple: true })).toBe(2);
+});
+
+test("a step that fails changes nothing, and newer data is left alone", () => {
+  const open = openFile();
+  prepareTables(open(), first, []);
+  expect(() => prepareTables(open(), second, [...steps, "nonsense"])).toThrow("nonsense");
+  prepareTables(open(), second, steps);
+  expect(() => prepareTables(open(), first, [])).toThrow("newer");
+});
+
+test("a database that is opened again still writes through to the disk", () => {
+  const open = openFile();
+  open().exec("create table some (id)");
+  const db = open();
+  db.exec("insert into some values (1)");
+  expect(db.pragma("synchronous", { simple: true })).toBe(2);
+});

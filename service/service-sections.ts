@@ -1,0 +1,21 @@
+/** All that the service consists of: a new file is one line here. What each may bring is the `Section` in `server.ts`. */
+export * as addressBook from "./address-book";
+export * as auth from "./auth";
+export * as avatars from "./avatars";
+export * as chats from "./chats";
+export * as files from "./files";
+export * as groups from "./groups";
+export * as inbox from "./inbox";
+export * as messageActions from "./message-actions";
+export * as notes from "./notes";
+export * as once from "./once";
+export * as outbox from "./outbox";
+export * as people from "./people";
+export * as pins from "./pins";
+export * as privacy from "./privacy";
+export * as profile from "./profile";
+export * as session from "./session";
+export * as sessions from "./sessions";
+export * as shell from "./shell";
+export * as staging from "./staging";
+export * as thread from "./thread";

@@ -1,0 +1,10 @@
+/**
+ * What has changed in tables that people already have: SQL, one step after the other. The number of steps that a data
+ * folder has seen is its version. New tables need no step.
+ *
+ * A step is added at the end and never changes once it has landed. It meets the tables as the step before it left them,
+ * which may be long ago: it uses nothing of today's code, and makes a new table itself when it fills it. SQLite adds
+ * and renames columns; for anything else build the table anew under another name, copy the rows, drop the old one and
+ * rename. What hangs on the rows stays meanwhile.
+ */
+export const steps: readonly string[] = [];
