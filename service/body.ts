@@ -4,10 +4,16 @@ import { Refusal } from "./refusal";
 
 const wrong = () => new Refusal(400, "Неверный запрос.");
 
+/** No form goes deeper. Whoever walks through a text of a million brackets runs out of stack. */
+const isShallow = (value: unknown, levels = 20): boolean =>
+  typeof value !== "object" ||
+  value === null ||
+  (levels > 0 && Object.values(value).every((part) => isShallow(part, levels - 1)));
+
 /** The request's JSON record. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
   const body: unknown = await context.req.json().catch(() => undefined);
-  if (!isRecord(body)) throw wrong();
+  if (!isRecord(body) || !isShallow(body)) throw wrong();
   return body;
 }
 
@@ -45,7 +51,7 @@ export function numberOf(value: unknown, least: number, most: number): number {
 
 export function listOf<Item>(value: unknown, most: number, read: (item: unknown) => Item): Item[] {
   if (!Array.isArray(value) || value.length > most) throw wrong();
-  return value.map(read);
+  return value.map((item) => read(item));
 }
 
 /** A place on the map, or none. */

@@ -186,6 +186,8 @@ test("receipts rise and never fall; reading takes unread down to what is newer",
   expect(await receipts()).toEqual(["sent", "sent"]);
   await ack("read");
   await ack("delivered");
+  const odd = { action: "ack", scope: "chat", target, messages: [first, 1], state: "read" };
+  expect((await boris.post("/api/demo-receipts", odd)).status).toBe(400);
   expect(await receipts()).toEqual(["read", "sent"]);
   expect((await thread(boris)).body.messages[0].receipt).toBeUndefined();
 

@@ -1,9 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type Database from "better-sqlite3";
 import { expect, onTestFinished, test } from "vitest";
-import { openDatabase, prepareTables } from "./database";
+import { faultOf, openDatabase, prepareTables } from "./database";
 
 const first = `
   create table if not exists people (id text primary key, role text check (role in ('cook')));
@@ -19,8 +19,7 @@ const steps = [
    alter table new_people rename to people;`,
 ];
 
-function openFile() {
-  const folder = mkdtempSync(join(tmpdir(), "quilba-database-"));
+function openFile(folder = mkdtempSync(join(tmpdir(), "quilba-database-"))) {
   let db: Database.Database | undefined;
   onTestFinished(() => {
     db?.close();
@@ -28,7 +27,7 @@ function openFile() {
   });
   return () => {
     db?.close();
-    db = openDatabase(join(folder, "test.sqlite"));
+    db = openDatabase(folder);
     return db;
   };
 }
@@ -54,12 +53,11 @@ test("a new database needs no steps", () => {
   expect(db.pragma("user_version", { simple: true })).toBe(2);
 });
 
-test("a step that fails changes nothing, and newer data is left alone", () => {
+test("a step that fails changes nothing", () => {
   const open = openFile();
   prepareTables(open(), first, []);
   expect(() => prepareTables(open(), second, [...steps, "nonsense"])).toThrow("nonsense");
   prepareTables(open(), second, steps);
-  expect(() => prepareTables(open(), first, [])).toThrow("newer");
 });
 
 test("a database that is opened again still writes through to the disk", () => {
@@ -68,4 +66,30 @@ test("a database that is opened again still writes through to the disk", () => {
   const db = open();
   db.exec("insert into some values (1)");
   expect(db.pragma("synchronous", { simple: true })).toBe(2);
+});
+
+test.each([
+  ["good", () => {}, null],
+  ["newer", (_: string, db: Database.Database) => db.pragma("user_version = 9"), "a newer version has written it"],
+  ["no database", (file: string) => writeFileSync(file, "Привет".repeat(1000)), "file is not a database"],
+  ["torn", (file: string) => truncateSync(file, 3 * 4096), "database disk image is malformed"],
+  [
+    "overwritten in one place",
+    (file: string) => {
+      const bytes = readFileSync(file);
+      writeFileSync(file, bytes.fill(7, 5 * 4096, 6 * 4096));
+    },
+    "it is damaged",
+  ],
+])("data that is %s", (_, harm, fault) => {
+  const folder = mkdtempSync(join(tmpdir(), "quilba-database-"));
+  const db = openFile(folder)();
+  prepareTables(db, first, []);
+  db.exec(
+    "with recursive n (n) as (select 1 union all select n + 1 from n limit 1000) insert into people select n, 'cook' from n",
+  );
+  db.pragma("wal_checkpoint(TRUNCATE)");
+  harm(join(folder, "quilba.sqlite"), db);
+  db.close();
+  expect(faultOf(folder, [])).toBe(fault);
 });

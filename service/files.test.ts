@@ -1,3 +1,5 @@
+import { rmSync, truncateSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "./test-service";
 
@@ -61,6 +63,44 @@ test("a file goes to those who see its message", async () => {
   expect((await boris.fetch(`/api/files/${id}`)).status).toBe(404);
 });
 
+test("after a block only what hangs in a common group stays open", async () => {
+  const [own, common] = [
+    (await upload(anna, "1", "text/plain")).body.id,
+    (await upload(anna, "2", "text/plain")).body.id,
+  ];
+  const form = { title: "Поход", topic: "Лес", format: "Чат", access: "open", description: "Палатки" };
+  const group = (await anna.post("/api/groups", { ...form, requestId: "g1" })).body.id;
+  await boris.post("/api/groups/join", { group });
+  await send(own);
+  await anna.post("/api/thread", { scope: "group", target: group, id: "m2", body: "", media: common });
+  const opened = async (who: TestBrowser) => [
+    (await who.fetch(`/api/files/${own}`)).status,
+    (await who.fetch(`/api/files/${common}`)).status,
+  ];
+  expect(await opened(boris)).toEqual([200, 200]);
+  for (const [by, other] of [
+    [anna, boris],
+    [boris, anna],
+  ] as const) {
+    await by.post("/api/privacy", { kind: "blocks", peer: other.account, active: true });
+    expect(await opened(boris)).toEqual([404, 200]);
+    expect(await opened(anna)).toEqual([200, 200]);
+    await by.post("/api/privacy", { kind: "blocks", peer: other.account, active: false });
+  }
+});
+
+test.each([
+  ["gone", (path: string) => rmSync(path)],
+  ["cut short", (path: string) => truncateSync(path, 3)],
+])("a file that is %s on the disk says so", async (_, harm) => {
+  const { id } = (await upload(anna, "0123456789", "video/mp4")).body;
+  await send(id);
+  harm(join(world.service.settings.data, "files", id));
+  for (const reply of [await chatFile(boris), await chatFile(boris, "", { range: "bytes=2-4" })]) {
+    expect([reply.status, reply.headers.get("content-type")]).toEqual([410, "application/json"]);
+  }
+});
+
 test.each([
   [undefined, 200, "0123456789", null],
   ["bytes=2-4", 206, "234", "bytes 2-4/10"],
@@ -68,6 +108,7 @@ test.each([
   ["bytes=-3", 206, "789", "bytes 7-9/10"],
   ["bytes=8-99", 206, "89", "bytes 8-9/10"],
   ["bytes=10-", 416, null, "bytes */10"],
+  ["bytes=5-2", 200, "0123456789", null],
 ])("range %s gives %i", async (range, status, text, contentRange) => {
   await send((await upload(anna, "0123456789", "video/mp4")).body.id);
   const response = await chatFile(boris, "", range ? { range } : {});

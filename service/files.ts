@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, mkdirSync, writeFileSync } from "node:fs";
+import { createReadStream, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { Context, Hono } from "hono";
@@ -88,8 +88,11 @@ function answerFile(service: Service, context: Context, file: StoredFile, isDown
     // a page that somebody sent must not run with the reader's session
     ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
   };
+  // what the disk has lost doesn't come back: a device that gets 410 asks no more
+  if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
   const range = /^bytes=(\d*)-(\d*)$/.exec(context.req.header("range") ?? "");
-  if (!range || range[0] === "bytes=-") {
+  const isBackwards = range?.[1] && range[2] && Number(range[1]) > Number(range[2]);
+  if (!range || range[0] === "bytes=-" || isBackwards) {
     const body = Readable.toWeb(createReadStream(pathOf(service, id))) as ReadableStream;
     return context.body(body, 200, { ...headers, "content-length": String(bytes) });
   }
@@ -134,8 +137,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const file = one<StoredFile>(
       `select * from files where id = @id and (owner = @account or exists (
          select 1 from messages join members on members.chat = messages.chat and members.account = @account
+           join chats on chats.id = messages.chat
          where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
-           and ${isVisible("messages")}))`,
+           and ${isVisible("messages")} and not exists (select 1 from relations where kind = 'blocks'
+             and (relations.account, peer) in (values (first, second), (second, first)))))`,
       { id: context.req.param("id"), account, now: now() },
     );
     if (!file) throw gone();

@@ -33,8 +33,13 @@ function distanceKm(a: Point, b: Point): number {
   return 2 * 6371 * Math.asin(Math.min(1, Math.sqrt(arc)));
 }
 
+/** About a kilometre. Distances to the exact point, asked from a few places, would lead to somebody's door. */
+const rough = (degrees: number) => Math.round(degrees * 100) / 100;
+
 const pointOf = (record: Record<string, unknown>): Point | null =>
-  typeof record.lat === "number" && typeof record.lng === "number" ? { lat: record.lat, lng: record.lng } : null;
+  typeof record.lat === "number" && typeof record.lng === "number"
+    ? { lat: rough(record.lat), lng: rough(record.lng) }
+    : null;
 
 const fold = (text: unknown) => (typeof text === "string" ? text.trim().toLocaleLowerCase("ru") : "");
 

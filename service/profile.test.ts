@@ -65,6 +65,21 @@ test("people are found by place and distance, role and nickname", async () => {
     expect([query, (await found(query)).includes(anna.account)]).toEqual([query, isFound]);
 });
 
+test("distances do not tell where somebody lives, only about where", async () => {
+  const answers = async (lat: number, lng: number) => {
+    await anna.post("/api/profile", { ...profile, lat, lng, territories: [{ ...territory, lat, lng }] });
+    const found: unknown[] = [];
+    for (let metres = 0; metres < 2000; metres += 50) {
+      const from = `lat=55.8&lng=${49.1 + metres / 62_600}`;
+      found.push((await boris.get(`/api/people?${from}`)).body.map((one: { distance?: number }) => one.distance));
+      found.push((await boris.get(`/api/people?${from}&radius=1.23`)).body.length);
+    }
+    return found;
+  };
+  // two doors, 500 m from each other
+  expect(await answers(55.7961, 49.1064)).toEqual(await answers(55.8002, 49.1096));
+});
+
 test("a nickname belongs to one account", async () => {
   const identity = { nickname: "@Anna_Bel", phone_visibility: "all" };
   expect((await anna.post("/api/public-identity", identity)).status).toBe(200);

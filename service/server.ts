@@ -1,7 +1,8 @@
 import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
-import { prepareTables } from "./database";
+import { faultOf, prepareTables } from "./database";
+import { refuseForeignPages } from "./foreign-pages";
 import { Refusal } from "./refusal";
 import { addSamples } from "./samples";
 import { openService, type Service } from "./service";
@@ -37,6 +38,7 @@ export function createServer(service: Service): Hono<Env> {
     console.error(error);
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
   });
+  app.use(refuseForeignPages(service));
   app.use("/api/*", async (context, next) => {
     await next();
     context.res.headers.set("cache-control", context.res.headers.get("cache-control") ?? "no-store");
@@ -68,8 +70,14 @@ export function runHourly(service: Service): void {
 }
 
 if (process.argv[1]?.endsWith("server.ts")) {
-  const service = openService(readSettings());
-  const { port, site } = service.settings;
+  const settings = readSettings();
+  const { port, site, data } = settings;
+  const fault = faultOf(data);
+  if (fault) {
+    const advice = "Put a good copy there, or choose another folder: DATA=/path/to/data npm start";
+    refuseStart(`The service can't use the database in ${data}: ${fault}. ${advice}`);
+  }
+  const service = openService(settings);
   const { fetch } = createServer(service);
   addSamples(service);
   runHourly(service);

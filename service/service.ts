@@ -21,7 +21,7 @@ export interface Service {
 }
 
 export function openService(settings: Settings, now: () => number = Date.now): Service {
-  const db = openDatabase(join(settings.data, "quilba.sqlite"));
+  const db = openDatabase(settings.data);
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

@@ -1,0 +1,60 @@
+import { beforeEach, expect, test } from "vitest";
+import { openTestService } from "./test-service";
+
+/** What holds for every route, also for those that come later. */
+
+let world: ReturnType<typeof openTestService>;
+
+beforeEach(() => {
+  world = openTestService();
+});
+
+const routesOf = (method: string) =>
+  world.app.routes.filter((route) => route.method === method && !route.path.includes("*")).map(({ path }) => path);
+
+test("without a session nothing under /api answers", async () => {
+  const browser = world.browser();
+  for (const method of ["GET", "POST"]) {
+    const paths = routesOf(method).filter((path) => path.startsWith("/api/"));
+    expect(paths.length).toBeGreaterThan(20);
+    for (const path of paths) expect([path, (await browser.fetch(path, { method })).status]).toEqual([path, 401]);
+  }
+});
+
+test("no form is too odd for an answer", async () => {
+  const anna = world.person("Анна");
+  const keys = { id: "a", requestId: "a", operation: "a", message_id: "a" };
+  const nested = `{"more":${"[".repeat(100_000)}${"]".repeat(100_000)},`;
+  const bodies = ["", "null", "[]", "{", JSON.stringify(keys), JSON.stringify(keys).replace("{", nested)];
+  for (const path of routesOf("POST")) {
+    for (const body of bodies) {
+      const { status } = await anna.fetch(path, { method: "POST", body });
+      expect([path, body.slice(0, 20), status < 500]).toEqual([path, body.slice(0, 20), true]);
+    }
+  }
+});
+
+test.each([
+  ["a page of another site", { "sec-fetch-site": "cross-site" }, 403],
+  ["another port of this host", { "sec-fetch-site": "same-site", origin: "http://app.localhost:81" }, 403],
+  ["the own page", { "sec-fetch-site": "same-origin", origin: "http://app.localhost" }, 200],
+  ["the address bar", { "sec-fetch-site": "none" }, 200],
+  ["another site in an old browser", { origin: "http://app.localhost.example" }, 403],
+  ["a hidden origin", { origin: "null" }, 403],
+  ["the own page in an old browser", { origin: "http://app.localhost" }, 200],
+  ["a script", {}, 200],
+])("a write from %s", async (_, headers: Record<string, string>, status) => {
+  for (const site of ["http://app.localhost", ""]) {
+    world.service.settings.site = site;
+    const host = { host: "app.localhost" };
+    const anna = world.person("Анна");
+    expect((await anna.post("/api/privacy", { kind: "contacts", peer: "x" }, { ...host, ...headers })).status).toBe(
+      status,
+    );
+    const [session] = (await anna.get("/auth/sessions", headers)).body;
+    expect((await anna.post("/auth/logout", { expectedSession: session.id }, { ...host, ...headers })).status).toBe(
+      status,
+    );
+    expect((await anna.get("/api/me")).status).toBe(status === 200 ? 401 : 200);
+  }
+});
