@@ -29,6 +29,27 @@ test("a service that doesn't answer gives the retry screen, and its return conti
   await expect(title(page)).toHaveText("Чаты", { timeout: 20_000 });
 });
 
+test("an account without a name opens no empty messenger, and the brand tries again", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  let asked = 0;
+  await page.route("**/api/me", (route) => {
+    asked += 1;
+    return route.fulfill({ json: {} });
+  });
+  await openApp(page, service);
+  const failure = page.getByRole("alert");
+  await expect(failure).toContainText("Не удалось загрузить данные");
+  const before = asked;
+  await page.locator("#brand").click();
+  await expect.poll(() => asked).toBeGreaterThan(before);
+  await expect(failure).toContainText("Не удалось подключиться");
+  await expect(page.locator(".messenger")).toHaveCount(0);
+});
+
 for (const [file, expected] of [
   ["offline-client", "failed-offline"],
   ["live", "failed-interface"],
@@ -108,6 +129,46 @@ for (const [whose, goBack] of [
     await expect(title(page)).toHaveText("Чаты");
   });
 }
+
+test("a changed profile is not lost by a slip: the cross, Escape and Back ask first", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await tab(page, "more").click();
+  await page.getByLabel("Меню приложения").click();
+  await page.locator("#profileButton").click();
+  const form = page.locator("#profileForm");
+  const question = page.getByRole("dialog", { name: "Закрыть без сохранения?" });
+  const close = page.locator("#modal").getByRole("button", { name: "Закрыть" });
+  await form.getByLabel("О себе").fill("Пеку хлеб");
+  for (const leave of [() => close.click(), () => page.keyboard.press("Escape"), () => page.goBack()]) {
+    await leave();
+    await question.getByRole("button", { name: "Вернуться" }).click();
+    await expect(question).toHaveCount(0);
+  }
+  await expect(form.getByLabel("О себе")).toHaveValue("Пеку хлеб");
+  await expect(page).toHaveURL(/#more$/);
+  await form.getByLabel("О себе").fill("");
+  await close.click();
+  await expect(form).toBeHidden();
+  await expect(title(page)).toHaveText("Ваш QUILBA");
+});
+
+test("the menu leads to the documents and to another account", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  for (const [entry, heading] of [
+    ["Помощь и документы", "Реквизиты и поддержка"],
+    ["Сменить аккаунт", "Вход в QUILBA"],
+  ] as const) {
+    await openApp(page, service);
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("link", { name: entry }).click();
+    await expect(page.getByRole("heading", { level: 1 })).toHaveText(heading);
+  }
+});
 
 test("every tile opens its section, and a section whose file is missing offers a new page", async ({
   browser,

@@ -53,7 +53,6 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
   const life = createLifetime();
   const dialog = form.closest("dialog");
   let state: ProfileIdentityState | null = null;
-  let isFilled = false;
   let shown: Blob | null = null;
 
   const isAlive = (account = owner) =>
@@ -90,10 +89,10 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     caption.disabled = !ready || captionBusy;
     type.disabled = caption.disabled;
     retry.hidden = ready || loading;
-    if (ready && !isFilled) {
-      isFilled = true;
-      caption.value = next.caption;
-      type.value = next.accountType;
+    if (ready) {
+      // what was typed stays, and counts as an edit only while it differs from what is stored
+      caption.defaultValue = next.caption;
+      for (const option of type.options) option.defaultSelected = option.value === next.accountType;
     }
     drawPhoto(next.photo);
     if (status.textContent !== message) status.textContent = message;

@@ -36,7 +36,7 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <div class="draft-versions-strip" hidden><button id="draftVersions" type="button" data-offline-local="true">Версии черновика</button></div>
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
   ${isReadOnly(row, owner) && html`<p class="read-only" role="status">Публикации добавляет владелец канала.</p>`}
-  <form id="sendForm" class="message-form"${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
+  <form id="sendForm" class="message-form" data-draft${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
     <textarea id="messageInput" name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
 ${text}</textarea>
     <button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>

@@ -1,5 +1,6 @@
 import type { FormRun } from "../forms/form-run";
 import { fill } from "../kit/html";
+import { during } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
@@ -193,7 +194,8 @@ export function createConversation(options: ConversationOptions) {
     replies.draw(thread);
     bind(thread);
     renderChatList();
-    await Promise.all([pendingSends.show(thread), refreshQueued(thread), loadFirst(thread)]);
+    const isShown = () => Promise.all([pendingSends.show(thread), refreshQueued(thread), loadFirst(thread)]);
+    await during(thread.life, isShown);
     options.syncQueue();
   }
 

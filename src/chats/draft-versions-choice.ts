@@ -31,7 +31,7 @@ export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawRe
         },
       });
     } catch (error) {
-      if (thread.isOpen()) app.notice(messageOf(error, String(error)));
+      if (thread.isOpen()) app.notice(messageOf(error, "Не удалось открыть версии черновика."));
     }
   };
 }

@@ -43,12 +43,7 @@ export function createGroupInvitations(app: App, reload: () => Promise<void>) {
     async answer(action: string, button: HTMLButtonElement): Promise<void> {
       const group = button.closest<HTMLElement>("[data-invite-group]")?.dataset.inviteGroup;
       const owner = app.getOwner();
-      button.disabled = true;
-      try {
-        await app.api("group-invite", { group, action }, owner);
-      } finally {
-        button.disabled = false;
-      }
+      await app.api("group-invite", { group, action }, owner);
       if (owner !== app.getOwner()) return;
       invites = invites.filter((invite) => invite.id !== group);
       draw();

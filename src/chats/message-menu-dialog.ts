@@ -65,7 +65,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
         try {
           await work(button);
         } catch (error) {
-          if (isCurrent()) app.notice(messageOf(error, String(error)));
+          if (isCurrent()) app.notice(messageOf(error));
         } finally {
           disable(false);
         }

@@ -28,7 +28,7 @@ export function createMessageMenu(options: MessageMenuOptions) {
           const message = find(id);
           if (message && !message.deleted) await messageMenu(id);
         },
-        onError: (error) => app.notice(messageOf(error, String(error))),
+        onError: (error) => app.notice(messageOf(error, "Не удалось открыть меню сообщения.")),
       }),
   };
 }

@@ -87,7 +87,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
       draw(thread);
       showStatus(thread, page, state.messages.length);
     } catch (error) {
-      if (isCurrent()) app.notice(messageOf(error, String(error)));
+      if (isCurrent()) app.notice(messageOf(error, "Не удалось загрузить предыдущие сообщения."));
     } finally {
       plain.busy = false;
       if (isCurrent()) showPlainButton(thread);

@@ -6,8 +6,11 @@ import type { ThreadPageRequest } from "./reading-position";
 
 /** The two ways to read a conversation from the server. */
 
+const isMessage = (row: unknown): boolean => isRecord(row) && typeof row.id === "string";
+
 function readThreadPage(value: unknown): ThreadPage {
   if (!isRecord(value) || !Array.isArray(value.messages)) throw new Error("Не удалось загрузить данные");
+  if (!value.messages.every(isMessage)) value.messages = value.messages.filter(isMessage);
   return value as unknown as ThreadPage;
 }
 

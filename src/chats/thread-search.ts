@@ -30,7 +30,7 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
       thread.part("syncStatus").textContent = "Ищем…";
       pause = setTimeout(() => {
         history.refresh(thread).catch((error) => {
-          if (thread.isOpen()) app.notice(messageOf(error, String(error)));
+          if (thread.isOpen()) app.notice(messageOf(error, "Поиск в переписке не удался. Повторите."));
         });
       }, pauseMs);
     };

@@ -75,7 +75,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         const text =
           status === 404
             ? "Сохранённое место чтения недоступно. Можно перейти к новым сообщениям."
-            : messageOf(error, String(error));
+            : messageOf(error, "Не удалось загрузить сообщения.");
         thread.part("syncStatus").textContent = text;
         if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
         const isThere = thread.session?.snapshot()?.window.atNewest;

@@ -18,17 +18,20 @@ export function createFormRun(notice: (text: string) => void) {
       if (submit?.disabled) return;
       const line = form.querySelector(".form-error");
       if (submit) submit.disabled = true;
+      // what is on its way needs no question when its screen closes
+      form.dataset.sending = "";
       if (line) line.textContent = "";
       try {
         await action(Object.fromEntries(new FormData(form)), form);
       } catch (error) {
-        const text = messageOf(error, String(error));
-        if (line) {
+        const text = messageOf(error);
+        if (line?.isConnected) {
           line.textContent = text;
           line.className = "form-error error";
         } else notice(text);
       } finally {
         if (submit) submit.disabled = false;
+        delete form.dataset.sending;
       }
     };
   };

@@ -9,6 +9,11 @@ export function openDialog(markup: Markup): HTMLDialogElement {
   return dialog;
 }
 
+/** Closes a dialog for the user. It may refuse, or ask first. */
+export function dismiss(dialog: HTMLDialogElement): void {
+  if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
+}
+
 export interface Question {
   title: string;
   text: string;

@@ -42,7 +42,7 @@ export function createLifetime(): Lifetime {
 }
 
 /** Waits for `work`, but no longer than `life` lasts: whoever has gone on waits for something else. */
-export async function during(life: Lifetime, work: () => void | Promise<void>): Promise<void> {
+export async function during(life: Lifetime, work: () => unknown): Promise<void> {
   await Promise.race([work(), new Promise<void>((resolve) => life.own(resolve))]);
 }
 

@@ -1,10 +1,26 @@
 import { expect, test } from "vitest";
 import { messageOf } from "./records";
 
-test("the browser's own English never reaches the user", () => {
-  const full = new DOMException("The current transaction exceeded its quota limitations.", "QuotaExceededError");
-  expect(messageOf(full)).toBe("На устройстве закончилось место. Освободите память и повторите.");
-  const broken = new DOMException("Internal error opening backing store for indexedDB.open.", "UnknownError");
-  expect(messageOf(broken, String(broken))).toBe("Устройство не смогло выполнить действие. Повторите.");
-  expect(messageOf(new Error("Чат не найден"))).toBe("Чат не найден");
+function errorOf(work: () => unknown): unknown {
+  try {
+    return work();
+  } catch (error) {
+    return error;
+  }
+}
+const absent = undefined as unknown as { id: string };
+
+test.each([
+  [new Error("Чат не найден"), "Чат не найден"],
+  [
+    new DOMException("The current transaction exceeded its quota limitations.", "QuotaExceededError"),
+    "На устройстве закончилось место. Освободите память и повторите.",
+  ],
+  [new DOMException("Internal error", "UnknownError"), "Устройство не смогло выполнить действие. Повторите."],
+  [errorOf(() => absent.id), "Чат не открылся."],
+  [errorOf(() => JSON.parse("Привет")), "Чат не открылся."],
+  [new Error("Invalid hash length"), "Чат не открылся."],
+  ["Чат не найден", "Чат не открылся."],
+])("%s is told as: %s", (error, expected) => {
+  expect(messageOf(error, "Чат не открылся.")).toBe(expected);
 });

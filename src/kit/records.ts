@@ -2,13 +2,17 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
-/** The sentence for the user. The browser's own words are none: it names the trouble, in English. */
-export function messageOf(error: unknown, fallback = ""): string {
+/** Ours are written for people. The engine and the libraries speak English, and may quote what they were given. */
+const isSentence = ({ name, message }: Error): boolean =>
+  /[а-яё]/i.test(message) && !/^(Eval|Range|Reference|Syntax|Type|URI)Error$/.test(name);
+
+/** The sentence for the user: that of the error, else that of the place where it was caught. */
+export function messageOf(error: unknown, fallback = "Не удалось выполнить действие. Повторите."): string {
   if (error instanceof DOMException)
     return error.name === "QuotaExceededError"
       ? "На устройстве закончилось место. Освободите память и повторите."
       : "Устройство не смогло выполнить действие. Повторите.";
-  return error instanceof Error && error.message ? error.message : fallback;
+  return error instanceof Error && isSentence(error) ? error.message : fallback;
 }
 
 /** The HTTP status of a refusal; 0 for an error of another kind. */

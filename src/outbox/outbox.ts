@@ -107,7 +107,7 @@ export function createOutbox(options: OutboxOptions) {
       if ((sent > 0 || explicit) && getOwner() === owner && getChat()) await refreshMessages();
     } catch (error) {
       if (getOwner() !== owner) return;
-      const text = keptText(statusOf(error)) || (explicit && messageOf(error)) || waitsForNetwork;
+      const text = keptText(statusOf(error)) || (explicit && messageOf(error, waitsForNetwork)) || waitsForNetwork;
       if (explicit) return notice(text);
       const line = document.querySelector("#syncStatus");
       if (line && (await isWaitingHere(owner).catch(() => false))) line.textContent = text;

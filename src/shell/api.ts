@@ -18,7 +18,7 @@ export interface ApiOptions {
   /** A page of this group is on its way to the screen. */
   watchGroup: (owner: string, target: string) => void;
   /** Fresh rows of the signed-in account's chat list. */
-  onInbox: (owner: string, rows: InboxRow[]) => void;
+  onInbox: (owner: string, rows: Partial<InboxRow>[]) => void;
   /** The session of the signed-in account has ended. */
   onSignedOut: () => void;
   request?: typeof requestJson;
@@ -67,7 +67,7 @@ export function createApi({
 
   async function readInbox(account: string | null): Promise<unknown> {
     const { data, isSaved } = await ask("inbox", account);
-    if (!isSaved && account && account === getOwner()) onInbox(account, data as InboxRow[]);
+    if (!isSaved && account && account === getOwner() && Array.isArray(data)) onInbox(account, data.filter(isRecord));
     return data;
   }
 

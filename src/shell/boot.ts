@@ -1,6 +1,6 @@
 import { fill, html } from "../kit/html";
-import { messageOf, statusOf } from "../kit/records";
-import type { App, CurrentAccount } from "./app";
+import { isRecord, messageOf, statusOf } from "../kit/records";
+import type { App, CurrentAccount, OwnProfile } from "./app";
 
 export interface BootOptions {
   app: App;
@@ -12,6 +12,14 @@ export interface BootOptions {
   /** What follows without anybody waiting for it. */
   settle: () => void;
   leave?: (address: string) => void;
+}
+
+const notLoaded = "Не удалось загрузить данные";
+
+/** An answer that names nobody is none: it must not open an empty messenger. */
+function readAccount(reply: unknown): CurrentAccount {
+  if (!isRecord(reply) || typeof reply.id !== "string" || !reply.id) throw new Error(notLoaded);
+  return { id: reply.id, profile: isRecord(reply.profile) ? (reply.profile as unknown as OwnProfile) : null };
 }
 
 /** Reads the signed-in account and draws its first screen. One boot at a time. */
@@ -30,7 +38,7 @@ export function createBoot({
   async function bootOnce(): Promise<void> {
     retryAllowed = false;
     try {
-      const account = (await app.api("me")) as CurrentAccount;
+      const account = readAccount(await app.api("me"));
       app.state.me = account;
       window.dispatchEvent(new Event("quilba-account-context-changed"));
       await prepare(account);
@@ -43,7 +51,7 @@ export function createBoot({
       // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot
       if (!app.state.me && (status === 0 || status >= 500))
         window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: true } }));
-      showFailure(messageOf(error));
+      showFailure(messageOf(error, notLoaded));
     }
   }
 

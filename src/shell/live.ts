@@ -8,6 +8,7 @@ import { createGroupThreadAccess } from "../chats/group-thread-access";
 import { createMessageMenu } from "../chats/message-menu";
 import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
+import { dismiss } from "../kit/dialogs";
 import { createOutbox } from "../outbox/outbox";
 import {
   activateOfflineOwner,
@@ -26,6 +27,7 @@ import { createApi } from "./api";
 import type { App, State } from "./app";
 import { createBoot } from "./boot";
 import { bindButtonActions } from "./button-actions";
+import { hasEditedForm, mayClose, watchEditedForms } from "./edited-forms";
 import { createModal } from "./modal";
 import { mountNetworkCheck } from "./network-check";
 import { createNotice } from "./notice";
@@ -87,7 +89,7 @@ const router = createRouter({
   bar: $(".bottom"),
   getOwner,
   notice,
-  departures: [() => conversation.flushThreadPosition()],
+  departures: [() => mayClose(main), () => conversation.flushThreadPosition()],
   saveScreen: screenResume.save,
   screens: { chats: { draw: () => chatList.chats(), busyTitle: "Чаты" }, ...sections.screens },
   fallback: "more",
@@ -190,7 +192,7 @@ $("#brand").onclick = () => (getOwner() ? router.route("chats") : boot());
 const press = bindButtonActions(
   document,
   {
-    close: () => dialog.close(),
+    close: () => dismiss(dialog),
     route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
     chat: conversation.openChat,
     peer: (peer) => {
@@ -224,15 +226,12 @@ dialog.addEventListener("close", receipts.flush);
 document.addEventListener("scroll", receipts.flush, { capture: true, passive: true });
 setInterval(chatList.pollInbox, 3000);
 
-/** What was typed into the screen must survive the return of the network. */
-let editedForm: Element | null = null;
-main.addEventListener("input", (event) => {
-  editedForm = event.target instanceof Element ? event.target.closest("form") : null;
-});
+watchEditedForms();
 window.addEventListener("quilba-online", () => {
   if (!getOwner()) return retry();
   sections.openEarly();
-  if (state.route !== "chats" && !main.contains(editedForm)) router.route(state.route);
+  // what was typed into the screen stays there
+  if (state.route !== "chats" && !hasEditedForm(main)) router.route(state.route);
 });
 
 /* ---------- Start ---------- */

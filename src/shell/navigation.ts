@@ -1,10 +1,11 @@
+import { dismiss } from "../kit/dialogs";
+
 /** The floating Back button, and the step that closes the topmost dialog. Loaded by every page of the app. */
 
 function dismissTopDialog(): boolean {
   const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
-  if (!dialog) return false;
-  if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
-  return true;
+  if (dialog) dismiss(dialog);
+  return dialog !== undefined;
 }
 
 function mountBackButton(): void {
