@@ -298,6 +298,22 @@ test("what the queue writes is on the disk when it says so", async () => {
   expect(written).toEqual(["strict", "strict", "strict", "strict"]);
 });
 
+test("only attachments that no message refers to are deleted, and none that may be on its way into the queue", async () => {
+  const { owner, store, write, controller } = await createTestDevice();
+  const hoursAgo = vi.spyOn(Date, "now").mockReturnValue(Date.now() - 2 * 3_600_000);
+  const { id } = await write("Фото", { file: photo() });
+  const list = (await store.loadSnapshot(owner, "pending-send/message-queue"))?.value as { entries: object[] };
+  const newer = { ...list.entries[0], id: "newer", status: "scheduled", blobPath: "pending-send/message-file/newer" };
+  await store.saveSnapshot(owner, "pending-send/message-queue", { version: 1, entries: [...list.entries, newer] });
+  for (const name of ["newer", "lost"])
+    await store.saveBlobSnapshot(owner, `pending-send/message-file/${name}`, photo());
+  hoursAgo.mockRestore();
+  await store.saveBlobSnapshot(owner, "pending-send/message-file/young", photo());
+  await controller.queue.removeLostFiles(owner);
+  const left = await store.listSnapshots(owner, "pending-send/message-file/");
+  expect(left.sort()).toEqual([id, "newer", "young"].map((name) => `pending-send/message-file/${name}`).sort());
+});
+
 test("the queue takes 500 messages", async () => {
   const { owner, store, write, entries } = await createTestDevice();
   const { id, ...first } = await write("Первое");

@@ -50,6 +50,8 @@ export interface LegacyAdoption {
 
 export type MessageQueue = ReturnType<typeof createMessageQueue>;
 
+const longestWriteMs = 3_600_000;
+
 export const accountChanged = () => new Error("Аккаунт изменился");
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
@@ -165,6 +167,24 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     return stored;
   }
 
+  /**
+   * Deletes attachments that no message refers to: the app ended before the message was written, or before the bytes
+   * went after it. What another window is writing right now has no message yet either, but is young.
+   */
+  async function removeLostFiles(owner: string): Promise<void> {
+    const epoch = await store.offlineEpoch();
+    const paths = await store.listSnapshots(owner, blobPathOf(""));
+    const record = paths.length > 0 && (await store.loadSnapshot(owner, queuePath));
+    // without a list nobody knows
+    if (!record) return;
+    // as text, because entries of another release have files too
+    const list = JSON.stringify(record.value);
+    for (const path of paths.filter((one) => !list.includes(one))) {
+      const file = await store.loadSnapshot(owner, path);
+      if (file && Date.now() - file.saved > longestWriteMs) await store.removeSnapshot(owner, path, epoch);
+    }
+  }
+
   const drain = createQueueDrain({ store, list, locks });
 
   return {
@@ -172,6 +192,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     enqueue,
     adoptLegacy,
     drain,
+    removeLostFiles,
     historyReady: departure.historyReady,
     forget: departure.forget,
 

@@ -189,6 +189,8 @@ export function createOutbox(options: OutboxOptions) {
         resume(): void {
           scheduleQueuedBackground();
           bound.run();
+          const owner = getOwner();
+          if (owner) controller.queue.removeLostFiles(owner).catch(() => undefined);
         },
         stop: life.end,
       };

@@ -7,6 +7,7 @@ export type DeviceStore = Pick<
   | "offlineEpoch"
   | "offlineIdentity"
   | "loadSnapshot"
+  | "listSnapshots"
   | "saveSnapshot"
   | "saveBlobSnapshot"
   | "removeSnapshot"

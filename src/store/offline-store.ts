@@ -4,7 +4,7 @@ import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-cry
 import { createOfflineDatabase } from "./offline-database";
 import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
 import { readOwnerState } from "./owner-state";
-import { createSealedRecords, type OpenedRecord, snapshotKey } from "./sealed-records";
+import { createSealedRecords, type OpenedRecord, readSnapshotKey, snapshotKey } from "./sealed-records";
 import { createSnapshotChanges } from "./snapshot-changes";
 import { createWindowTurns } from "./window-turns";
 
@@ -79,6 +79,16 @@ export function createOfflineStore({
       });
     },
 
+    /** The paths of an owner's records that begin like this. */
+    async listSnapshots(owner: string, beginning: string): Promise<string[]> {
+      const start = snapshotKey(owner, beginning).slice(0, -'"]'.length);
+      const range = IDBKeyRange.bound(start, `${start}\uffff`);
+      const keys = await queue(() =>
+        database.read((transaction) => transaction.objectStore("snapshots").getAllKeys(range)),
+      );
+      return keys.flatMap((key) => readSnapshotKey(key)?.[1] ?? []);
+    },
+
     async saveSnapshot(
       owner: string,
       path: string,
@@ -124,6 +134,7 @@ export const {
   offlineOwner,
   offlineIdentity,
   loadSnapshot,
+  listSnapshots,
   saveSnapshot,
   saveBlobSnapshot,
   updateSnapshot,
