@@ -21,7 +21,7 @@ const waiting = (page: Page) => page.locator("[data-message-waiting]");
 async function openChat(context: BrowserContext, service: TestService, at: { address: string } = service) {
   const boris = await service.signIn(context, "Борис");
   const [cookie] = await context.cookies(service.address);
-  await service.signIn(context, "Анна");
+  const anna = await service.signIn(context, "Анна");
   const page = await context.newPage();
   await openApp(page, at);
   const target = await page.evaluate(async (peer) => {
@@ -35,15 +35,20 @@ async function openChat(context: BrowserContext, service: TestService, at: { add
   }, boris);
   await page.locator(`[data-chat="${target}"]`).click();
   await expect(page.locator("#messageInput")).toBeVisible();
+  const asBoris = (path: string, body?: object) =>
+    fetch(`http://127.0.0.1:${service.port}/api/${path}`, {
+      method: body ? "POST" : "GET",
+      headers: { cookie: `${cookie?.name}=${cookie?.value}`, "content-type": "application/json" },
+      body: JSON.stringify(body),
+    });
   const arrived = async (): Promise<string[]> => {
-    const address = `http://127.0.0.1:${service.port}/api/thread?scope=chat&target=${target}`;
-    const response = await fetch(address, { headers: { cookie: `${cookie?.name}=${cookie?.value}` } });
+    const response = await asBoris(`thread?scope=chat&target=${target}`);
     // the chat is not his before the first message
     if (response.status === 403) return [];
     const { messages } = (await response.json()) as { messages: { body: string; deleted: number }[] };
     return messages.filter(({ deleted }) => !deleted).map(({ body }) => body);
   };
-  return { page, target, arrived };
+  return { page, target, anna, arrived, asBoris };
 }
 
 test("although the answer is lost, and the next one too", async ({ context, service }) => {
@@ -111,6 +116,34 @@ test("but not when it was taken back before", async ({ context, service }) => {
   await expect(page.locator("#notice")).toHaveText("Отправка отменена", { timeout: 25_000 });
   await expect.poll(arrived).toEqual(["Нужное"]);
   await expect(page.locator(".bubble")).toHaveCount(1);
+});
+
+test("or never, when its reader has blocked the writer: it can still be found and taken back", async ({
+  context,
+  service,
+}) => {
+  const { page, target, anna, arrived, asBoris } = await openChat(context, service);
+  await send(page, "Привет");
+  await expect.poll(arrived).toHaveLength(1);
+  await context.setOffline(true);
+  await send(page, "Ты дома?");
+  await asBoris("privacy", { kind: "blocks", peer: anna, active: true });
+  await context.setOffline(false);
+  await expect(page.locator(`[data-chat="${target}"]`)).toHaveCount(0, { timeout: 15_000 });
+  const row = page.locator("[data-waiting-chat]");
+  await expect(row).toContainText("БорисНе отправлено: Ты дома?Отменить отправку");
+  await page.setViewportSize({ width: 390, height: 844 });
+  await page.locator('.bottom [data-route="chats"]').click();
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await context.setOffline(true);
+  await page.reload();
+  await row.click();
+  await expect(page.locator("#modal blockquote")).toHaveText("Ты дома?");
+  await page.locator("#confirmQueuedCancellation").click();
+  await expect(row).toContainText("Отмена ожидает связи");
+  await context.setOffline(false);
+  await expect(row).toHaveCount(0, { timeout: 15_000 });
+  await expect(page.locator("#notice")).toHaveText("Отправка отменена");
 });
 
 test("although its window was closed: the service worker sends it", async ({ context, service }) => {

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { queuedMessage } from "../outbox/outbox-testing";
+import type { QueuedMessage } from "../outbox/queued-message";
 import type { State } from "../shell/app";
 import { testApp } from "../shell/app-testing";
 import { bindButtonActions } from "../shell/button-actions";
@@ -23,6 +25,7 @@ let main: HTMLElement;
 let inbox: InboxRow[];
 let state: State;
 let badges: number[];
+let waiting: QueuedMessage[];
 let replies: Record<string, (body: unknown) => unknown>;
 const openChat = vi.fn(async () => undefined);
 const refreshMessages = vi.fn(async () => undefined);
@@ -54,6 +57,7 @@ function createList() {
     openChat,
     refreshMessages,
     hasScreen: () => false,
+    readWaiting: async () => waiting,
     updateUnreadBadge,
     now: () => now,
   });
@@ -69,6 +73,7 @@ beforeEach(() => {
   main = document.createElement("main");
   document.body.append(main);
   badges = [];
+  waiting = [];
   inbox = [row("one"), row("two")];
   replies = { inbox: () => inbox, "group-invite": () => [] };
   state = {
@@ -227,4 +232,23 @@ test("an accepted invitation brings the group into the list", async () => {
   await vi.waitFor(() => expect(names()).toContain("g"));
   expect(main.querySelector(".invite-row")).toBeNull();
   expect(main.querySelector("dialog[open]")).toBeNull();
+});
+
+test("a conversation that the server lists no longer keeps a row while something waits for it here", async () => {
+  const entry = queuedMessage({ target: "gone", chatName: "Борис", body: "Ты дома?" });
+  waiting = [
+    queuedMessage({ id: "m0", target: "one" }),
+    entry,
+    { ...entry, id: "m2", body: "Ау", status: "cancel_requested" },
+  ];
+  const list = createList();
+  await list.chats();
+  const rows = () => [...main.querySelectorAll("[data-waiting-chat]")].map(({ textContent }) => textContent);
+  await vi.waitFor(() => expect(rows()).toEqual(["ББорисНе отправлено: Ты дома?Отменить отправку"]));
+  waiting = waiting.filter(({ status }) => status !== "pending");
+  await list.showWaitingChats();
+  expect(rows()).toEqual(["ББорисОтмена ожидает связи: Ау"]);
+  inbox = [row("gone"), ...inbox];
+  await list.pollInbox();
+  await vi.waitFor(() => expect(rows()).toEqual([]));
 });

@@ -11,6 +11,7 @@ import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
 import { startOfWeek } from "./inbox-when";
 import { createUnreadBadge } from "./unread-badge";
+import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
 
 export interface ChatListOptions {
   app: App;
@@ -19,6 +20,7 @@ export interface ChatListOptions {
   /** Brings the open conversation up to date with each poll. */
   refreshMessages: () => Promise<void>;
   hasScreen: (route: string) => boolean;
+  readWaiting: WaitingChatsOptions["readWaiting"];
   updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
   now?: () => number;
 }
@@ -34,6 +36,7 @@ export function createChatList(options: ChatListOptions) {
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner });
   const rows = createInboxRows(app);
   const invitations = createGroupInvitations(app, reload);
+  const showWaitingChats = createWaitingChats(options);
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
 
@@ -42,6 +45,7 @@ export function createChatList(options: ChatListOptions) {
     setTimeout(updateUnreadBadge, 0, state.chats);
     const list = main.querySelector("#inboxList");
     if (!list) return;
+    showWaitingChats().catch(() => undefined);
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
     const wanted = orderInbox(state.chats, inboxFilter).slice(0, rowLimit);
     const views = wanted.map((row) => chatRowView(row, moment));
@@ -133,7 +137,7 @@ export function createChatList(options: ChatListOptions) {
     inviteAnswer: invitations.answer,
   };
 
-  return { chats, renderChatList, pollInbox, updateUnreadBadge, actions };
+  return { chats, renderChatList, showWaitingChats, pollInbox, updateUnreadBadge, actions };
 }
 
 export type ChatList = ReturnType<typeof createChatList>;

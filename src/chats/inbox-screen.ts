@@ -48,6 +48,7 @@ export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean):
       ([filter, name]) => html`<button type="button" data-inbox-filter="${filter}">${name}</button>`,
     )}</div>
     <div id="invitations"></div>
+    <div id="waitingChats"></div>
     <div id="inboxList" class="inbox-list"></div>
     <footer class="inbox-foot">${inboxFoot(profile)}</footer>
   </aside>

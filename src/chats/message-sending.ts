@@ -33,7 +33,7 @@ export function createMessageSending(options: MessageSendingOptions) {
 
   /** Somebody may go on typing meanwhile: only what was sent leaves the composer. */
   return async (thread: OpenThread, body: string): Promise<void> => {
-    const { owner, address, draft } = thread;
+    const { owner, address, chatName, draft } = thread;
     if (!body.trim()) throw new Error("Напишите сообщение или выберите файл");
     if (!draft.revision || draft.text !== body) {
       draft.revision = uuid();
@@ -42,7 +42,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     const { revision, reply } = draft;
     const epoch = await claimDevice(owner);
     try {
-      const queued = enqueue({ owner, epoch, ...address, body, revision, replyTo: reply?.id ?? null });
+      const queued = enqueue({ owner, epoch, ...address, chatName, body, revision, replyTo: reply?.id ?? null });
       const before = draft.saved;
       draft.saved = queued.then(
         () => true,

@@ -28,6 +28,8 @@ export interface ThreadDraft {
 export interface OpenThread {
   readonly owner: string;
   readonly address: ChatAddress;
+  /** As the chat list names it. */
+  readonly chatName: string;
   readonly life: Lifetime;
   /** The element that the conversation is drawn into. */
   readonly pane: HTMLElement;
@@ -65,6 +67,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
   return {
     owner,
     address,
+    chatName: row.name,
     life,
     pane,
     draft: {

@@ -4,9 +4,28 @@ import { createMessageOutbox } from "./message-outbox";
 import { createMessageQueue } from "./message-queue";
 import { createMessageQueueController, type MessageQueueChange } from "./message-queue-controller";
 import type { OutgoingMessage } from "./outgoing-message";
+import type { QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
 /** What tests need to send from a device whose network and server misbehave. The app never loads this file. */
+
+export const queuedMessage = (more: Partial<QueuedMessage> = {}): QueuedMessage => ({
+  id: "m1",
+  scope: "chat",
+  target: "boris",
+  body: "Привет",
+  revision: "draft-1",
+  media: null,
+  originalMedia: null,
+  deliveredMedia: null,
+  attachmentRevision: null,
+  replyTo: null,
+  file: null,
+  blobPath: null,
+  status: "pending",
+  created: 1,
+  ...more,
+});
 
 interface ServerMessage {
   id: string;

@@ -100,6 +100,20 @@ test("a message that arrives while the dialog is open is taken back all the same
   await vi.waitFor(async () => expect(await entries()).toEqual([]));
 });
 
+test("what waits for a conversation that is closed can be read and taken back, all of it", async () => {
+  const { write, outbox, dialog, server, entries, page } = await createPage();
+  page.chat = null;
+  const closed = { target: "boris", chatName: "Борис" };
+  for (const text of ["Ты дома?", "Ау"]) await write(text, closed);
+  await write("Анне");
+  await outbox.actions.waitingChat("boris");
+  expect(dialog.querySelector("h2")?.textContent).toBe("Борис");
+  expect([...dialog.querySelectorAll("blockquote")].map(({ textContent }) => textContent)).toEqual(["Ты дома?", "Ау"]);
+  dialog.querySelector<HTMLButtonElement>("#confirmQueuedCancellation")?.click();
+  await vi.waitFor(async () => expect(await entries()).toMatchObject([{ body: "Анне", status: "sent" }]));
+  expect(server.bodies()).toEqual(["Анне"]);
+});
+
 test("who took a message back hears of it once, also when the worker was the one to tell the server", async () => {
   const { write, outbox, dialog, server, openWindow, notices } = await createPage();
   const page = outbox.bind();

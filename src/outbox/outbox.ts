@@ -74,7 +74,8 @@ export function createOutbox(options: OutboxOptions) {
     refresh();
   }
 
-  const hasPending = async (owner: string) => (await controller.queue.read(owner)).some(isWaiting);
+  const readWaiting = async (owner: string) => (await controller.queue.read(owner)).filter(isWaiting);
+  const hasPending = async (owner: string) => (await readWaiting(owner)).length > 0;
 
   /** Asks the platform to go on sending when the page is closed. */
   async function scheduleQueuedBackground(): Promise<boolean> {
@@ -91,7 +92,7 @@ export function createOutbox(options: OutboxOptions) {
   /** Another conversation's trouble is none of the open one. */
   async function isWaitingHere(owner: string): Promise<boolean> {
     const chat = getChat();
-    return chat !== null && (await controller.queue.read(owner)).some((one) => isWaiting(one) && isSameChat(one, chat));
+    return chat !== null && (await readWaiting(owner)).some((one) => isSameChat(one, chat));
   }
 
   /** `explicit`: the user has asked, and reads in a toast why it failed. */
@@ -156,10 +157,14 @@ export function createOutbox(options: OutboxOptions) {
       queuedMedia: queuedMediaHtml,
     },
 
+    /** What the server still has to hear of, in all conversations. */
+    readWaiting,
+
     /** Buttons of the page, by their data attribute. */
     actions: {
       queueRetry: (_: string, button: HTMLButtonElement) => retry(button),
       queueCancel: dialogs.cancelQueuedMessage,
+      waitingChat: dialogs.showWaitingChat,
       legacySendReview: dialogs.reviewLegacySend,
     },
 

@@ -13,6 +13,8 @@ export interface OutgoingMessage {
   epoch?: number;
   scope: ChatScope;
   target: string;
+  /** What the chat list calls the conversation: it may drop it while the message waits. */
+  chatName?: string;
   body: string;
   revision: string;
   media?: string | null;
@@ -27,7 +29,16 @@ export interface OutgoingMessage {
 
 export type CheckedMessage = Pick<
   QueuedMessage,
-  "scope" | "target" | "revision" | "body" | "media" | "attachmentRevision" | "replyTo" | "file" | "externalFile"
+  | "scope"
+  | "target"
+  | "chatName"
+  | "revision"
+  | "body"
+  | "media"
+  | "attachmentRevision"
+  | "replyTo"
+  | "file"
+  | "externalFile"
 >;
 
 const isText = (value: unknown, most: number): value is string =>
@@ -36,7 +47,16 @@ const isTextOrNull = (value: unknown, most: number) => value === null || isText(
 
 /** Refuses with a sentence for the user. */
 export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
-  const { scope, target, revision, media = null, attachmentRevision = null, replyTo = null, file = null } = message;
+  const {
+    scope,
+    target,
+    chatName,
+    revision,
+    media = null,
+    attachmentRevision = null,
+    replyTo = null,
+    file = null,
+  } = message;
   const isSound =
     (scope === "chat" || scope === "group") &&
     isText(target, 200) &&
@@ -52,7 +72,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   if (externalFile && (file || media)) throw new Error("Выберите один источник вложения");
   const body = message.body.trim();
   if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
-  const checked = { scope, target, revision, body, media, attachmentRevision, replyTo };
+  const checked = { scope, target, chatName, revision, body, media, attachmentRevision, replyTo };
   if (!externalFile) return { ...checked, file: file && fileRecord(file) };
   const { name, type, size } = externalFile;
   return { ...checked, file: { name, type, size }, externalFile };

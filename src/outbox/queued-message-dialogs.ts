@@ -4,7 +4,7 @@ import type { ChatAddress } from "../store/chat-address";
 import { holdsConversation } from "./held-message";
 import type { MessageOutbox } from "./message-outbox";
 import type { MessageQueueController } from "./message-queue-controller";
-import { isSameChat } from "./queued-message";
+import { isSameChat, isWaiting, type QueuedMessage } from "./queued-message";
 
 export interface QueuedMessageDialogsOptions {
   controller: MessageQueueController;
@@ -51,6 +51,21 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
     };
   }
 
+  /** Stores the wish for each of these messages, and tells the server now if there is a way. */
+  async function takeBack(owner: string, entries: readonly QueuedMessage[], close: () => void): Promise<void> {
+    for (const entry of entries) await controller.cancel(owner, entry.id, entry);
+    close();
+    notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
+    scheduleBackground();
+    try {
+      for (const { id } of entries) await controller.flushCancellation(owner, id);
+    } catch (error) {
+      // without a connection the toast has said it all: the queue repeats the request
+      if (!holdsConversation(error)) return;
+    }
+    await sync();
+  }
+
   return {
     async cancelQueuedMessage(id: string): Promise<void> {
       const asked = captureChat();
@@ -62,19 +77,30 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
         "Отменить отправку?",
         html`<p>Запрос отмены сохранится и будет выполнен при подключении. Если сообщение уже доставлено, оно будет удалено у участников. Уже прочитанный текст и сохранённые копии отменить невозможно.</p><div class="dialog-actions"><button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button></div>`,
       );
-      onConfirm("confirmQueuedCancellation", isCurrent, async (close) => {
-        await controller.cancel(owner, id, entry);
-        close();
-        notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
-        scheduleBackground();
-        try {
-          await controller.flushCancellation(owner, id);
-        } catch (error) {
-          // without a connection the toast has said it all: the queue repeats the request
-          if (!holdsConversation(error)) return;
-        }
-        await sync();
-      });
+      onConfirm("confirmQueuedCancellation", isCurrent, (close) => takeBack(owner, [entry], close));
+    },
+
+    /** What waits for a conversation that can't be opened any more. */
+    async showWaitingChat(target: string): Promise<void> {
+      const owner = getOwner();
+      if (!owner) return;
+      const entries = (await controller.queue.read(owner)).filter(
+        (entry) => entry.target === target && isWaiting(entry),
+      );
+      const pending = entries.filter(({ status }) => status === "pending");
+      if (getOwner() !== owner || entries.length === 0) return;
+      modal(
+        entries[0]?.chatName || "Переписка",
+        html`${entries.map(
+          ({ body, file }) =>
+            html`<blockquote class="whole" dir="auto">${body || file?.name || "Вложение"}</blockquote>`,
+        )}<p>Эта переписка сейчас недоступна. Написанное ждёт на устройстве и уйдёт само, если доступ вернётся.</p><div class="dialog-actions">${
+          pending.length > 0 &&
+          html`<button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button>`
+        }<button class="secondary" type="button" data-close>${pending.length > 0 ? "Оставить" : "Закрыть"}</button></div>`,
+      );
+      const isCurrent = () => getOwner() === owner;
+      onConfirm("confirmQueuedCancellation", isCurrent, (close) => takeBack(owner, pending, close));
     },
 
     async reviewLegacySend(): Promise<void> {

@@ -1,27 +1,8 @@
 import { expect, test } from "vitest";
-import { createTestServer } from "./outbox-testing";
-import type { QueuedMessage } from "./queued-message";
+import { createTestServer, queuedMessage } from "./outbox-testing";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
 const owner = "anna";
-
-const message = (more: Partial<QueuedMessage> = {}): QueuedMessage => ({
-  id: "m1",
-  scope: "chat",
-  target: "boris",
-  body: "Привет",
-  revision: "draft-1",
-  media: null,
-  originalMedia: null,
-  deliveredMedia: null,
-  attachmentRevision: null,
-  replyTo: null,
-  file: null,
-  blobPath: null,
-  status: "pending",
-  created: 1,
-  ...more,
-});
 
 function createTransport() {
   const server = createTestServer(owner);
@@ -41,15 +22,15 @@ test("a copy that the device keeps confirms nothing", async () => {
       headers: url === "/api/me" ? {} : { "x-quilba-offline": "1" },
     });
   const transport = createQueuedMessageTransport({ owner, fetcher });
-  await expect(transport.send(message())).rejects.toThrow("Для отправки нужна связь с сервером");
+  await expect(transport.send(queuedMessage())).rejects.toThrow("Для отправки нужна связь с сервером");
 });
 
 test("the account is asked once, and again after a failure", async () => {
   const { server, transport } = createTransport();
   server.next("GET /api/me", "down");
-  await expect(transport.send(message())).rejects.toThrow("Не удалось связаться с сервером");
-  await transport.send(message());
-  await transport.send(message({ id: "m2" }));
+  await expect(transport.send(queuedMessage())).rejects.toThrow("Не удалось связаться с сервером");
+  await transport.send(queuedMessage());
+  await transport.send(queuedMessage({ id: "m2" }));
   expect(server.calls.filter((call) => call === "GET /api/me")).toHaveLength(2);
 });
 
@@ -59,7 +40,7 @@ test("whether a conversation takes answers is asked of the server itself, and on
   server.next("GET /api/thread", () => {
     isFresh = server.headers.get("x-quilba-connectivity-probe") === "1";
   });
-  for (const id of ["m1", "m2"]) await transport.send(message({ id, replyTo: "m0" }));
+  for (const id of ["m1", "m2"]) await transport.send(queuedMessage({ id, replyTo: "m0" }));
   expect(isFresh).toBe(true);
   expect(server.calls.filter((call) => call === "GET /api/thread")).toHaveLength(1);
   expect(server.messages.get("m2")).toMatchObject({ reply_to: "m0" });

@@ -21,6 +21,8 @@ export interface QueuedMessage {
   id: string;
   scope: ChatScope;
   target: string;
+  /** The conversation as the chat list named it when the message was written. */
+  chatName?: string;
   body: string;
   /** The draft that this message was written as: a conversation sends each revision once. */
   revision: string;
@@ -89,6 +91,7 @@ const checks: { [Name in keyof QueuedMessage]-?: (value: unknown) => boolean } =
   id: isId,
   scope: isOneOf("chat", "group"),
   target: isText,
+  chatName: (value) => value === undefined || isText(value),
   body: isText,
   revision: isText,
   media: isTextOrNull,

@@ -113,7 +113,9 @@ const outbox = createOutbox({
   modal,
   getChat: () => conversation.openAddress(),
   refreshMessages: () => conversation.refreshMessages(),
-  refreshQueuedMessages: () => conversation.refreshQueuedMessages(),
+  refreshQueuedMessages: async () => {
+    await Promise.all([conversation.refreshQueuedMessages(), chatList.showWaitingChats()]);
+  },
 });
 const receipts = createDemoReceiptClient({
   getContext: () => {
@@ -152,6 +154,7 @@ const chatList = createChatList({
   openChat: conversation.openChat,
   refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
+  readWaiting: outbox.readWaiting,
 });
 const messageMenu = createMessageMenu({
   app,
