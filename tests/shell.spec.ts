@@ -196,6 +196,14 @@ test("every tile opens its section, and a section whose file is missing offers a
   await context.close();
 });
 
+test("a part that loads behind the chat list is there when it is needed", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#people");
+  await page.locator(".person").getByRole("button", { name: "Написать" }).first().click();
+  await page.getByRole("button", { name: "Открыть фотографию собеседника" }).click();
+  await expect(page.locator("#notice")).toHaveText("Фотография пока не загружена или недоступна.");
+});
+
 test.describe("on a phone", () => {
   test.use({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true });
 

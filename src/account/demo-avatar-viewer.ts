@@ -1,6 +1,8 @@
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 
+import type { App } from "../shell/app";
+
 export interface AvatarViewerOptions {
   getOwner: () => string | null;
   notice: (text: string) => void;
@@ -54,3 +56,5 @@ export function installDemoAvatarViewer({ getOwner, notice, root = document }: A
   });
   return life.end;
 }
+
+export const openSection = ({ getOwner, notice }: App) => installDemoAvatarViewer({ getOwner, notice });

@@ -1,4 +1,3 @@
-import { installDemoAvatarViewer } from "../account/demo-avatar-viewer";
 import { createPeerAvatars } from "../account/peer-avatars";
 import { createProfileNeed } from "../account/profile-need";
 import { createChatList } from "../chats/chat-list";
@@ -211,7 +210,6 @@ const press = bindButtonActions(
   notice,
 );
 messageMenu.bindGesture();
-installDemoAvatarViewer({ getOwner, notice });
 
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
