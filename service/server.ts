@@ -66,7 +66,14 @@ export function createServer(service: Service): Hono<Env> {
 }
 
 export function runHourly(service: Service): void {
-  for (const { hourly } of sections) hourly?.(service);
+  for (const { hourly } of sections) {
+    try {
+      hourly?.(service);
+    } catch (error) {
+      // a full disk, say: the service goes on, and the next hour tries again
+      console.error(error);
+    }
+  }
 }
 
 if (process.argv[1]?.endsWith("server.ts")) {
