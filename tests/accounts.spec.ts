@@ -408,7 +408,7 @@ test("an old tab changes nothing in the account that was switched to", async ({ 
   expect(before.profile.name).toBe("Егор");
 
   await form.getByRole("button", { name: "Сохранить профиль" }).click();
-  await expect(form.locator(".form-error")).not.toBeEmpty();
+  await expect(form.locator(".form-error.error")).not.toBeEmpty();
   for (const [path, body] of [
     ["/api/inbox", undefined],
     ["/api/profile", { ...before.profile, name: "Чужое имя" }],

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { ApiError } from "../kit/request-json";
 import type { App, OwnProfile } from "../shell/app";
 import { testApp } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
@@ -37,6 +38,7 @@ async function open(
     async api(path, data) {
       if (data === undefined) return replies[path]?.();
       sent[path] = data as Record<string, unknown>;
+      await replies[`POST ${path}`]?.();
       isSaved = path === "profile";
       return { ok: true };
     },
@@ -105,6 +107,29 @@ test("a point with one coordinate and a profile without a role are refused befor
   await save();
   await expect.poll(() => find(".form-error").textContent).toBe("Для точки нужны и широта, и долгота");
   expect(Object.keys(sent)).toEqual(["account-details"]);
+});
+
+test("an error stands at its field until that is changed", async () => {
+  const isTaken = () => Promise.reject(new ApiError("Этот ник уже занят.", 409));
+  const { opened } = await open({ name: "Анна" }, { "POST public-identity": isTaken });
+  await opened;
+  await save();
+  const line = () => find('label:has([name="nickname"]) + .form-error');
+  await expect.poll(() => line()?.textContent).toBe("Этот ник уже занят.");
+  expect(document.activeElement).toBe(find('[name="nickname"]'));
+  find('[name="nickname"]').dispatchEvent(new Event("input", { bubbles: true }));
+  expect(line()).toBeNull();
+});
+
+test("whoever names a new place works there", async () => {
+  const stored = { ...place, active: false };
+  const { opened } = await open({ name: "Анна", territories: JSON.stringify([stored, { ...stored, city: "" }]) });
+  await opened;
+  for (const city of all(".territory-city")) {
+    city.value = "Пермь";
+    city.dispatchEvent(new Event("input", { bubbles: true }));
+  }
+  expect(all(".territory-active").map(({ checked }) => checked)).toEqual([false, true]);
 });
 
 test("names stay text, and the invited people go along whatever the policy is", async () => {

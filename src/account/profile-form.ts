@@ -1,9 +1,10 @@
 import { createCopyText } from "../forms/copy-text";
+import { FieldError } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
-import { isRecord } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import {
@@ -108,10 +109,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   function readRequest(fields: FormRecord, places: ProfileTerritory[]): ProfileSaveRequest {
     const roles = ticked("roles");
     const [role] = roles;
-    if (!role) throw new Error("Выберите хотя бы одну роль");
-    if (places.some(({ lat, lng }) => (lat === null) !== (lng === null))) {
-      throw new Error("Для точки нужны и широта, и долгота");
-    }
+    if (!role) throw new FieldError("Выберите хотя бы одну роль", part("fieldset:has([name=roles])"));
     return {
       ...fields,
       name: textOf(fields.name),
@@ -129,9 +127,14 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   }
 
   createFormRun(app.notice)("#profileForm", async (fields) => {
-    if (!(await panel.saveInformation())) throw new Error("Проверьте тип аккаунта и лимит сведений.");
+    if (!(await panel.saveInformation()))
+      throw new FieldError("Проверьте тип аккаунта и лимит сведений.", part("[data-profile-caption]"));
     const body = readRequest(fields, territories.read());
-    await write("public-identity", { nickname: fields.nickname, phone_visibility: fields.phone_visibility });
+    const { nickname, phone_visibility } = fields;
+    await write("public-identity", { nickname, phone_visibility }).catch((error: unknown) => {
+      const isRefused = [400, 409].includes(statusOf(error));
+      throw isRefused ? new FieldError(messageOf(error), part('[name="nickname"]')) : error;
+    });
     await write("profile", body);
     // what was just saved counts more than a line that breaks after the saving
     const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(() => null));

@@ -1,3 +1,4 @@
+import { FieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { ProfileTerritory } from "./own-profile";
 
@@ -44,8 +45,12 @@ const territoryRow = (territory: ProfileTerritory): Markup => html`<fieldset cla
   <label><input class="territory-active" type="checkbox"${territory.active && html` checked`}><span>Работаю на этой территории</span></label>
   <button class="secondary remove-territory" type="button">Убрать город</button></fieldset>`;
 
+const placeNames = ".territory-country, .territory-city, .territory-district";
+
+const fieldOf = (row: Element, name: string) => row.querySelector(`.territory-${name}`) as HTMLInputElement;
+
 function readRow(row: Element): ProfileTerritory {
-  const field = (name: string) => row.querySelector(`.territory-${name}`) as HTMLInputElement;
+  const field = (name: string) => fieldOf(row, name);
   const coordinate = (name: string) => (field(name).value === "" ? null : Number(field(name).value));
   const districts = [...row.querySelectorAll<HTMLInputElement>(".territory-district")];
   return {
@@ -57,6 +62,12 @@ function readRow(row: Element): ProfileTerritory {
     radius: Number(field("radius").value),
     active: field("active").checked,
   };
+}
+
+/** A point has both coordinates, or none. */
+function checkPoint(row: Element): void {
+  const missing = ["lat", "lng"].map((name) => fieldOf(row, name)).filter(({ value }) => value === "");
+  if (missing.length === 1 && missing[0]) throw new FieldError("Для точки нужны и широта, и долгота", missing[0]);
 }
 
 export function createTerritoryRows(rows: HTMLElement, notice: (text: string) => void) {
@@ -75,6 +86,12 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
       row.querySelector<HTMLInputElement>(".district-row:last-child input")?.focus();
     } else if (button.matches(".remove-territory")) row.remove();
     else button.closest(".district-row")?.remove();
+  });
+  // who names a new place works there: without the tick the city would seem lost
+  rows.addEventListener("input", ({ target }) => {
+    const row = target instanceof HTMLInputElement && target.closest(".territory-row");
+    if (!row || !target.matches(placeNames) || target.defaultValue || !target.value.trim()) return;
+    fieldOf(row, "active").checked = true;
   });
   // a closed section hides the field that keeps the form from being sent
   rows.addEventListener(
@@ -96,6 +113,10 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
       rows.append(row);
       for (const name of territory.districts) addDistrict(row, name);
     },
-    read: (): ProfileTerritory[] => [...rows.children].map(readRow),
+    read(): ProfileTerritory[] {
+      const all = [...rows.children];
+      all.forEach(checkPoint);
+      return all.map(readRow);
+    },
   };
 }

@@ -40,15 +40,16 @@ const card = (person: PublicPerson, isMe: boolean): Markup => html`<article clas
   <span class="avatar" data-peer-avatar="${person.id}">${initials(person.name)}</span>
   <div><h3>${person.name}</h3>
     <p>${[person.nickname && `@${person.nickname}`, person.phone].filter(Boolean).join(" · ")}</p>
-    <p>${[person.roles.join(" · "), person.place].filter(Boolean).join(" · ")}</p>
-    ${person.courierRadius !== null && html`<p>Заявленный радиус работы: ${person.courierRadius} км</p>`}
-    ${person.bio && html`<p dir="auto">${person.bio}</p>`}</div>
+    ${person.roles.length > 0 && html`<p class="tag">${person.roles.join(" · ")}</p>`}
+    ${person.bio && html`<p class="about" dir="auto">${person.bio}</p>`}
+    ${person.place && html`<p>${person.place}</p>`}
+    ${person.courierRadius !== null && html`<p>Заявленный радиус работы: ${person.courierRadius} км</p>`}</div>
   <div class="card-actions">${
     isMe
       ? html`<button class="secondary" type="button" data-edit-profile>Мой профиль</button>`
       : html`<button class="secondary" type="button" data-peer="${person.id}">Написать</button>
-        <button class="secondary" type="button" data-contact="${person.id}">Добавить в мои контакты</button>
-        <button class="secondary" type="button" data-block="${person.id}">Заблокировать</button>`
+        <button class="icon-only" type="button" data-icon="contact" data-contact="${person.id}" title="Добавить в мои контакты">Добавить в мои контакты</button>
+        <button class="icon-only" type="button" data-icon="block" data-block="${person.id}" title="Заблокировать">Заблокировать</button>`
   }</div></article>`;
 
 const results = (people: PublicPerson[], owner: string | null): Markup =>

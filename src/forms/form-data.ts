@@ -30,8 +30,6 @@ export async function readFormData(
 }
 
 /** The form of old copies: it can be read, and nothing in it can be changed. `retry` is the button that opens it anew. */
-export const heldForm = (
-  form: Markup,
-  retry: Markup,
-): Markup => html`<p class="hint" role="status">Сервер сейчас недоступен. Ниже — сохранённая копия: её можно прочитать, а изменить — когда связь вернётся.</p>
-  ${retry}<fieldset disabled>${form}</fieldset>`;
+export const heldForm = (form: Markup, retry: Markup): Markup => html`<div class="held-form">
+  <p class="hint" role="status">Сервер сейчас недоступен. Ниже — сохранённая копия: её можно прочитать, а изменить — когда связь вернётся.</p>
+  ${retry}<fieldset disabled>${form}</fieldset></div>`;

@@ -1,9 +1,10 @@
 import { messageOf } from "../kit/records";
+import { FieldError, showFieldError } from "./field-error";
 
 export type FormRecord = Record<string, FormDataEntryValue>;
 
 /**
- * Binds the action of a form: one run at a time, a failure stands in the form's error line, or else in a toast.
+ * Binds the action of a form: one run at a time, a failure stands at its field, in the form's error line, or in a toast.
  * The record holds the last value of each name.
  */
 export function createFormRun(notice: (text: string) => void) {
@@ -24,6 +25,7 @@ export function createFormRun(notice: (text: string) => void) {
       try {
         await action(Object.fromEntries(new FormData(form)), form);
       } catch (error) {
+        if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
         const text = messageOf(error);
         if (line?.isConnected) {
           line.textContent = text;

@@ -11,7 +11,11 @@ export const sections = [
     style: "information",
     load: () => import("./information"),
   }),
-  section({ routes: { people: {} }, load: () => import("../contacts/people-directory") }),
+  section({
+    routes: { people: {} },
+    style: "people-directory",
+    load: () => import("../contacts/people-directory"),
+  }),
   section({
     routes: { privacy: {} },
     actions: ["contact", "block", "privacyRemove"],
