@@ -27,7 +27,8 @@ export function createFormRun(notice: (text: string) => void) {
       } catch (error) {
         if (error instanceof FieldError && form.isConnected) return showFieldError(error, form);
         const text = messageOf(error);
-        if (line?.isConnected) {
+        // whoever has gone on meanwhile reads it in a toast
+        if (line && form.checkVisibility()) {
           line.textContent = text;
           line.className = "form-error error";
         } else notice(text);

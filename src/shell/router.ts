@@ -4,18 +4,9 @@ import { messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
 import type { RouteOptions, State } from "./app";
+import { createNavigationHistory } from "./navigation-history";
 import { createRouteStack } from "./route-stack";
 import { SectionMissing } from "./section";
-
-/** A history entry of the app page. The fragment names the route; the conversation stands only here. */
-export interface NavigationRecord {
-  quilbaNavigation: 1;
-  owner: string;
-  route: string;
-  chat: string | null;
-  /** Its place among the entries of the app: tells Back from Forward, and how far. */
-  step: number;
-}
 
 export interface Screen {
   /** Draws into the screen area; a failure's message is shown there. What it opens ends with `life`: the user goes on. */
@@ -36,8 +27,6 @@ export interface RouterOptions {
   departures: (() => Promise<boolean>)[];
   saveScreen: () => void;
   notice: (text: string) => void;
-  history?: History;
-  location?: Location;
 }
 
 interface Way extends RouteOptions {
@@ -62,16 +51,11 @@ export function createRouter({
   departures,
   saveScreen,
   notice,
-  history = window.history,
-  location = window.location,
 }: RouterOptions) {
   const stack = createRouteStack(getOwner);
+  const { rememberNavigationHistory, follow } = createNavigationHistory({ state, getOwner, dismissTop, go });
   let departure = 0;
   let visit = createLifetime();
-  /** The history entry of what is on the screen. */
-  let shownStep = -1;
-  /** The other entry that the browser has gone to by itself, until it is shown or left again. */
-  let landing: string | null = null;
 
   /** Holds while this screen stays: same navigation, same account. */
   function takeTicket(): Ticket {
@@ -153,58 +137,6 @@ export function createRouter({
     } catch (error) {
       if (ticket.isCurrent()) showFailure(name, error);
     }
-    return true;
-  }
-
-  function readRecord(): NavigationRecord | null {
-    const record = history.state as Partial<NavigationRecord> | null;
-    return record?.quilbaNavigation === 1 && typeof record.step === "number" ? (record as NavigationRecord) : null;
-  }
-
-  function rememberNavigationHistory(): void {
-    const owner = getOwner();
-    if (!owner) return;
-    const { route } = state;
-    const chat = route === "chats" ? state.chat : null;
-    const here = readRecord();
-    const isSame = here?.route === route && here.chat === chat;
-    const closesChat = here?.route === "chats" && route === "chats" && here.chat !== null && chat === null;
-    const isNew = here?.owner === owner && !isSame && !closesChat;
-    // an entry without a record was made by a new fragment: it follows the one that was shown
-    shownStep = (here?.step ?? shownStep + 1) + (isNew ? 1 : 0);
-    landing = null;
-    if (here?.owner === owner && isSame) return;
-    const next: NavigationRecord = { quilbaNavigation: 1, owner, route, chat, step: shownStep };
-    const address = `${location.pathname}${location.search}#${route}`;
-    if (isNew) history.pushState(next, "", address);
-    else history.replaceState(next, "", address);
-  }
-
-  /** The browser went to another entry: shows it, and lets the way back follow. Whoever stays gets his own entry back. */
-  async function follow(): Promise<void> {
-    const record = readRecord();
-    const before = landing;
-    landing = record?.step === shownStep ? null : `${record?.step}${location.hash}`;
-    // one step fires two events
-    if (landing === null || landing === before) return;
-    if (record && dismissTop()) return putBack(record);
-    const isOwn = record !== null && record.owner === getOwner();
-    const hasLeft = isOwn
-      ? await go(record.route, { followed: true, openList: record.chat === null, chat: record.chat })
-      : await reconcile();
-    if (!hasLeft) putBack(record);
-  }
-
-  /** An entry without a record is new, and follows the one that was shown. */
-  const putBack = (record: NavigationRecord | null) => history.go(record ? shownStep - record.step : -1);
-
-  /** The address got another fragment. */
-  async function reconcile(): Promise<boolean> {
-    if (!getOwner()) return true;
-    const fragment = location.hash.slice(1);
-    const target = /^[a-z-]{1,40}$/.test(fragment) ? fragment : "chats";
-    if (target !== state.route) return go(target, { followed: true });
-    rememberNavigationHistory();
     return true;
   }
 
