@@ -1,6 +1,7 @@
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
+import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
 import type { ThreadPage } from "./chat-records";
@@ -39,7 +40,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       if (!restoring) showButtons(thread);
     }
 
-    return createThreadHistorySession({
+    const session = createThreadHistorySession({
       owner,
       target: { scope: address.scope, id: address.target },
       bookmarks,
@@ -82,18 +83,16 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
         if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
       },
     });
-  }
-
-  async function poll(thread: OpenThread, session: ThreadHistorySession): Promise<void> {
     // a wish that comes during a poll needs a page read after it
-    while (thread.polling) await thread.polling;
-    // it counts as a poll before it begins to load
-    thread.polling = Promise.resolve()
-      .then(session.refresh)
-      .finally(() => {
+    const refresh = createRounds(async () => {
+      // it counts as a poll before it begins to load
+      const polling = Promise.resolve().then(session.refresh);
+      thread.polling = polling;
+      return polling.finally(() => {
         thread.polling = null;
       });
-    await thread.polling;
+    });
+    return { ...session, refresh };
   }
 
   return {
@@ -102,7 +101,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
     /** The page on the screen, fresh; null when there is none that may be acknowledged. */
     async refresh(thread: OpenThread): Promise<ThreadPage | null> {
       const session = thread.session ?? startSession(thread);
-      if (thread.session) await poll(thread, session);
+      if (thread.session) await session.refresh();
       else {
         thread.session = session;
         await session.open();

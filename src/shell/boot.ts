@@ -1,5 +1,6 @@
 import { fill, html } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import type { App, CurrentAccount, OwnProfile } from "./app";
 
 export interface BootOptions {
@@ -31,12 +32,8 @@ export function createBoot({
   settle,
   leave = (url) => location.replace(url),
 }: BootOptions) {
-  let pending: Promise<void> | null = null;
-  let retryRequested = false;
-  let retryAllowed = false;
-
-  async function bootOnce(): Promise<void> {
-    retryAllowed = false;
+  /** Answers whether another try would change nothing. */
+  async function bootOnce(): Promise<boolean> {
     try {
       const account = readAccount(await app.api("me"));
       app.state.me = account;
@@ -44,14 +41,18 @@ export function createBoot({
       await prepare(account);
       await app.route(firstRoute());
       settle();
+      return true;
     } catch (error) {
       const status = statusOf(error);
-      if (status === 401) return leave("/login");
-      retryAllowed = true;
+      if (status === 401) {
+        leave("/login");
+        return true;
+      }
       // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot
       if (!app.state.me && (status === 0 || status >= 500))
         window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: true } }));
       showFailure(messageOf(error, notLoaded));
+      return app.state.me !== null;
     }
   }
 
@@ -65,22 +66,11 @@ export function createBoot({
     if (button) button.onclick = () => boot();
   }
 
-  function boot(): Promise<void> {
-    if (pending) return pending;
-    retryRequested = false;
-    pending = bootOnce().finally(() => {
-      pending = null;
-      if (retryRequested && retryAllowed && !app.state.me) boot();
-    });
-    return pending;
-  }
+  const boots = createRounds<boolean>(async (isDone) => isDone || bootOnce());
 
-  return {
-    boot,
-    /** The server answers again while nobody is signed in: one more boot, now or after the running one. */
-    retry(): void {
-      if (pending) retryRequested = true;
-      else boot();
-    },
-  };
+  /** During a boot, as when the server answers again, it asks for one more, in case that one fails. */
+  async function boot(): Promise<void> {
+    await boots();
+  }
+  return boot;
 }

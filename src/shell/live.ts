@@ -163,7 +163,7 @@ const messageMenu = createMessageMenu({
   conversation,
   blockPerson: (peer) => app.press({ block: peer }),
 });
-const { boot, retry } = createBoot({
+const boot = createBoot({
   app,
   main,
   async prepare({ id }) {
@@ -229,7 +229,7 @@ setInterval(chatList.pollInbox, 3000);
 
 watchEditedForms();
 window.addEventListener("quilba-online", () => {
-  if (!getOwner()) return retry();
+  if (!getOwner()) return boot();
   sections.openEarly();
   // what was typed into the screen stays there
   if (state.route !== "chats" && !hasEditedForm(main)) router.route(state.route);
