@@ -1,6 +1,6 @@
 import { writeFileSync } from "node:fs";
-import type { Page } from "@playwright/test";
-import { expect, type TestService, test } from "./service";
+import type { BrowserContext, Page } from "@playwright/test";
+import { expect, openApp, type TestService, test } from "./service";
 
 /** Registration and sign-in on the login page, against the real service. */
 
@@ -114,3 +114,21 @@ test("the reply to the right code is lost: the same code once more opens the sam
   await skipReserve(page);
   await expectSignedIn(page);
 });
+
+for (const [name, stop, start] of [
+  ["a network", (_: TestService, context: BrowserContext) => context.setOffline(true), "setOffline"],
+  ["the service", (service: TestService) => service.kill(), "start"],
+] as const) {
+  test(`the login page that opened without ${name} works when it is back`, async ({ page, context, service }) => {
+    await service.signIn(context, "Анна");
+    await openApp(page, service);
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await context.clearCookies();
+    await stop(service, context);
+    await page.goto(`${service.address}/login?mode=login`);
+    await fillForm(page, { email: "anna@mail.example" });
+    await expect(page.locator("#request")).toBeDisabled();
+    await (start === "start" ? service.start() : context.setOffline(false));
+    await requestCode(page);
+  });
+}

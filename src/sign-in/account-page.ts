@@ -1,6 +1,8 @@
 import { elementOf, html } from "../kit/html";
+import { createLifetime, endWithPage } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { whenReachable } from "../offline/when-reachable";
 import { createAccountRequest } from "./account-request";
 import { mountActiveSessions } from "./active-sessions";
 import { mountPinSettings } from "./auth-pin-ui";
@@ -19,6 +21,7 @@ export interface AccountPageOptions {
   leavePage?: (address: string) => void;
   /** Puts another page in the place of this one. */
   replacePage?: (address: string) => void;
+  reload?: () => void;
 }
 
 const modes = {
@@ -76,6 +79,7 @@ export async function startAccountPage({
   storage = browserAuthRetryStorage(),
   leavePage = (next) => location.assign(next),
   replacePage = (next) => location.replace(next),
+  reload = () => location.reload(),
 }: AccountPageOptions = {}): Promise<void> {
   const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   const isSignIn = address.pathname === "/login";
@@ -85,6 +89,12 @@ export async function startAccountPage({
   const config = await call("config").catch(() => null);
   flow.form.setChannels(config);
   flow.bind();
+  if (!config) {
+    const life = createLifetime();
+    endWithPage(life);
+    // all that the page shows comes from the server
+    whenReachable(life, reload, { fetcher });
+  }
 
   let contacts: HTMLElement | null = null;
   if (isSignIn) contacts = openSignIn(flow, address.searchParams.has("new"));

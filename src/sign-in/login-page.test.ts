@@ -223,3 +223,21 @@ test("a recovery asks the reserve address and offers no new one", async () => {
   await expect.poll(() => left).toEqual(["/app"]);
   expect(sent[0]?.[1]).toMatchObject({ contact: "reserve@b.example", purpose: "recover" });
 });
+
+test("a form that opened without a network works when there is one", async () => {
+  let isOnline = false;
+  const whenOnline = (reply: object) => () =>
+    isOnline ? Response.json(reply) : Promise.reject(new TypeError("offline"));
+  await openPage({
+    "/auth/config": whenOnline({ email: true }),
+    "/api/me": () => (isOnline ? Response.json({ error: "Войдите" }, { status: 401 }) : whenOnline({})()),
+  });
+  await expect.poll(() => text("error")).toBe("Не удалось проверить способы входа. Повторите загрузку.");
+  part("loginMode").click();
+  fillForm({ email: "anna@b.example" });
+  expect(part("request").disabled).toBe(true);
+  isOnline = true;
+  window.dispatchEvent(new Event("online"));
+  await expect.poll(() => part("request").disabled).toBe(false);
+  expect([text("error"), part("email").value]).toEqual(["", "anna@b.example"]);
+});

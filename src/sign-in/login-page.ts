@@ -1,6 +1,7 @@
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
+import { whenReachable } from "../offline/when-reachable";
 import { createAccountEntry } from "./account-entry";
 import { type AuthCall, authRequest } from "./auth-request";
 import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
@@ -22,6 +23,9 @@ export interface LoginPageOptions {
 }
 
 type Mode = "register" | "login";
+
+const noChannels = "Не удалось проверить способы входа. Повторите загрузку.";
+const noCountries = "Не удалось загрузить полный список кодов стран. Для телефона доступен +7; вход по почте доступен.";
 
 const keyOf = (choice: LoginChoice | null) => (choice ? authRetryKey(choice.channel, choice.contact) : "");
 
@@ -258,17 +262,18 @@ export function startLoginPage({
     if (!isRecord(config)) throw new Error("no channels");
     smsRetriever = config.smsRetriever === true;
     form.setChannels(config);
+    if (part("error").textContent === noChannels) say("error", "");
+    update();
   }
-
-  /** Each of the two lists may fail without the other. */
-  const load = (work: Promise<void>, failure: string) => work.catch(() => say("error", failure)).finally(update);
 
   bindPage();
   if (new URLSearchParams(location.search).get("mode") === "login") switchMode("login");
   update();
-  load(loadChannels(), "Не удалось проверить способы входа. Повторите загрузку.");
-  load(
-    fillCountrySelect(part<HTMLSelectElement>("country"), { fetcher }),
-    "Не удалось загрузить полный список кодов стран. Для телефона доступен +7; вход по почте доступен.",
-  );
+  loadChannels().catch(() => {
+    say("error", noChannels);
+    whenReachable(life, loadChannels, { fetcher });
+  });
+  fillCountrySelect(part<HTMLSelectElement>("country"), { fetcher })
+    .catch(() => say("error", noCountries))
+    .finally(update);
 }
