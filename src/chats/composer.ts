@@ -1,4 +1,4 @@
-import type { FormRun } from "../forms/form-run";
+import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { watchCutText } from "./cut-text-notice";
 import type { OpenThread } from "./open-thread";
@@ -6,7 +6,6 @@ import { fitField, type ThreadDrafts } from "./thread-drafts";
 
 export interface ComposerOptions {
   app: App;
-  formRun: FormRun;
   drafts: ThreadDrafts;
   send: (thread: OpenThread, body: string) => Promise<void>;
 }
@@ -14,25 +13,35 @@ export interface ComposerOptions {
 /** With a mouse there are real keys; drawn ones have no other way to a new line. */
 const hasKeys = () => matchMedia("(pointer: fine)").matches;
 
+const doublePressMs = 1000;
+
 /** The message field and its button, as a hand uses them. */
-export function createComposer({ app, formRun, drafts, send }: ComposerOptions) {
+export function createComposer({ app, drafts, send }: ComposerOptions) {
   return (thread: OpenThread): void => {
     const form = thread.part<HTMLFormElement>("sendForm");
     const field = thread.part<HTMLTextAreaElement>("messageInput");
     const submit = form.querySelector<HTMLElement>("[type=submit]");
-    let sending: Promise<void> | undefined;
+    let sentAt = Number.NEGATIVE_INFINITY;
 
     field.oninput = () => {
       if (thread.isOpen()) drafts.type(thread, field.value);
     };
-    field.onkeydown = async (event) => {
+    field.onkeydown = (event) => {
       // the key that ends a composition belongs to it; Safari tells that only by the old code
       if (event.key !== "Enter" || event.shiftKey || event.isComposing || event.keyCode === 229 || !hasKeys()) return;
       event.preventDefault();
-      if (event.repeat) return;
-      // whoever writes faster than the device stores loses no line
-      await sending?.catch(() => undefined);
-      if (thread.isOpen()) form.requestSubmit();
+      if (!event.repeat) form.requestSubmit();
+    };
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      // the second press of a quick hand
+      if (!field.value && event.timeStamp - sentAt < doublePressMs) return;
+      sentAt = event.timeStamp;
+      try {
+        await send(thread, field.value);
+      } catch (error) {
+        app.notice(messageOf(error));
+      }
     };
     watchCutText(field, app.notice);
     if (submit) {
@@ -43,11 +52,6 @@ export function createComposer({ app, formRun, drafts, send }: ComposerOptions) 
         if (submit === document.activeElement) field.focus();
       };
     }
-    formRun("#sendForm", () => {
-      sending = send(thread, field.value);
-      return sending;
-    });
-
     if (field.value) fitField(field);
     // real keys write at once; drawn ones would cover the history
     if (hasKeys()) field.focus();

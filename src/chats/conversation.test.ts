@@ -1,7 +1,6 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { createFormRun } from "../forms/form-run";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
@@ -12,6 +11,7 @@ import { createTextDraftStore } from "../store/draft-store";
 import { createOfflineStore } from "../store/offline-store";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { type ConversationOptions, createConversation } from "./conversation";
+import { hidden, withText } from "./message-changes";
 import { createThreadViewStore } from "./thread-view-store";
 
 const me = "anna";
@@ -36,6 +36,8 @@ function createServer() {
   const server = {
     threads,
     isWindowed: true,
+    /** The device answers, with what it has. */
+    isCopy: false,
     posts: [] as { path: string; body: unknown }[],
     async api(path: string, body?: unknown): Promise<unknown> {
       if (body !== undefined) {
@@ -49,6 +51,7 @@ function createServer() {
           messages: all,
           window: { beforeCursor: null, afterCursor: null, atOldest: true, atNewest: true },
           capabilities: { windowedHistory: 1 },
+          ...(server.isCopy && { offlineCache: true }),
         };
       const found = all.filter(({ body: text }) => text.includes(fields.get("q") ?? ""));
       const end = fields.has("before") ? found.findIndex(({ id }) => id === fields.get("before")) : found.length;
@@ -100,7 +103,6 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
   });
   const conversation = createConversation({
     app,
-    formRun: createFormRun(app.notice),
     depart: async () => true,
     saveScreen: () => undefined,
     rememberNavigationHistory: () => undefined,
@@ -152,7 +154,7 @@ afterEach(async () => {
   databases = [];
 });
 
-test("what is typed while a message is being queued stays in the composer, under its own revision", async () => {
+test("a message is in the conversation at once; the device keeps its text until the queue has it", async () => {
   const sent: OutgoingMessage[] = [];
   let finish = () => {};
   const enqueue = (outgoing: OutgoingMessage) => {
@@ -165,8 +167,12 @@ test("what is typed while a message is being queued stays in the composer, under
   await openChat("c1");
   type("#messageInput", "первое\nв две строки");
   find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  expect(field().value).toBe("");
+  expect(texts().at(-1)).toBe("первое\nв две строки");
   await vi.waitFor(() => expect(sent).toHaveLength(1));
   type("#messageInput", "второе");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("первое\nв две строки");
   finish();
   await vi.waitFor(() => expect(statusLine()).toBe("Сохранено на устройстве · ожидает отправки"));
 
@@ -188,20 +194,6 @@ test("what is typed while a message is being queued stays in the composer, under
   finish();
   await vi.waitFor(() => expect(field().value).toBe(""));
   expect(state.chats[0]?.draft).toBe("");
-});
-
-test("what is written on behind a message while it is being queued begins the next one", async () => {
-  let finish = () => {};
-  const enqueue = () => new Promise<void>((resolve) => (finish = resolve));
-  const { openChat, draftSaved, drafts } = await setUp({ enqueue });
-  await openChat("c1");
-  await userEvent.type(field(), "да{Enter}");
-  await userEvent.keyboard("и ещё");
-  finish();
-  await vi.waitFor(() => expect(field().value).toBe("и ещё"));
-  expect(field().selectionStart).toBe(5);
-  await draftSaved();
-  expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("и ещё");
 });
 
 test("Enter sends each line once, and Shift+Enter breaks it", async () => {
@@ -284,7 +276,7 @@ test("what arrives below the view is offered until somebody has seen it", async 
 });
 
 test("a refused send leaves text and answer where they are", async () => {
-  const { openChat, beginMessageReply } = await setUp({
+  const { openChat, beginMessageReply, draftSaved, drafts } = await setUp({
     enqueue: async () => Promise.reject(new Error("Очередь заполнена. Дождитесь синхронизации.")),
   });
   await openChat("c1");
@@ -294,7 +286,14 @@ test("a refused send leaves text and answer where they are", async () => {
   await vi.waitFor(() => expect(notices).toEqual(["Очередь заполнена. Дождитесь синхронизации."]));
   expect(field().value).toBe("важное");
   expect(find("#replyComposer").textContent).toContain("сообщение 2");
+  expect(texts()).toHaveLength(3);
   expect(find<HTMLButtonElement>("#sendForm [type=submit]").disabled).toBe(false);
+
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  type("#messageInput", "и ещё");
+  await vi.waitFor(() => expect(field().value).toBe("важное\nи ещё"));
+  await draftSaved();
+  expect((await drafts.readDraft(me, "chat", "c1"))?.body).toBe("важное\nи ещё");
 });
 
 test("text and answer come back with the conversation", async () => {
@@ -427,20 +426,51 @@ test("an older server gives plain pages, without a word of it", async () => {
   expect(texts()).toEqual([2, 3, 4, 5, 6].map((number) => `сообщение ${number}`));
 });
 
-test("a message changed by hand is read again, also on an older page", async () => {
+test("a change is shown at once and stays, whatever older pages still arrive; a refused one is taken back", async () => {
+  const { openChat, refreshMessages, changeMessage } = await setUp();
+  await openChat("c1");
+  const second = () => texts()[1];
+  const before = second();
+  let settle = { done: () => {}, fail: (_: Error) => {} };
+  const save = () => new Promise<void>((done, fail) => (settle = { done, fail }));
+
+  const refused = changeMessage("m2", withText("исправлено"), save);
+  expect(second()).toBe("исправлено");
+  server.threads.c1?.push(message(4));
+  await refreshMessages();
+  expect(second()).toBe("исправлено");
+  settle.fail(new Error("Нет связи"));
+  await expect(refused).rejects.toThrow("Нет связи");
+  expect(second()).toBe(before);
+
+  // a slow line: the device answers with its older copy
+  server.isCopy = true;
+  const saved = changeMessage("m2", withText("исправлено"), save);
+  await new Promise((resolve) => setTimeout(resolve));
+  settle.done();
+  await saved;
+  server.threads.c1?.push(message(5));
+  await refreshMessages();
+  expect(texts()).toHaveLength(5);
+  expect(second()).toBe("исправлено");
+  // then the server has the last word
+  server.isCopy = false;
+  server.threads.c1?.splice(1, 1, message(2, { body: "исправлено с телефона" }));
+  await refreshMessages();
+  expect(second()).toBe("исправлено с телефона");
+});
+
+test("a change on an older plain page stays there", async () => {
   server.isWindowed = false;
   server.threads.c1 = several(4);
-  const { openChat, refreshMessages, reloadMessages } = await setUp();
+  const { openChat, refreshMessages, changeMessage } = await setUp();
   await openChat("c1");
   find("#loadOlder").click();
   await vi.waitFor(() => expect(texts()).toHaveLength(4));
-  server.threads.c1 = [message(1, { body: "изменено" }), ...several(4).slice(1)];
+  await changeMessage("m1", withText("исправлено"), async () => undefined);
+  await changeMessage("m2", hidden, async () => undefined);
   await refreshMessages();
-  expect(texts()[0]).toBe("сообщение 1");
-  await reloadMessages();
-  expect(texts()).toEqual(["сообщение 3", "сообщение 4"]);
-  find("#loadOlder").click();
-  await vi.waitFor(() => expect(texts()[0]).toBe("изменено"));
+  expect(texts()).toEqual(["исправлено", "сообщение 3", "сообщение 4"]);
 });
 
 test("bubbles of one person are joined, and one that leaves changes only its neighbour", async () => {

@@ -1,4 +1,3 @@
-import type { FormRun } from "../forms/form-run";
 import { fill } from "../kit/html";
 import { during } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
@@ -15,13 +14,14 @@ import { chatScreen } from "./chat-screen";
 import { createComposer } from "./composer";
 import { savePositionBeforeLeave } from "./demo-position-departure";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
+import type { MessageChange } from "./message-changes";
 import { createMessageJump } from "./message-jump";
 import { createMessageReplies } from "./message-replies";
 import { createMessageSending, type MessageSendingOptions, type ThreadDevice } from "./message-sending";
 import { createOpenThread, type OpenThread } from "./open-thread";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
-import { createPlainHistory } from "./plain-history";
+import { createThreadChanges } from "./thread-changes";
 import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
 import { createThreadRefresh } from "./thread-refresh";
@@ -35,7 +35,6 @@ export interface ConversationOptions
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
     Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia"> {
   app: App;
-  formRun: FormRun;
   /** Of overlapping departures only the newest goes on; each saves the reading place first. */
   depart: () => Promise<boolean>;
   saveScreen: () => void;
@@ -54,8 +53,7 @@ export interface ConversationOptions
 
 /** The open conversation: opened, read, written in and left. One for the page. */
 export function createConversation(options: ConversationOptions) {
-  const { app, formRun, depart, saveScreen, rememberNavigationHistory, needProfile, readQueued, renderChatList } =
-    options;
+  const { app, depart, saveScreen, rememberNavigationHistory, needProfile, readQueued, renderChatList } = options;
   const {
     outbox = createMessageOutbox(),
     bookmarks = createThreadViewStore(),
@@ -90,19 +88,20 @@ export function createConversation(options: ConversationOptions) {
       await options.reconcile(owner, page.localHistoryPath).catch(() => undefined);
     },
   });
+  const makeChange = createThreadChanges({ draw, refresh: history.refresh });
   const jump = createMessageJump({ app, draw, history });
   const bindSearch = createThreadSearch({ app, draw, history, flushThreadPosition });
   const send = createMessageSending({
     ...options,
     device,
     drafts,
-    drawReply: replies.draw,
+    draw,
     showPendingSend: pendingSends.show,
     refreshQueued,
     showNewest: threadWindow.showNewest,
   });
 
-  const bindComposer = createComposer({ app, formRun, drafts, send });
+  const bindComposer = createComposer({ app, drafts, send });
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
 
   async function refreshQueued(thread: OpenThread): Promise<void> {
@@ -225,11 +224,9 @@ export function createConversation(options: ConversationOptions) {
     async refreshMessages(): Promise<void> {
       if (opened) await history.refresh(opened);
     },
-    /** After a change made by hand: older pages that a button has added still hold what was before. */
-    async reloadMessages(): Promise<void> {
-      if (!opened) return;
-      opened.plain = createPlainHistory(opened.search);
-      await history.refresh(opened);
+    /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
+    async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
+      if (opened) await makeChange(opened, id, change, save);
     },
     async refreshQueuedMessages(): Promise<void> {
       if (opened?.isOpen()) await refreshQueued(opened);

@@ -25,6 +25,8 @@ let state: State;
 let address: { scope: "chat" | "group"; target: string } | null;
 let posts: unknown[];
 let log: string[];
+/** The message as the conversation was told to show it. */
+let changed: ChatMessage | null;
 /** Answers the next action. */
 let answer: () => Promise<unknown>;
 
@@ -58,7 +60,11 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
     conversation: {
       openAddress: () => address,
       currentChat: () => chat,
-      reloadMessages: async () => void log.push("reload"),
+      async changeMessage(_id, change, save) {
+        changed = change(shown);
+        await save();
+        log.push("changed");
+      },
       beginMessageReply: (answered) => log.push(`reply ${answered?.id}`),
       startChat: async (peer) => void log.push(`chat with ${peer}`),
     },
@@ -108,19 +114,36 @@ for (const [name, shown, row, expected] of [
 }
 
 const reactions = [{ emoji: "🔥", count: 2, mine: 1 as const }];
-for (const [name, press, fields] of [
-  ["the own reaction again", ['[data-reaction="🔥"]'], { action: "reaction", emoji: "🔥", active: false }],
-  ["another reaction", ['[data-reaction="❤️"]'], { action: "reaction", emoji: "❤️", active: true }],
-  ["favourite", ['[data-msg="favorite"]'], { action: "favorite", active: false }],
-  ["pin", ['[data-msg="pin"]'], { action: "pin", active: true }],
-  ["hide", ['[data-msg="hide"]', "#confirmMessageAction"], { action: "hide" }],
-  ["delete", ['[data-msg="delete"]', "#confirmMessageAction"], { action: "delete" }],
+for (const [name, press, fields, shown] of [
+  [
+    "the own reaction again",
+    ['[data-reaction="🔥"]'],
+    { action: "reaction", emoji: "🔥", active: false },
+    { reactions: [{ emoji: "🔥", count: 1, mine: false }] },
+  ],
+  [
+    "another reaction",
+    ['[data-reaction="❤️"]'],
+    { action: "reaction", emoji: "❤️", active: true },
+    {
+      reactions: [
+        { emoji: "❤️", count: 1, mine: true },
+        { emoji: "🔥", count: 1, mine: false },
+      ],
+    },
+  ],
+  ["favourite", ['[data-msg="favorite"]'], { action: "favorite", active: false }, { favorite: 0 }],
+  ["pin", ['[data-msg="pin"]'], { action: "pin", active: true }, { pinned: 1 }],
+  ["hide", ['[data-msg="hide"]', "#confirmMessageAction"], { action: "hide" }, null],
+  ["delete", ['[data-msg="delete"]', "#confirmMessageAction"], { action: "delete" }, { deleted: 1 }],
 ] as const) {
-  test(`${name} is sent for this message and account`, async () => {
-    await open(message({ ...mine, favorite: 1, reactions }));
+  test(`${name} is sent for this message and account, and shown`, async () => {
+    const before = message({ ...mine, favorite: 1, reactions });
+    await open(before);
     for (const selector of press) find(selector).click();
-    await vi.waitFor(() => expect(log).toEqual(["reload"]));
+    await vi.waitFor(() => expect(log).toEqual(["changed"]));
     expect(posts).toEqual([["message-action", { scope: "chat", target: "c1", message: "m1", ...fields }, "anna"]]);
+    expect(changed).toEqual(shown && { ...before, ...shown });
     expect(dialog().open).toBe(false);
   });
 }
@@ -144,16 +167,17 @@ test("an edit begins with the text as it is, and a refusal leaves it in the form
   find('[data-msg="edit"]').click();
   const field = find<HTMLTextAreaElement>("textarea");
   expect(field.value).toBe("\n первая\nвторая ");
-  field.value = "новый";
+  field.value = " новый ";
   answer = async () => Promise.reject(new Error("Сообщение удалено."));
   find("[type=submit]").click();
   await vi.waitFor(() => expect(find(".form-error").textContent).toBe("Сообщение удалено."));
-  expect(field.value).toBe("новый");
+  expect(field.value).toBe(" новый ");
   expect(log).toEqual([]);
   answer = async () => ({ ok: true });
   find("[type=submit]").click();
-  await vi.waitFor(() => expect(log).toEqual(["reload"]));
-  expect(posts[1]).toMatchObject(["message-action", { action: "edit", body: "новый", reason: "новый" }, "anna"]);
+  await vi.waitFor(() => expect(log).toEqual(["changed"]));
+  expect(changed).toMatchObject({ body: "новый", edited: 1 });
+  expect(posts[1]).toMatchObject(["message-action", { action: "edit", body: " новый ", reason: " новый " }, "anna"]);
 });
 
 test("only a message with a file may lose its words", async () => {
@@ -164,30 +188,51 @@ test("only a message with a file may lose its words", async () => {
   }
 });
 
-test("a failure is told once, and the reactions can be pressed again", async () => {
-  await open(message());
+test("a reaction closes the menu at once; a failure is told while the conversation is open", async () => {
+  for (const [isThere, told] of [
+    [true, ["Нет связи"]],
+    [false, []],
+  ] as const) {
+    log = [];
+    await open(message());
+    let fail = () => {};
+    answer = () => new Promise((_, reject) => (fail = () => reject(new Error("Нет связи"))));
+    find('[data-reaction="👍"]').click();
+    expect(dialog().open).toBe(false);
+    if (!isThere) address = { scope: "chat", target: "c2" };
+    fail();
+    await new Promise((resolve) => setTimeout(resolve, 10));
+    expect(log).toEqual(told);
+  }
+});
+
+test("a deletion that fails is told once, and can be pressed again", async () => {
+  await open(message(mine));
+  find('[data-msg="delete"]').click();
   answer = async () => Promise.reject(new Error("Нет связи"));
-  find('[data-reaction="👍"]').click();
-  expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(8);
-  find('[data-reaction="👎"]').click();
+  const confirm = find<HTMLButtonElement>("#confirmMessageAction");
+  confirm.click();
+  confirm.click();
   await vi.waitFor(() => expect(log).toEqual(["Нет связи"]));
   expect(posts).toHaveLength(1);
-  expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(0);
+  expect(confirm.disabled).toBe(false);
   expect(dialog().open).toBe(true);
 });
 
 test("what comes back after the conversation has changed touches nothing", async () => {
   for (const outcome of ["done", "failed"]) {
-    await open(message());
+    await open(message(mine));
+    find('[data-msg="delete"]').click();
     let settle = () => {};
     answer = () =>
       new Promise((done, fail) => {
         settle = () => (outcome === "done" ? done({ ok: true }) : fail(new Error("поздно")));
       });
-    find('[data-reaction="👍"]').click();
+    const confirm = find<HTMLButtonElement>("#confirmMessageAction");
+    confirm.click();
     address = { scope: "chat", target: "c2" };
     settle();
-    await vi.waitFor(() => expect(document.querySelectorAll("[data-reaction]:disabled")).toHaveLength(0));
+    await vi.waitFor(() => expect(confirm.disabled).toBe(false));
     expect(dialog().open).toBe(true);
     expect(log).toEqual([]);
   }

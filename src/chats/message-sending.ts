@@ -1,4 +1,6 @@
+import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { App } from "../shell/app";
 import type { OfflineStore } from "../store/offline-store";
@@ -13,15 +15,32 @@ export interface MessageSendingOptions {
   /** Resolves when the message is safe on the device; refuses with a sentence. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   drafts: ThreadDrafts;
-  drawReply: (thread: OpenThread) => void;
+  draw: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
   showNewest: (thread: OpenThread) => void;
   syncQueue: () => void;
+  renderChatList: () => void;
 }
 
+/** The message as it waits, before the queue has even stored it. */
+const waitingRow = (sender: string, text: string, replyTo: string | null): QueuedMessageRow => ({
+  id: uuid(),
+  sender,
+  body: text.trim(),
+  replyTo,
+  created: Date.now(),
+  media: null,
+  media_mime: "",
+  media_name: "",
+  queued: true,
+  queueStatus: "pending",
+  localUrl: null,
+});
+
 export function createMessageSending(options: MessageSendingOptions) {
-  const { app, device, enqueue, drafts, drawReply, showPendingSend, refreshQueued, showNewest, syncQueue } = options;
+  const { app, device, enqueue, drafts, draw, refreshQueued, renderChatList } = options;
+  const inTurn = createChain();
 
   /** The epoch to write under; the device must belong to this account all along. */
   async function claimDevice(owner: string): Promise<number> {
@@ -31,7 +50,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     return epoch;
   }
 
-  /** Somebody may go on typing meanwhile: only what was sent leaves the composer. */
+  /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
   return async (thread: OpenThread, body: string): Promise<void> => {
     const { owner, address, chatName, draft } = thread;
     if (!body.trim()) throw new Error("Напишите сообщение или выберите файл");
@@ -40,32 +59,34 @@ export function createMessageSending(options: MessageSendingOptions) {
       draft.text = body;
     }
     const { revision, reply } = draft;
-    const epoch = await claimDevice(owner);
+    const row = waitingRow(owner, body, reply?.id ?? null);
+    const { id, replyTo } = row;
+    // whoever writes faster than the device stores keeps the order of his lines
+    const queued = inTurn(async () =>
+      enqueue({ owner, epoch: await claimDevice(owner), ...address, chatName, id, body, revision, replyTo }),
+    );
+    const sent = drafts.clear(thread, queued);
+    thread.leaving = [...thread.leaving, row];
+    const leave = () => {
+      thread.leaving = thread.leaving.filter((one) => one !== row);
+      if (thread.isOpen()) draw(thread);
+    };
+    draw(thread);
+    // who reads further up would miss what he has just written, and write it again
+    options.showNewest(thread);
+    renderChatList();
     try {
-      const queued = enqueue({ owner, epoch, ...address, chatName, body, revision, replyTo: reply?.id ?? null });
-      const before = draft.saved;
-      draft.saved = queued.then(
-        () => true,
-        () => before,
-      );
       await queued;
     } catch (error) {
-      if (thread.isOpen()) await showPendingSend(thread);
+      drafts.putBack(thread, sent);
+      leave();
+      if (thread.isOpen()) await options.showPendingSend(thread);
       throw error;
     }
     if (app.getOwner() !== owner) return;
-    if (draft.reply === reply) {
-      draft.reply = null;
-      if (thread.isOpen()) drawReply(thread);
-    }
-    if (draft.revision === revision && draft.text === body) drafts.clear(thread);
-    else drafts.goOn(thread, body);
     await refreshQueued(thread);
-    if (thread.isOpen()) {
-      thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
-      // who reads further up would miss what he has just written, and write it again
-      showNewest(thread);
-    }
-    syncQueue();
+    leave();
+    if (thread.isOpen()) thread.part("syncStatus").textContent = "Сохранено на устройстве · ожидает отправки";
+    options.syncQueue();
   };
 }

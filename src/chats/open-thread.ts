@@ -5,6 +5,7 @@ import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
 import { createPlainHistory, type PlainHistory } from "./plain-history";
+import type { PendingChange } from "./thread-changes";
 import type { ThreadHistorySession } from "./thread-history-session";
 
 /** What somebody is writing in a conversation. Each change has a revision of its own. */
@@ -13,6 +14,8 @@ export interface ThreadDraft {
   revision: string | null;
   /** False when the device did not take the current revision. */
   saved: Promise<boolean>;
+  /** The queue takes what was written before. */
+  leaving: Promise<unknown>;
   /** Another window has a newer text: this one lives on as a copy and is not sent to the server. */
   conflict: boolean;
   /** Copies of the text that other windows have left. */
@@ -48,12 +51,17 @@ export interface OpenThread {
   plainOnly: boolean;
   plain: PlainHistory;
   page: ThreadPage | null;
+  /** What the history has given. `messages` of the page's state are these, with the changes made here. */
+  loaded: ChatMessage[];
+  changes: readonly PendingChange[];
   /** When the newest message was written that has been in view, here or on another device. */
   seenUntil: number;
   /** What an earlier version of the app may not have sent; nothing writes new ones. */
   pendingSend: LegacyOutboxSend | null;
   /** Messages that wait on this device. */
   queued: QueuedMessageRow[];
+  /** Messages that the queue is just taking. */
+  leaving: readonly QueuedMessageRow[];
   queuedReads: number;
   /** The messages that the last refresh has left, and how many refreshes have found them so. */
   followed: { messages: readonly ChatMessage[] | null; quietly: number };
@@ -74,6 +82,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
       text: row.draft ?? "",
       revision: null,
       saved: Promise.resolve(true),
+      leaving: Promise.resolve(),
       conflict: false,
       copies: 0,
       reply: null,
@@ -97,9 +106,12 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     plainOnly: false,
     plain: createPlainHistory(""),
     page: null,
+    loaded: [],
+    changes: [],
     seenUntil: row.read_at ?? 0,
     pendingSend: null,
     queued: [],
+    leaving: [],
     queuedReads: 0,
     followed: { messages: null, quietly: 0 },
     refreshes: { started: 0, applied: 0 },

@@ -5,7 +5,8 @@ import type { App } from "../shell/app";
 import type * as draftStore from "../store/draft-store";
 import { DraftConflictError, type TextDraftView } from "../store/draft-store";
 import type { InboxRow } from "./chat-records";
-import type { OpenThread } from "./open-thread";
+import { createDraftServerCopy } from "./draft-server-copy";
+import type { OpenThread, ThreadDraft } from "./open-thread";
 
 export type ThreadDraftStore = Pick<typeof draftStore, "readDraft" | "readNewerDraft" | "saveDraft" | "sentDraft">;
 
@@ -13,14 +14,18 @@ export interface ThreadDraftsOptions {
   app: App;
   drafts: ThreadDraftStore;
   getRow: (thread: OpenThread) => InboxRow | undefined;
-  serverCopyMs?: number;
 }
+
+/** What leaves the composer with a message. */
+export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved">;
 
 /** The frame round the screens fits the field to its text whenever somebody enters it. */
 export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
 
 /** What is being written: on the device with every keystroke, on the server after a pause. */
-export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: ThreadDraftsOptions) {
+export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions) {
+  const serverCopy = createDraftServerCopy(app);
+
   function showVersions(thread: OpenThread, hasNewCopy = false): void {
     const { draft, pane } = thread;
     const strip = pane.querySelector<HTMLElement>(".draft-versions-strip");
@@ -28,6 +33,17 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     thread.part("draftVersions").textContent = hasNewCopy
       ? "Версии черновика · есть отдельная копия"
       : "Версии черновика";
+  }
+
+  /** The text as it stands in the field and in the chat list. */
+  function showText(thread: OpenThread): void {
+    const { text } = thread.draft;
+    const row = getRow(thread);
+    if (row) row.draft = text;
+    if (!thread.isOpen()) return;
+    const field = thread.part<HTMLTextAreaElement>("messageInput");
+    field.value = text;
+    fitField(field);
   }
 
   function take({ draft }: OpenThread, { body, revision, replyTo, conflicts }: TextDraftView): void {
@@ -41,6 +57,8 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
   async function save(thread: OpenThread): Promise<boolean> {
     const { owner, address, draft } = thread;
     const { text, revision, reply } = draft;
+    // until the queue has a message, the device keeps its text here
+    await draft.leaving;
     try {
       const { scope, target } = address;
       const saved = await drafts.saveDraft(owner, scope, target, text, revision ?? "", undefined, reply?.id ?? null);
@@ -64,20 +82,6 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
     }
   }
 
-  async function copyToServer(thread: OpenThread, revision: string): Promise<void> {
-    const { owner, address, draft } = thread;
-    const isCurrent = () => draft.revision === revision && app.getOwner() === owner;
-    if (!(await draft.saved) || draft.conflict || !isCurrent()) return;
-    const { text } = draft;
-    draft.copied = revision;
-    try {
-      await app.api("chat-options", { ...address, action: "draft", value: text, revision }, owner);
-      if (!text && isCurrent()) draft.copied = null;
-    } catch {
-      if (text && isCurrent()) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");
-    }
-  }
-
   /** The text or the answered message has changed: a new revision, on the device at once. */
   function change(thread: OpenThread): void {
     const { draft } = thread;
@@ -88,28 +92,23 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
   }
 
   function type(thread: OpenThread, text: string): void {
-    const { draft } = thread;
-    draft.text = text;
+    thread.draft.text = text;
     change(thread);
-    const revision = draft.revision ?? "";
-    clearTimeout(draft.serverCopy);
-    draft.serverCopy = setTimeout(copyToServer, serverCopyMs, thread, revision);
+    serverCopy.renew(thread);
   }
 
   /** Another version goes on from here. */
   function show(thread: OpenThread, version: TextDraftView): void {
-    const row = getRow(thread);
-    if (row) row.draft = version.body;
     take(thread, version);
-    const field = thread.part<HTMLTextAreaElement>("messageInput");
-    field.value = version.body;
-    fitField(field);
+    showText(thread);
     showVersions(thread);
   }
 
   return {
     showVersions,
     change,
+    show,
+    type,
 
     /** The text that the device keeps, else the server's. What was sent already is not shown again. */
     async restore(thread: OpenThread, row: InboxRow, sent: LegacyOutboxSend | null): Promise<void> {
@@ -138,42 +137,43 @@ export function createThreadDrafts({ app, drafts, getRow, serverCopyMs = 600 }: 
       if (!(await draft.saved) || !isUntouched()) return false;
       const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
       if (!newer || (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null))) return false;
-      clearTimeout(draft.serverCopy);
+      serverCopy.stop(thread);
       show(thread, newer);
       // the other window sees to the server's copy
       draft.copied = newer.body ? "" : null;
       return true;
     },
 
-    show,
-    type,
-
-    /** A text was sent while somebody wrote on behind it: what he has added begins the next one. */
-    goOn(thread: OpenThread, sent: string): void {
-      const { text } = thread.draft;
-      if (!thread.isOpen() || !text.startsWith(sent)) return;
-      const field = thread.part<HTMLTextAreaElement>("messageInput");
-      // the caret stays where it is in the words
-      field.setRangeText("", 0, sent.length, "preserve");
-      fitField(field);
-      type(thread, text.slice(sent.length));
+    /** The text is on its way, and the next one begins. `queued` resolves when the message is safe. */
+    clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
+      const { draft } = thread;
+      const { text, revision, reply, saved } = draft;
+      const isTaken = queued.then(
+        () => true,
+        () => false,
+      );
+      draft.leaving = isTaken;
+      draft.saved = isTaken;
+      draft.text = "";
+      draft.reply = null;
+      draft.revision = uuid();
+      serverCopy.remove(thread, revision);
+      showText(thread);
+      return { text, revision, reply, saved };
     },
 
-    /** The text is on its way: the next one begins. */
-    clear(thread: OpenThread): void {
+    /** The message was refused: it stands in the field again, before what was written since. */
+    putBack(thread: OpenThread, sent: SentDraft): void {
       const { draft } = thread;
-      clearTimeout(draft.serverCopy);
-      const isServerBehind = draft.copied !== null && draft.copied !== draft.revision;
-      draft.text = "";
-      draft.revision = uuid();
-      // a message takes only its own text off the server: the beginning of it would come back as a draft
-      if (isServerBehind) copyToServer(thread, draft.revision);
-      const row = getRow(thread);
-      if (row) row.draft = "";
-      if (!thread.isOpen()) return;
-      const field = thread.part<HTMLTextAreaElement>("messageInput");
-      field.value = "";
-      fitField(field);
+      const { text } = draft;
+      draft.reply ??= sent.reply;
+      if (text) type(thread, `${sent.text}\n${text}`);
+      else {
+        // under its old revision, by which the queue would know it again
+        Object.assign(draft, sent);
+        serverCopy.renew(thread);
+      }
+      showText(thread);
     },
   };
 }

@@ -1,10 +1,12 @@
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
 import type { ChatMessage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { type ArticleContext, type Bubble, messageArticle } from "./message-article";
 import type { OpenThread } from "./open-thread";
+import { withChanges } from "./thread-changes";
 import { threadRows } from "./thread-rows";
 
 export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
@@ -13,17 +15,26 @@ export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedContro
   drawReply: (thread: OpenThread) => void;
 }
 
+export interface DrawOptions {
+  /** What the history gives now. */
+  loaded?: ChatMessage[];
+  /** Rows in view stay where they are. False: the caller puts the view somewhere itself. */
+  keepPlace?: boolean;
+}
+
 /** Draws the history of the open conversation from what is known of it. */
 export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedia }: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
 
-  /** Rows in view stay where they are, unless the caller puts the view somewhere itself. */
-  return (thread: OpenThread, { keepPlace = true } = {}): void => {
-    const { owner, address, search, starredOnly, queued, session } = thread;
-    const messages = app.state.messages;
+  return (thread: OpenThread, { loaded = thread.loaded, keepPlace = true }: DrawOptions = {}): void => {
+    const { owner, address, search, starredOnly, session } = thread;
+    thread.loaded = loaded;
+    app.state.messages = keepSame(app.state.messages, withChanges(loaded, thread.changes));
+    const { messages } = app.state;
     const list = thread.part("messages");
     const atNewest = session?.snapshot()?.window.atNewest !== false;
+    const queued = [...thread.queued, ...thread.leaving];
     const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
     const place = keepPlace ? captureChatViewport(list, 1) : null;
     const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender }));

@@ -3,7 +3,7 @@ import { createTickets } from "../kit/ticket";
 import type { ThreadPage, ThreadWindow } from "./chat-records";
 import { createReadingPlace } from "./reading-place";
 import { type ChatViewport, latestPage, type ThreadPageRequest } from "./reading-position";
-import { isSamePage, isWindowed, type ShownPage, servedRequest, type WindowedPage, withAppended } from "./thread-page";
+import { isSamePage, isWindowed, type ShownPage, servedRequest, withAppended } from "./thread-page";
 import type { ThreadTarget, ThreadViewStore } from "./thread-view-store";
 
 /**
@@ -98,10 +98,10 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     view.anchors.filter(({ id }) => shown?.page.messages.some((message) => message.id === id));
 
   /** An empty neighbour is the end of the history, never an empty conversation. */
-  async function markEnd(page: WindowedPage, direction: ThreadPageRequest["mode"]): Promise<void> {
+  async function markEnd({ page, request }: ShownPage, direction: ThreadPageRequest["mode"]): Promise<void> {
     const end = direction === "before" ? { beforeCursor: null, atOldest: true } : { afterCursor: null, atNewest: true };
-    page.window = { ...page.window, ...end };
-    await onMetadata?.(page);
+    shown = { page: { ...page, window: { ...page.window, ...end } }, request };
+    await onMetadata?.(shown.page);
   }
 
   async function drawAt(view: ChatViewport, { page, request }: ShownPage, isCurrent: () => boolean): Promise<void> {
@@ -137,7 +137,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       settled = false;
       throw Object.assign(new Error("Сервер не поддерживает восстановление истории"), { status: 426 });
     }
-    if (wanted.adjacent && shown && page.messages.length === 0) return markEnd(shown.page, asked.mode);
+    if (wanted.adjacent && shown && page.messages.length === 0) return markEnd(shown, asked.mode);
 
     const next = { page, request: servedRequest(page, asked) };
     if (wanted.place !== "keep") return show(next, wanted.place, isCurrent);

@@ -1,5 +1,5 @@
 import { messageOf } from "../kit/records";
-import { keepSame } from "../kit/same-data";
+import { sameData } from "../kit/same-data";
 import type { App } from "../shell/app";
 import type { ThreadPage } from "./chat-records";
 import { showPlainButton } from "./history-buttons";
@@ -35,15 +35,11 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     const page = await readPlain(api, thread, thread.search);
     if (!isCurrent() || thread.plain !== plain) return null;
     markApplied();
-    if (plain.loaded) plain.older = preserveEarlier(plain.older, state.messages, page.messages);
+    if (plain.loaded) plain.older = preserveEarlier(plain.older, thread.loaded, page.messages);
     else plain.nextCursor = page.nextCursor ?? null;
-    const messages = keepSame(state.messages, mergeHistory(plain.older, page.messages));
-    const isSame = messages.length === state.messages.length && messages.every((one, at) => one === state.messages[at]);
-    if (!plain.drawn || !isSame) {
-      plain.drawn = true;
-      state.messages = messages;
-      draw(thread);
-    }
+    const loaded = mergeHistory(plain.older, page.messages);
+    if (!plain.drawn || !sameData(loaded, thread.loaded)) draw(thread, { loaded });
+    plain.drawn = true;
     showPlainButton(thread);
     return page;
   }
@@ -51,7 +47,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
   /** Fails when a plain page does not come; the other way reports in the status line. */
   async function refresh(thread: OpenThread): Promise<void> {
     if (!thread.isOpen()) return;
-    const { search, refreshes } = thread;
+    const { search, refreshes, changes } = thread;
     if (thread.plain.search !== search) thread.plain = createPlainHistory(search);
     refreshes.started += 1;
     const number = refreshes.started;
@@ -64,7 +60,10 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     if (!isCurrent()) return;
     if (page) markApplied();
     else if (search || thread.plainOnly) page = await refreshPlain(thread, isCurrent, markApplied);
-    if (page && isCurrent()) await follow(thread, page, isCurrent);
+    if (!isCurrent()) return;
+    // what the history shows by now needs no help any more
+    if (thread.changes !== changes) draw(thread);
+    if (page) await follow(thread, page, isCurrent);
   }
 
   async function loadOlder(thread: OpenThread): Promise<void> {
@@ -83,8 +82,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
       plain.older = mergeHistory(page.messages, plain.older);
       plain.nextCursor = page.nextCursor ?? null;
       plain.loaded = true;
-      state.messages = mergeHistory(plain.older, state.messages);
-      draw(thread);
+      draw(thread, { loaded: mergeHistory(plain.older, thread.loaded) });
       showStatus(thread, page, state.messages.length);
     } catch (error) {
       if (isCurrent()) app.notice(messageOf(error, "Не удалось загрузить предыдущие сообщения."));

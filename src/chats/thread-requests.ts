@@ -3,6 +3,7 @@ import type { Api } from "../shell/app";
 import type { ThreadPage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 import type { ThreadPageRequest } from "./reading-position";
+import { settleChanges } from "./thread-changes";
 
 /** The two ways to read a conversation from the server. */
 
@@ -14,8 +15,13 @@ function readThreadPage(value: unknown): ThreadPage {
   return value as unknown as ThreadPage;
 }
 
-async function read(api: Api, { owner, address }: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
-  return readThreadPage(await api(`thread?${new URLSearchParams({ ...address, ...fields })}`, undefined, owner));
+async function read(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
+  const { owner, address, changes } = thread;
+  const confirmed = changes.filter((change) => change.isConfirmed);
+  const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
+  const page = readThreadPage(await api(path, undefined, owner));
+  settleChanges(thread, confirmed, page);
+  return page;
 }
 
 /** One page around a place. */

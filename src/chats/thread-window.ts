@@ -2,7 +2,6 @@ import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { createRounds } from "../kit/rounds";
-import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
 import type { ThreadPage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
@@ -35,8 +34,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
 
     function show(page: ThreadPage | null, restoring: boolean): void {
       thread.page = page;
-      app.state.messages = keepSame(app.state.messages, page?.messages ?? []);
-      draw(thread, { keepPlace: !restoring });
+      draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
       if (!restoring) showButtons(thread);
     }
 

@@ -88,7 +88,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const known = existingEntry(await list.read(owner), checked);
     if (known) return known;
 
-    const id = makeId();
+    const id = message.id ?? makeId();
     if (!isId(id)) throw new Error("Не удалось создать номер отправки");
     const blobPath = file ? blobPathOf(id) : null;
     if (file && blobPath && !(await store.saveBlobSnapshot(owner, blobPath, file, epoch, "strict")))

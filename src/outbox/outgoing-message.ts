@@ -17,6 +17,8 @@ export interface OutgoingMessage {
   chatName?: string;
   body: string;
   revision: string;
+  /** Its id from now on, unless the queue knows the revision already; made there when absent. */
+  id?: string;
   media?: string | null;
   file?: Blob | null;
   attachmentRevision?: string | null;

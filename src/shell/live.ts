@@ -134,7 +134,6 @@ const receipts = createDemoReceiptClient({
 const conversation = createConversation({
   ...outbox.conversation,
   app,
-  formRun,
   receipts,
   depart: router.depart,
   saveScreen: screenResume.save,

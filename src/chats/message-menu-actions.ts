@@ -1,0 +1,86 @@
+import { html, type Markup } from "../kit/html";
+import { watchCutText } from "./cut-text-notice";
+import { hidden, withFields, withText } from "./message-changes";
+import type { IsCurrent, MessageMenuContext } from "./message-menu-dialog";
+import type { MessageMenuAction } from "./message-menu-entries";
+
+const questions = {
+  delete: {
+    title: "Удалить у всех?",
+    text: "Вместо текста участники увидят «Сообщение удалено». Уже сделанные копии и пересылки сохранятся.",
+    change: withFields({ deleted: 1 }),
+  },
+  hide: { title: "Удалить у себя?", text: "Сообщение исчезнет только из вашей переписки.", change: hidden },
+};
+
+/** What each entry of the menu does. */
+export function messageMenuActions(
+  menu: MessageMenuContext,
+): Record<MessageMenuAction, (isCurrent: IsCurrent) => void | Promise<void>> {
+  const { app, dialog, formRun, copyText, conversation, blockPerson, message, show, bind, act, mark } = menu;
+
+  function confirm(action: "delete" | "hide"): void {
+    const { title, text, change } = questions[action];
+    const isCurrent = show(
+      title,
+      html`<p>${text} Отменить действие нельзя.</p><div class="dialog-actions"><button id="confirmMessageAction" class="primary danger" type="button">Удалить</button></div>`,
+    );
+    bind("#confirmMessageAction", isCurrent, () => act(isCurrent, { action }, change));
+  }
+
+  function write(action: "edit" | "report", title: string, fields: Markup): void {
+    const isCurrent = show(
+      title,
+      html`<form id="messageActionForm">${fields}<p class="form-error" role="alert"></p><button type="submit">Сохранить</button></form>`,
+    );
+    formRun("#messageActionForm", ({ body }) => {
+      const change = action === "edit" ? withText(String(body).trim()) : undefined;
+      return act(isCurrent, { action, body, reason: body }, change);
+    });
+  }
+
+  return {
+    async copy(isCurrent) {
+      await copyText(message.body);
+      // where the clipboard is refused, the text stands in the dialog
+      if (isCurrent()) dialog.close();
+    },
+    reply() {
+      dialog.close();
+      // a poll may have brought a newer record of it
+      conversation.beginMessageReply(app.state.messages.find(({ id }) => id === message.id));
+    },
+    favorite() {
+      const active = !message.favorite;
+      return mark({ action: "favorite", active }, withFields({ favorite: active ? 1 : 0 }));
+    },
+    pin() {
+      const active = !message.pinned;
+      return mark({ action: "pin", active }, withFields({ pinned: active ? 1 : 0 }));
+    },
+    private() {
+      dialog.close();
+      return conversation.startChat(message.sender);
+    },
+    report: () =>
+      write(
+        "report",
+        "Пожаловаться",
+        html`<label>Причина<textarea name="body" rows="3" maxlength="1000" autocomplete="off" dir="auto" required></textarea></label>
+          <p class="hint">Жалоба сохранится для администратора. Автоматическое рассмотрение пока не подключено.</p>`,
+      ),
+    block: () => blockPerson(message.sender),
+    edit() {
+      write(
+        "edit",
+        "Изменить сообщение",
+        html`<label>Текст<textarea name="body" rows="5" maxlength="4000" autocomplete="off" dir="auto"${!message.media && html` required`}>
+${message.body}</textarea></label>`,
+      );
+      const field = dialog.querySelector("textarea");
+      if (field) watchCutText(field, app.notice);
+    },
+    delete: () => confirm("delete"),
+    hide: () => confirm("hide"),
+  };
+}
