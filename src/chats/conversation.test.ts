@@ -410,6 +410,15 @@ test("a search shows what the server finds, and its end the conversation again",
   await vi.waitFor(() => expect(find("#messages").textContent).toContain("Совпадений нет"));
   type("#threadSearch", "");
   await vi.waitFor(() => expect(texts()).toHaveLength(4));
+
+  // who writes wants to see what he has written
+  type("#threadSearch", "чай");
+  await vi.waitFor(() => expect(texts()).toEqual(["ещё чай", "чай?"]));
+  type("#messageInput", "привет");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  expect(texts().at(-1)).toBe("привет");
+  expect(find<HTMLInputElement>("#threadSearch").value).toBe("");
+  await vi.waitFor(() => expect(texts()).toContain("сообщение 2"));
 });
 
 test("an older server gives plain pages, without a word of it", async () => {

@@ -89,8 +89,8 @@ export function createConversation(options: ConversationOptions) {
     },
   });
   const makeChange = createThreadChanges({ draw, refresh: history.refresh });
-  const jump = createMessageJump({ app, draw, history });
-  const bindSearch = createThreadSearch({ app, draw, history, flushThreadPosition });
+  const search = createThreadSearch({ app, draw, history, flushThreadPosition });
+  const jump = createMessageJump({ app, search, history });
   const send = createMessageSending({
     ...options,
     device,
@@ -98,7 +98,10 @@ export function createConversation(options: ConversationOptions) {
     draw,
     showPendingSend: pendingSends.show,
     refreshQueued,
-    showNewest: threadWindow.showNewest,
+    async showNewest(thread) {
+      await search.leave(thread);
+      if (thread.isOpen()) threadWindow.showNewest(thread);
+    },
   });
 
   const bindComposer = createComposer({ app, drafts, send });
@@ -150,7 +153,7 @@ export function createConversation(options: ConversationOptions) {
     thread.part("loadOlder").onclick = () => history.loadOlder(thread);
     thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
     thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
-    bindSearch(thread);
+    search.bind(thread);
     watchScrolling(thread, () => threadWindow.showButtons(thread));
     bindComposer(thread);
     thread.life.listen(window, "focus", () => followDraft(thread));

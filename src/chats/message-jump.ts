@@ -1,12 +1,12 @@
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
 import type { OpenThread } from "./open-thread";
-import type { DrawThread } from "./thread-drawing";
 import type { ThreadRefresh } from "./thread-refresh";
+import type { ThreadSearch } from "./thread-search";
 
 export interface MessageJumpOptions {
   app: App;
-  draw: DrawThread;
+  search: Pick<ThreadSearch, "leave">;
   history: ThreadRefresh;
 }
 
@@ -14,21 +14,11 @@ const pagesPerJump = 10;
 const isCalm = () => matchMedia("(prefers-reduced-motion: reduce)").matches;
 
 /** Brings a message of the open conversation into view, loading what lies between. */
-export function createMessageJump({ app, draw, history }: MessageJumpOptions) {
+export function createMessageJump({ app, search, history }: MessageJumpOptions) {
   const tickets = createTickets();
 
   const find = (thread: OpenThread, id: string): HTMLElement | null =>
     thread.part("messages").querySelector<HTMLElement>(`[data-message-id="${CSS.escape(id)}"]`);
-
-  async function leaveFilters(thread: OpenThread): Promise<void> {
-    thread.search = "";
-    thread.starredOnly = false;
-    thread.part<HTMLInputElement>("threadSearch").value = "";
-    const star = thread.part("starFilter");
-    star.classList.remove("active");
-    star.setAttribute("aria-pressed", "false");
-    await history.refresh(thread);
-  }
 
   /** Plain pages have no way to a message but through all the newer ones. */
   async function searchOlder(thread: OpenThread, id: string, isCurrent: () => boolean): Promise<HTMLElement | null> {
@@ -54,11 +44,8 @@ export function createMessageJump({ app, draw, history }: MessageJumpOptions) {
     if (!thread.isOpen()) return;
     const ticket = tickets.take();
     const isCurrent = () => ticket.isCurrent() && thread.isOpen();
-    if (thread.search || thread.starredOnly) {
-      await leaveFilters(thread);
-      if (!isCurrent()) return;
-      draw(thread);
-    }
+    await search.leave(thread);
+    if (!isCurrent()) return;
     let row = find(thread, id);
     if (!row && thread.session) {
       const isLoaded = await thread.session.goAround(id);

@@ -18,7 +18,7 @@ export interface MessageSendingOptions {
   draw: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
-  showNewest: (thread: OpenThread) => void;
+  showNewest: (thread: OpenThread) => Promise<void>;
   syncQueue: () => void;
   renderChatList: () => void;
 }
@@ -72,8 +72,8 @@ export function createMessageSending(options: MessageSendingOptions) {
       if (thread.isOpen()) draw(thread);
     };
     draw(thread);
-    // who reads further up would miss what he has just written, and write it again
-    options.showNewest(thread);
+    // who reads further up or searches would miss what he has just written, and write it again
+    options.showNewest(thread).catch(() => undefined);
     renderChatList();
     try {
       await queued;

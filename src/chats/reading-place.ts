@@ -1,5 +1,6 @@
 import { createChain } from "../kit/chain";
 import { isRecord } from "../kit/records";
+import { sameData } from "../kit/same-data";
 import type { ThreadReadingPosition } from "./reading-position";
 import type { ThreadTarget, ThreadViewState, ThreadViewStore } from "./thread-view-store";
 
@@ -58,6 +59,8 @@ export function createReadingPlace({ owner, target, bookmarks, isAlive, onError 
       return record.value;
     },
     async save(position: ThreadReadingPosition): Promise<boolean> {
+      // who leaves has often stopped scrolling long before
+      if (sameData(position, record?.value)) return isAlive();
       const epoch = record?.epoch;
       const before = conflicts;
       return inTurn(async () => {

@@ -12,9 +12,16 @@ export interface ThreadSearchOptions {
   pauseMs?: number;
 }
 
+function showStar(thread: OpenThread, isOn: boolean): void {
+  const star = thread.part("starFilter");
+  thread.starredOnly = isOn;
+  star.classList.toggle("active", isOn);
+  star.setAttribute("aria-pressed", String(isOn));
+}
+
 /** The search field of a conversation and the star beside it. */
 export function createThreadSearch({ app, draw, history, flushThreadPosition, pauseMs = 300 }: ThreadSearchOptions) {
-  return (thread: OpenThread): void => {
+  function bind(thread: OpenThread): void {
     const field = thread.part<HTMLInputElement>("threadSearch");
     const star = thread.part("starFilter");
     let keystrokes = 0;
@@ -37,10 +44,24 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
 
     star.onclick = () => {
       if (!thread.isOpen()) return;
-      thread.starredOnly = !thread.starredOnly;
-      star.classList.toggle("active", thread.starredOnly);
-      star.setAttribute("aria-pressed", String(thread.starredOnly));
+      showStar(thread, !thread.starredOnly);
       draw(thread);
     };
+  }
+
+  return {
+    bind,
+
+    /** Shows the whole conversation again. */
+    async leave(thread: OpenThread): Promise<void> {
+      if (!thread.search && !thread.starredOnly) return;
+      thread.search = "";
+      thread.part<HTMLInputElement>("threadSearch").value = "";
+      showStar(thread, false);
+      draw(thread);
+      await history.refresh(thread);
+    },
   };
 }
+
+export type ThreadSearch = ReturnType<typeof createThreadSearch>;
