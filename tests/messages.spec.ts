@@ -1,4 +1,5 @@
 import type { Locator, Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
 import { test as base, expect, openApp } from "./service";
 
 /** Two people write to each other, each in a browser of his own. */
@@ -103,6 +104,37 @@ test("a conversation looks the same on both sides, also after a reload", async (
   }
   await expect(tick(anna, "Второе")).toHaveAccessibleName("Прочитано");
   await expect(tick(boris, "Это ответ")).toHaveAccessibleName("Прочитано");
+});
+
+test("on a slow line a press is heard at once, and taken back when it was in vain", async ({ anna, service }) => {
+  await write(anna, "Первое");
+  await expect(tick(anna, "Первое")).toBeVisible();
+  const network = await openFaultyNetwork(service);
+  await openApp(anna, network);
+  await row(anna).click();
+  const reactions = bubble(anna, "Первое").locator(".message-reaction-summary");
+  await expect(texts(anna)).toHaveText(["Первое"]);
+  network.delayMs = 5000;
+  const atOnce = { timeout: 3000 };
+
+  await choose(anna, "Первое", '[data-reaction="❤️"]');
+  await expect(reactions).toHaveText("❤️ 1", atOnce);
+  await anna.locator("#messageInput").fill("Второе");
+  await anna.locator("#messageInput").press("Enter");
+  await expect(texts(anna)).toHaveText(["Первое", "Второе"], atOnce);
+
+  await choose(anna, "Первое", '[data-msg="edit"]');
+  await anna.locator("#modal textarea").fill("Исправлено");
+  await anna.locator("#modal [type=submit]").click();
+  await expect(anna.locator("#modal")).toBeHidden({ timeout: 20_000 });
+  await expect(texts(anna).first()).toHaveText("Исправлено", atOnce);
+
+  network.delayMs = 0;
+  network.closed = "POST /api/message-action";
+  await choose(anna, "Исправлено", '[data-reaction="👎"]');
+  await expect(anna.locator("#notice")).toContainText("Нет подтверждения от сервера");
+  await expect(bubble(anna, "Исправлено").locator(".message-reaction-summary")).toHaveText("❤️ 1");
+  await network.close();
 });
 
 const written = {

@@ -219,7 +219,7 @@ test("a message written without a network is sent when the app is closed already
   await page.getByRole("button", { name: "Борис" }).first().click();
   await page.locator("#messageInput").fill("Напишу без сети");
   await page.locator("#sendForm [type=submit]").click();
-  await expect(page.locator("#messageInput")).toHaveValue("");
+  await expect(page.locator("[data-queue-cancel]")).toBeAttached();
 
   // a page that knows nothing of messages keeps the tools of the browser at hand
   const terms = await context.newPage();

@@ -13,7 +13,10 @@ const send = async (page: Page, text: string) => {
   await page.locator("#messageInput").fill(text);
   await page.locator("#messageInput").press("Control+End");
   await page.locator("#sendForm [type=submit]").click();
-  await expect(page.locator(".bubble.mine", { hasText: text })).toBeVisible();
+  // the device has it
+  await expect(
+    page.locator(".bubble.mine", { hasText: text }).locator("[data-queue-cancel], .message-receipt"),
+  ).toBeAttached();
 };
 const waiting = (page: Page) => page.locator("[data-message-waiting]");
 

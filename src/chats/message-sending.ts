@@ -34,7 +34,7 @@ const waitingRow = (sender: string, text: string, replyTo: string | null): Queue
   media_mime: "",
   media_name: "",
   queued: true,
-  queueStatus: "pending",
+  queueStatus: "storing",
   localUrl: null,
 });
 

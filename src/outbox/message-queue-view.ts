@@ -17,7 +17,8 @@ export interface QueuedMessageRow {
   media_mime: string;
   media_name: string;
   queued: true;
-  queueStatus: QueueStatus;
+  /** "storing": the queue is just taking it, and knows nothing of it yet. */
+  queueStatus: QueueStatus | "storing";
   /** Page-local address of the stored attachment. */
   localUrl: string | null;
 }

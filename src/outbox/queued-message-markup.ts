@@ -1,17 +1,19 @@
 import { html, type Markup } from "../kit/html";
 import type { QueuedMessageRow } from "./message-queue-view";
-import type { QueueStatus } from "./queued-message";
 
 /** What a bubble shows of a message that waits on this device. */
 
-const statusTexts: Record<QueueStatus, string> = {
+type Status = QueuedMessageRow["queueStatus"];
+
+const statusTexts: Record<Status, string> = {
+  storing: "Ожидает отправки",
   pending: "Ожидает отправки",
   cancel_requested: "Отмена ожидает связи",
   cancelled: "Отменено",
   sent: "Отправлено · сохраняем историю",
 };
 
-const retryTexts: Record<Exclude<QueueStatus, "cancelled">, string> = {
+const retryTexts: Partial<Record<Status, string>> = {
   pending: "Повторить отправку",
   cancel_requested: "Повторить отмену",
   sent: "Проверить отправку",
@@ -21,8 +23,9 @@ export function queuedMessageControls({
   id,
   queueStatus: status = "pending",
 }: Pick<QueuedMessageRow, "id"> & Partial<Pick<QueuedMessageRow, "queueStatus">>): Markup {
-  const waiting = status === "pending" && html` data-message-waiting="1" aria-label="${statusTexts.pending}"`;
-  const retry = status !== "cancelled" && retryTexts[status];
+  const isWaiting = status === "storing" || status === "pending";
+  const waiting = isWaiting && html` data-message-waiting="1" aria-label="${statusTexts.pending}"`;
+  const retry = retryTexts[status];
   const canCancel = status === "pending" || status === "sent";
   return html`<span role="status"${waiting}>${statusTexts[status]}</span>${
     retry && html`<button type="button" data-queue-retry aria-label="${retry}">${retry}</button>`
