@@ -3,6 +3,7 @@ import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { faultOf, prepareTables } from "./database";
 import { refuseForeignPages } from "./foreign-pages";
+import { lightReplies } from "./light-replies";
 import { Refusal } from "./refusal";
 import { addSamples } from "./samples";
 import { openService, type Service } from "./service";
@@ -39,6 +40,7 @@ export function createServer(service: Service): Hono<Env> {
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
   });
   app.use(refuseForeignPages(service));
+  app.use("/api/*", lightReplies);
   app.use("/api/*", async (context, next) => {
     await next();
     context.res.headers.set("cache-control", context.res.headers.get("cache-control") ?? "no-store");

@@ -1,10 +1,8 @@
-import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { extname, join, normalize } from "node:path";
 import { fileURLToPath } from "node:url";
-import { promisify } from "node:util";
-import { brotliCompress, constants } from "node:zlib";
 import type { Context, Hono } from "hono";
+import { isKnown, mayPack, packed, tagOf } from "./light-replies";
 import type { Service } from "./service";
 import { type Env, readSession } from "./session";
 
@@ -32,16 +30,13 @@ interface SiteFile {
   packed?: Buffer;
 }
 
-const pack = promisify(brotliCompress);
-
 async function readSiteFile(folder: string, path: string): Promise<SiteFile | null> {
   const type = types[extname(path)];
   const relative = normalize(path);
   if (!type || relative !== path || relative.includes("..") || relative.includes("\0")) return null;
   try {
     const bytes = await readFile(join(folder, relative));
-    const etag = `"${createHash("sha256").update(bytes).digest("base64url").slice(0, 22)}"`;
-    return { bytes, etag, type };
+    return { bytes, etag: tagOf(bytes), type };
   } catch {
     return null;
   }
@@ -70,15 +65,12 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
       vary: "accept-encoding",
       "x-content-type-options": "nosniff",
     };
-    if (context.req.header("if-none-match") === file.etag) return context.body(null, 304, headers);
+    if (isKnown(context, file.etag)) return context.body(null, 304, headers);
     const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;
-    if (packable && /\bbr\b/.test(context.req.header("accept-encoding") ?? "")) {
-      let packed = packedFiles.get(file.etag);
-      if (!packed) {
-        packed = await pack(file.bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } });
-        packedFiles.set(file.etag, packed);
-      }
-      return context.body(new Uint8Array(packed), 200, { ...headers, "content-encoding": "br" });
+    if (packable && mayPack(context)) {
+      const bytes = packedFiles.get(file.etag) ?? (await packed(file.bytes, 9));
+      packedFiles.set(file.etag, bytes);
+      return context.body(new Uint8Array(bytes), 200, { ...headers, "content-encoding": "br" });
     }
     return context.body(new Uint8Array(file.bytes), 200, headers);
   }

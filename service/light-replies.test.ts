@@ -1,0 +1,55 @@
+import { brotliDecompressSync } from "node:zlib";
+import { beforeEach, expect, test } from "vitest";
+import { openTestService, type TestBrowser } from "./test-service";
+
+let world: ReturnType<typeof openTestService>;
+let anna: TestBrowser;
+let group: string;
+
+beforeEach(async () => {
+  world = openTestService();
+  anna = world.person("Анна");
+  const form = { requestId: "r1", title: "Лыжи", topic: "Спорт", format: "Чат", access: "open", radius: "5" };
+  const place = { country: "Россия", city: "Казань", district: "", lat: null, lng: null };
+  group = (await anna.post("/api/groups", { ...form, ...place, description: "Собираемся", rules: "" })).body.id;
+});
+
+const read = (headers: Record<string, string>) =>
+  anna.fetch(`/api/thread?scope=group&target=${group}&window=1`, { headers });
+const say = (id: string, body: string) =>
+  anna.post("/api/thread", { scope: "group", target: group, id, body, media: null });
+
+test("who has the newest answer gets only its headers, until something changes", async () => {
+  const tag = (await read({})).headers.get("etag") ?? "";
+  world.clock.now += 3000;
+  const same = await read({ "if-none-match": tag });
+  expect([same.status, await same.text()]).toEqual([304, ""]);
+  expect(Object.fromEntries(same.headers)).toMatchObject({
+    etag: tag,
+    "cache-control": "no-store",
+    "x-quilba-group": group,
+    "x-quilba-access-checked-at": String(world.clock.now),
+    "x-quilba-access-expires-at": "none",
+  });
+  // a proxy on the way may have compressed the answer
+  expect((await read({ "if-none-match": `W/${tag}` })).status).toBe(304);
+  await say("m1", "Привет");
+  expect((await read({ "if-none-match": tag })).status).toBe(200);
+});
+
+test("a long answer is compressed for a browser that can read it; a short one and a sent file are not", async () => {
+  const packed = { "accept-encoding": "gzip, deflate, br" };
+  expect((await read(packed)).headers.has("content-encoding")).toBe(false);
+  await say("m1", "Привет! ".repeat(400));
+  const long = await read(packed);
+  expect(long.headers.get("content-type")).toBe("application/json");
+  const bytes = Buffer.from(await long.arrayBuffer());
+  expect(bytes.length).toBeLessThan(1024);
+  expect(brotliDecompressSync(bytes).toString()).toBe(await (await read({})).text());
+
+  const file = JSON.stringify({ text: "Привет! ".repeat(400) });
+  const headers = { "content-type": "application/json", "x-file-name": "notes.json", "x-quilba-upload-id": "u1" };
+  const { id } = await (await anna.fetch("/api/upload", { method: "POST", body: file, headers })).json();
+  const sent = await anna.fetch(`/api/files/${id}`, { headers: packed });
+  expect([sent.headers.has("content-encoding"), await sent.text()]).toEqual([false, file]);
+});
