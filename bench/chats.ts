@@ -1,10 +1,10 @@
 // What the messenger costs a phone with a processor four times slower: a long chat list and a long conversation.
 // `npx tsx bench/chats.ts [seconds]`: how long the open conversation is watched while it polls.
-import { randomUUID } from "node:crypto";
 import { type CDPSession, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
-import { openService, type Service } from "../service/service";
+import { openService } from "../service/service";
 import { TestService } from "../tests/service";
+import { addConversations, addMessage } from "./_conversations";
 
 /** What the page did at once after a reply of the server had been read, with the layout that follows from it. */
 interface Answer {
@@ -19,38 +19,6 @@ const conversations = 2000;
 const messages = 20_000;
 const pollsOfAKind = 7;
 const mebibyte = 1024 * 1024;
-
-function addMessage(service: Service, chat: string, sender: string, created: number, body: string): void {
-  const sql = "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)";
-  service.run(sql, randomUUID(), chat, sender, body, created);
-}
-
-/** Conversations with a last message each; the first one is long. */
-function seed(service: Service, owner: string): string[] {
-  const start = Date.now() - messages * 1000;
-  return service.atomic(() =>
-    Array.from({ length: conversations }, (_, index) => {
-      const [chat, peer] = [randomUUID(), randomUUID()];
-      const profile = JSON.stringify({ name: `Собеседник ${index}`, city: "Казань" });
-      service.run("insert into accounts (id, created, profile) values (?, ?, ?)", peer, start, profile);
-      const pair = [owner, peer].sort();
-      service.run(
-        "insert into chats (id, scope, first, second, created) values (?, 'chat', ?, ?, ?)",
-        chat,
-        ...pair,
-        start,
-      );
-      for (const account of pair)
-        service.run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, account, Date.now());
-      const count = index === 0 ? messages : 1;
-      for (let place = 0; place < count; place += 1) {
-        const text = `Сообщение ${place} ${"о том, как прошёл день. ".repeat(place % 5)}`;
-        addMessage(service, chat, place % 3 ? peer : owner, start + place * 1000 - index, text);
-      }
-      return chat;
-    }),
-  );
-}
 
 function watchAnswers(): void {
   const ask = globalThis.fetch;
@@ -121,7 +89,7 @@ try {
     serviceWorkers: "block",
   });
   const owner = await site.signIn(context, "Анна");
-  const chats = seed(service, owner);
+  const chats = addConversations(service, owner, conversations, messages);
   const page = await context.newPage();
   const devtools = await context.newCDPSession(page);
   await page.addInitScript(watchAnswers);

@@ -26,6 +26,7 @@ let inbox: InboxRow[];
 let state: State;
 let badges: number[];
 let waiting: QueuedMessage[];
+let time: number;
 let replies: Record<string, (body: unknown) => unknown>;
 const openChat = vi.fn(async () => undefined);
 const refreshMessages = vi.fn(async () => undefined);
@@ -33,7 +34,7 @@ const refreshMessages = vi.fn(async () => undefined);
 function createList() {
   const app = testApp({
     state,
-    api: async (path, body) => structuredClone(await replies[path]?.(body)),
+    api: async (path, body) => replies[path]?.(body),
     modal(_title, body) {
       const dialog = document.createElement("dialog");
       dialog.innerHTML = body.text;
@@ -59,7 +60,7 @@ function createList() {
     hasScreen: () => false,
     readWaiting: async () => waiting,
     updateUnreadBadge,
-    now: () => now,
+    now: () => time,
   });
   bindButtonActions(main, list.actions, (text) => expect.unreachable(text));
   return list;
@@ -74,8 +75,9 @@ beforeEach(() => {
   document.body.append(main);
   badges = [];
   waiting = [];
+  time = now;
   inbox = [row("one"), row("two")];
-  replies = { inbox: () => inbox, "group-invite": () => [] };
+  replies = { inbox: () => structuredClone(inbox), "group-invite": () => [] };
   state = {
     me: { id: "me", profile: null },
     route: "chats",
@@ -150,6 +152,22 @@ test("a poll touches only what changed, and what is being written stays", async 
   expect(names()).toEqual(["two", "one"]);
   expect([...main.querySelectorAll(".chat-row")]).toEqual(elements.reverse());
   expect(find("small").textContent).toBe("Черновик: ещё пишу");
+});
+
+test("an answer that is the same object is not looked at, but the clock goes on", async () => {
+  const answer = [row("one", { mute_until: now + 10_000 })];
+  replies.inbox = () => answer;
+  const list = createList();
+  await list.chats();
+  const rows = state.chats;
+  (rows[0] as InboxRow).unread = 1; // noted by the conversation, which does not own the answer
+  await list.pollInbox();
+  expect(state.chats).toBe(rows);
+  expect(answer[0]?.unread).toBe(0);
+  expect(find(".row-meta").textContent).toContain("🔕");
+  time += 31_000;
+  await list.pollInbox();
+  expect(find(".row-meta").textContent).not.toContain("🔕");
 });
 
 test("a poll that comes back for another account is dropped; a failed one keeps the list", async () => {

@@ -28,6 +28,8 @@ export interface ChatListOptions {
 /** Rows drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
 const rowsAtOnce = 60;
 const nearEndPx = 2500;
+/** Without any news a day ends, and so does a mute: the list looks at the clock this often. */
+const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
@@ -39,8 +41,10 @@ export function createChatList(options: ChatListOptions) {
   const showWaitingChats = createWaitingChats(options);
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
+  let drawnAt = 0;
 
   function renderChatList(): void {
+    drawnAt = now();
     // the app's icon can wait until the list is drawn
     setTimeout(updateUnreadBadge, 0, state.chats);
     const list = main.querySelector("#inboxList");
@@ -108,13 +112,11 @@ export function createChatList(options: ChatListOptions) {
   async function pollInbox(): Promise<void> {
     if (document.hidden || state.busy || !app.getOwner()) return;
     state.busy = true;
+    const before = state.chats;
     try {
       if (!(await rows.load())) return;
-      if (state.route !== "chats") await updateUnreadBadge(state.chats);
-      else {
-        renderChatList();
-        if (state.chat) await refreshMessages();
-      }
+      if (state.chats !== before || now() - drawnAt >= redrawMs) renderChatList();
+      if (state.route === "chats" && state.chat) await refreshMessages();
     } catch (error) {
       const status = document.querySelector("#syncStatus");
       // another window has changed the account: the server says so, and the network is well

@@ -34,6 +34,7 @@ let visible: string[];
 let open: ReceiptContext | null;
 let reply: () => Promise<unknown>;
 let time: number;
+let offline: boolean;
 
 const summary = () => sent.map(({ state, messages }) => [state, messages.length]);
 
@@ -41,6 +42,7 @@ function createClient() {
   return createDemoReceiptClient({
     getContext: () => open,
     getVisibleIds: () => visible,
+    isOffline: () => offline,
     now: () => time,
     async send(body) {
       sent.push(body);
@@ -54,6 +56,7 @@ beforeEach(() => {
   visible = [];
   open = context;
   time = 0;
+  offline = false;
   reply = async () => ({ ok: true });
 });
 
@@ -117,17 +120,17 @@ test("another conversation on the screen stops the acknowledgements of the first
   expect(summary()).toEqual([["read", 100]]);
 });
 
-for (const [name, more] of [
-  ["a copy from the device", { offlineCache: true }],
-  ["a server that takes none", { capabilities: { demoGroupReceipts: 1 } }],
-] as const) {
-  test(`${name} is not acknowledged`, async () => {
-    const client = createClient();
-    client.observe(page(5, more), context);
-    await client.flush();
-    expect(sent).toEqual([]);
-  });
-}
+test.each([
+  ["a copy that a slow line has brought", false, { offlineCache: true }, 1],
+  ["a copy without a network", true, { offlineCache: true }, 0],
+  ["a server that takes none", false, { capabilities: { demoGroupReceipts: 1 } }, 0],
+] as const)("%s: acknowledgements", async (_, isOffline, more, count) => {
+  offline = isOffline;
+  const client = createClient();
+  client.observe(page(5, more), context);
+  await client.flush();
+  expect(sent).toHaveLength(count);
+});
 
 test("only rows that somebody really sees count", () => {
   vi.spyOn(document, "hasFocus").mockReturnValue(true);

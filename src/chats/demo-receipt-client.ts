@@ -1,5 +1,6 @@
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
+import { isPageOffline } from "../offline/connectivity";
 import type { ChatScope } from "../store/chat-address";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import { seenRows, type ThreadSight } from "./thread-read-visibility";
@@ -26,6 +27,7 @@ export interface ReceiptClientOptions {
   getContext: () => ReceiptContext | null;
   getVisibleIds: () => string[];
   send: (body: ReceiptAck, owner: string) => Promise<unknown>;
+  isOffline?: () => boolean;
   now?: () => number;
 }
 
@@ -52,12 +54,17 @@ export function visibleReceiptIds({
 const isSame = (one: ReceiptContext, other: ReceiptContext | null) =>
   other !== null && one.owner === other.owner && one.target === other.target && one.scope === other.scope;
 
-function accepts({ capabilities, offlineCache }: ThreadPage, scope: ChatScope): boolean {
-  if (offlineCache) return false;
+function accepts({ capabilities }: ThreadPage, scope: ChatScope): boolean {
   return (scope === "group" ? capabilities?.demoGroupReceipts : capabilities?.demoReceipts) === 1;
 }
 
-export function createDemoReceiptClient({ getContext, getVisibleIds, send, now = Date.now }: ReceiptClientOptions) {
+export function createDemoReceiptClient({
+  getContext,
+  getVisibleIds,
+  send,
+  isOffline = isPageOffline,
+  now = Date.now,
+}: ReceiptClientOptions) {
   /** Replaced at every change, so that a flush knows its own. */
   let context: ReceiptContext | null = null;
   const incoming = new Set<string>();
@@ -107,6 +114,8 @@ export function createDemoReceiptClient({ getContext, getVisibleIds, send, now =
   return {
     /** A page of the conversation on the screen has come. */
     observe(page: ThreadPage, at: ReceiptContext): void {
+      // on a slow line every page comes from the device first, and is read all the same
+      if (page.offlineCache && isOffline()) return;
       if (!accepts(page, at.scope) || !at.owner || !at.target || !isSame(at, getContext())) return;
       if (!context || !isSame(context, at)) {
         context = { ...at };

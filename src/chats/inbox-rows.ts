@@ -10,12 +10,14 @@ export function createInboxRows({ api, state, getOwner }: App) {
   let loadedFor: string | null = null;
   let asked = 0;
   let shown = 0;
+  /** What the rows were made from: the same object means that nothing has changed. */
+  let latest: unknown;
 
   return {
     /** The rows on the screen are this account's own. */
     isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
 
-    /** Answers false when the account changed meanwhile. */
+    /** Answers false when the account changed meanwhile. While nothing is new, `state.chats` stays the same list. */
     async load(): Promise<boolean> {
       const owner = getOwner();
       const number = ++asked;
@@ -25,7 +27,10 @@ export function createInboxRows({ api, state, getOwner }: App) {
       if (number < shown && loadedFor === owner) return true;
       if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
       shown = number;
-      const rows = reply.filter(isInboxRow);
+      if (reply === latest && loadedFor === owner) return true;
+      latest = reply;
+      // the open conversation notes in its row how far it was read, and the reply is not ours
+      const rows = reply.filter(isInboxRow).map((row) => ({ ...row }));
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? state.chats.find((row) => row.id === state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;

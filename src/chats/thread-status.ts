@@ -1,3 +1,4 @@
+import { isPageOffline } from "../offline/connectivity";
 import type { ThreadPage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 
@@ -10,8 +11,7 @@ function statusText({ search, plain }: OpenThread, page: ThreadPage, found: numb
     const more = plain.nextCursor ? " · доступны предыдущие совпадения" : "";
     return `Найдено: ${found}${more} · поиск с учётом регистра`;
   }
-  const isOffline = document.documentElement.classList.contains("quilba-offline");
-  return isOffline ? "Сохранённая переписка · без связи" : "";
+  return isPageOffline() ? "Сохранённая переписка · без связи" : "";
 }
 
 /** Says over the history what it is that it shows: `found` messages, some of them from this page. */

@@ -36,6 +36,8 @@ export async function requestJson(
   };
   const exchange = async (signal: AbortSignal): Promise<JsonReply> => {
     const response = await fetcher(url, { ...options, signal });
+    // the caller has the answer already: such a reply has no body
+    if (response.status === 304) return { response, data: undefined };
     try {
       return { response, data: (await response.json()) as unknown };
     } catch {

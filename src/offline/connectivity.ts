@@ -27,6 +27,9 @@ export function tellNetworkRestored(device: QuilbaDevice | undefined): void {
   }
 }
 
+/** What the page believes at the moment. */
+export const isPageOffline = (): boolean => document.documentElement.classList.contains("quilba-offline");
+
 /** What the page knows of the way to the server. Every screen reads the class, retries wait for "quilba-online". */
 export function createConnectivity({
   document: page = document,

@@ -110,3 +110,24 @@ test("a deletion is noted on the device once the server has done it", async () =
     "Сообщение удалено. Локальная очистка будет повторена при обновлении переписки.",
   ]);
 });
+
+test("what has not changed comes as the same object, and counts as an answer of the server", async () => {
+  const stamp = { "x-quilba-group": "g1" };
+  let answer = () => json({ messages: [] }, 200, { etag: '"a"', ...stamp });
+  const { api, calls, log } = setUp(() => answer());
+  const read = () => api("thread?scope=group&target=g1");
+  const first = await read();
+  answer = () => new Response(null, { status: 304, headers: stamp });
+  expect(await read()).toBe(first);
+  expect(calls[1]?.options.headers).toHaveProperty("if-none-match", '"a"');
+  expect(log).toEqual(["confirm", "watch g1", "confirm", "watch g1"]);
+  // another account has answers of its own
+  answer = () => json({ messages: [] }, 200, { etag: '"a"' });
+  expect(await api("thread?scope=group&target=g1", undefined, "u2")).not.toBe(first);
+  expect(calls[2]?.options.headers).not.toHaveProperty("if-none-match");
+  // a slow line brings the copy of the device, which is the same answer
+  answer = () => json({ messages: [] }, 200, { etag: '"a"', "x-quilba-offline": "1" });
+  expect(await read()).toHaveProperty("messages", (first as { messages: unknown }).messages);
+  answer = () => json({ messages: ["новое"] }, 200, { etag: '"b"' });
+  expect(await read()).toEqual({ messages: ["новое"] });
+});

@@ -4,6 +4,7 @@ import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/requ
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
+import { createKnownAnswers } from "./known-answers";
 
 export interface ApiOptions {
   getOwner: () => string | null;
@@ -46,23 +47,32 @@ export function createApi({
   onSignedOut,
   request = requestJson,
 }: ApiOptions) {
+  const answers = createKnownAnswers();
+
   /** One exchange; every failure is a sentence for the user. */
   async function ask(path: string, account: string | null, body?: unknown): Promise<Answer> {
     const headers: Record<string, string> = {};
     if (account) headers["x-quilba-account"] = account;
     const isRead = body === undefined;
+    const known = isRead ? answers.find(account, path) : undefined;
+    if (known) headers["if-none-match"] = known.tag;
     if (!isRead) headers["content-type"] = "application/json";
     const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body) };
-    const { response, data } = await request(`/api/${path}`, options).catch((error: unknown) => {
+    const reply = await request(`/api/${path}`, options).catch((error: unknown) => {
       if (error instanceof Error && error.name === "TimeoutError") throw error;
       throw new Error(isRead ? readFailed : writeUnconfirmed);
     });
-    if (!response.ok) {
+    const { response, data } = reply;
+    if (!response.ok && !(known && response.status === 304)) {
       if (response.status === 401 && account && account === getOwner()) onSignedOut();
       const text = isRecord(data) && typeof data.error === "string" && data.error;
       throw new ApiError(text || "Не удалось загрузить данные", response.status);
     }
-    return { data, headers: response.headers, isSaved: response.headers.has("x-quilba-offline") };
+    return {
+      data: isRead ? answers.take(account, path, reply, known) : data,
+      headers: response.headers,
+      isSaved: response.headers.has("x-quilba-offline"),
+    };
   }
 
   async function readInbox(account: string | null): Promise<unknown> {
@@ -75,17 +85,21 @@ export function createApi({
   async function askGroup(path: string, account: string, group: string): Promise<Answer> {
     const url = `/api/${path}`;
     // the decision belongs to the account that the device has now
-    const epoch = await offlineEpoch();
-    const capture = await access.capture(account, url);
-    try {
-      const answer = await ask(path, account);
-      if (!answer.isSaved) await access.confirm(account, capture, epoch, answer.headers);
-      watchGroup(account, group);
-      return answer;
-    } catch (error) {
-      if (statusOf(error) === 403) await access.reject(account, url, epoch);
+    const begin = async () => ({ epoch: await offlineEpoch(), capture: await access.capture(account, url) });
+    // a browser that refuses storage has no copies, and can read the group all the same
+    const begun = await begin().catch(() => null);
+    const answer = await ask(path, account).catch(async (error: unknown) => {
+      if (begun && statusOf(error) === 403) await access.reject(account, url, begun.epoch);
       throw error;
+    });
+    if (!begun) return answer;
+    try {
+      if (!answer.isSaved) await access.confirm(account, begun.capture, begun.epoch, answer.headers);
+    } catch {
+      return answer; // the disk is full: the server decides anew with each poll
     }
+    watchGroup(account, group);
+    return answer;
   }
 
   /** A page of a conversation; it knows whether it is a copy, or else under which path its copy lies. */
@@ -118,7 +132,10 @@ export function createApi({
     return data;
   }
 
-  /** Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another. */
+  /**
+   * Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another.
+   * A read gives the same object for as long as the server's answer stays the same: nobody changes it in place.
+   */
   return async (path: string, body?: unknown, expectedAccount: string | null = getOwner()): Promise<unknown> => {
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);
     if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount);

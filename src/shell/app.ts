@@ -40,7 +40,10 @@ export interface State {
   busy: boolean;
 }
 
-/** Reads /api/ plus path without a body, else posts the body as JSON. */
+/**
+ * Reads /api/ plus path without a body, else posts the body as JSON. Who asks again gets the very same object while the
+ * answer is the same: compare it, and never change it in place.
+ */
 export type Api = (path: string, body?: unknown, expectedAccount?: string | null) => Promise<unknown>;
 
 export interface RouteOptions {

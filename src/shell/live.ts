@@ -61,7 +61,7 @@ const store = {
   removeDownloadedChatFiles,
   updateSnapshot,
 };
-const access = createThreadOfflineAccess(store);
+const access = createThreadOfflineAccess(store, { trustMs: 5000 });
 const departure = createAccountDeparture({ getOwner });
 const api = createApi({
   getOwner,

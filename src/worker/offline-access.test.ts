@@ -50,6 +50,34 @@ test("a clock that was set back closes a group until it is read again", async ()
   expect(await threads.denied("anna", group)).toBe(false);
 });
 
+test("an open group writes the time once a minute, and a clock that was set back at once", async () => {
+  let [reads, writes] = [0, 0];
+  const counted = {
+    loadSnapshot: (...asked: Parameters<OfflineStore["loadSnapshot"]>) => {
+      reads += 1;
+      return store.loadSnapshot(...asked);
+    },
+    updateSnapshot: (...asked: Parameters<OfflineStore["updateSnapshot"]>) => {
+      writes += 1;
+      return store.updateSnapshot(...asked);
+    },
+  };
+  threads = createThreadOfflineAccess(counted, { clock: () => now, trustMs: 5000 });
+  const end = now + 3_600_000;
+  for (let second = 0; second < 180; second += 1) {
+    // the line is quicker at one time than at another
+    const checked = now - (second % 7) * 50;
+    if (second % 3 === 0) await readOnline(group, stamp(String(end), "g1", String(checked)));
+    expect(await threads.denied("anna", group)).toBe(false);
+    now += 1000;
+  }
+  expect(writes).toBe(3);
+  expect(reads).toBeLessThan(40);
+  now -= 2000;
+  expect(await threads.denied("anna", group)).toBe(true);
+  expect(await createThreadOfflineAccess(store, { clock: () => now + 60_000 }).denied("anna", group)).toBe(true);
+});
+
 test.each([
   ["no stamp", new Headers()],
   ["a stamp of another group", stamp("none", "g2")],

@@ -1,3 +1,5 @@
+import { RecentMap } from "../kit/recent-map";
+
 /** Remembers which reads failed lately, so that a struggling server is not asked again for what the device can answer. */
 interface Failure<Reason> {
   count: number;
@@ -20,7 +22,7 @@ export function createOfflineReadRetry<Reason extends string = string>({
   if (!Number.isSafeInteger(maxEntries) || maxEntries < 1 || maxEntries > 1000)
     throw new Error("Invalid retry memory limit");
   /** In the order of the last failure, oldest first. */
-  const failures = new Map<string, Failure<Reason>>();
+  const failures = new RecentMap<Failure<Reason>>(maxEntries);
 
   /** The last failure of this read, unless the clock has gone back behind it. */
   function lastFailure(key: string, now: number): Failure<Reason> | undefined {
@@ -42,12 +44,7 @@ export function createOfflineReadRetry<Reason extends string = string>({
       const chance = random();
       const jitter = Number.isFinite(chance) ? 0.8 + 0.4 * Math.min(1, Math.max(0, chance)) : 1;
       const delay = Math.round(Math.min(30_000, 2000 * 2 ** (count - 1) * jitter));
-      failures.delete(key);
       failures.set(key, { count, failedAt: now, until: now + delay, reason });
-      for (const oldest of failures.keys()) {
-        if (failures.size <= maxEntries) break;
-        failures.delete(oldest);
-      }
     },
     clear(key: string): void {
       failures.delete(key);

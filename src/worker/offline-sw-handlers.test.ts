@@ -4,6 +4,7 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { removeEndedFiles } from "./expiring-files";
 import { rememberMessageAction } from "./offline-message-marks";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "./offline-sw-handlers";
+import { createThreadOfflineAccess } from "./thread-offline-access";
 
 const chat = "/api/thread?scope=chat&target=c1";
 const json = (data: unknown, status = 200) => Response.json(data, { status });
@@ -45,7 +46,7 @@ async function ask(path: string, init: RequestInit = {}) {
   const response = await (request.method === "GET" ? api : mutation)(request, new URL(request.url));
   const isSaved = response.headers.has("x-quilba-offline");
   const data = await response.json().catch(() => null);
-  return { status: response.status, isSaved, data, error: data?.error };
+  return { status: response.status, isSaved, data, error: data?.error, tag: response.headers.get("etag") };
 }
 
 /** Reads once with this reply of the server, so that the device has a copy. */
@@ -106,6 +107,44 @@ test("a slow reply is overtaken by the copy, and replaces it when it comes", asy
   expect(reports.at(-1)).toEqual([false]);
 });
 
+test("an answer that has not changed leaves the copy alone, and the copy says which answer it is", async () => {
+  const tagged = (tag: string, data: unknown) => () => Response.json(data, { headers: { etag: tag } });
+  const seenBy = (tag: string) => ({ headers: { "if-none-match": tag } });
+  const savedAt = async () => (await store.loadSnapshot("anna", "/api/people"))?.etag;
+  // the page has it from a time before this worker: the copy must not stay behind
+  answer = tagged("a", ["Борис"]);
+  expect(await ask("/api/people", seenBy("a"))).toMatchObject({ status: 200, data: ["Борис"] });
+  expect(sent.at(-1)?.headers.has("if-none-match")).toBe(false);
+  const first = await savedAt();
+  await ask("/api/people");
+  answer = () => new Response(null, { status: 304 });
+  expect(await ask("/api/people", seenBy("a"))).toMatchObject({ status: 304, isSaved: false });
+  expect(sent.at(-1)?.headers.get("if-none-match")).toBe("a");
+  expect(await savedAt()).toBe(first);
+
+  answer = lost;
+  expect(await ask("/api/people")).toMatchObject({ isSaved: true, data: ["Борис"], tag: "a" });
+  // what has run out since is left out: that is another answer
+  await save("/api/posts", []);
+  answer = tagged("b", [{ id: "p1", expires: Date.now() + 40 }]);
+  await ask("/api/posts");
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  answer = lost;
+  expect(await ask("/api/posts")).toMatchObject({ isSaved: true, data: [], tag: null });
+});
+
+test("an answer that has not changed opens a group like any other answer", async () => {
+  const group = "/api/thread?scope=group&target=g1";
+  const stamp = { "x-quilba-group": "g1", "x-quilba-access-checked-at": "1", "x-quilba-access-expires-at": "none" };
+  answer = () => Response.json({ messages: [] }, { headers: { etag: "a", ...stamp } });
+  await ask(group);
+  await createThreadOfflineAccess(store).reject("anna", group, 0);
+  answer = () => new Response(null, { status: 304, headers: stamp });
+  expect(await ask(group, { headers: { "if-none-match": "a" } })).toMatchObject({ status: 304 });
+  answer = lost;
+  expect(await ask(group)).toMatchObject({ status: 200, isSaved: true });
+});
+
 test("a conversation that was only prepared opens as the screen asks for it", async () => {
   await save(chat, { messages: [{ id: "m1", created: 1 }], nextCursor: null, capabilities: { windowedHistory: 1 } });
   answer = lost;
@@ -118,15 +157,15 @@ test("a conversation that was only prepared opens as the screen asks for it", as
 test("a slow line is waited for once, not at every read", async () => {
   for (const path of ["/api/me", "/api/inbox"]) await store.saveSnapshot("anna", path, []);
   answer = () => new Promise(() => undefined);
-  start({ cachedReadTimeoutMs: 800 });
+  start({ cachedReadTimeoutMs: 2400 });
   expect(await ask("/api/me")).toMatchObject({ isSaved: true });
   const started = performance.now();
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: true });
-  expect(performance.now() - started).toBeLessThan(700);
+  expect(performance.now() - started).toBeLessThan(2000);
   // a reply that comes in time still wins
   answer = () => json(["новое"]);
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: false, data: ["новое"] });
-  answer = () => new Promise((resolve) => setTimeout(resolve, 200, json(["ещё новее"])));
+  answer = () => new Promise((resolve) => setTimeout(resolve, 600, json(["ещё новее"])));
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: false, data: ["ещё новее"] });
 });
 

@@ -1,10 +1,11 @@
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
+import { createAnswerTags } from "./answer-tags";
 import { type NetworkReadOptions, networkRead } from "./network-read";
 import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
 import { createOfflineReadRetry } from "./offline-read-retry";
 import { type AccessCapture, createSavedAccess } from "./saved-access";
-import { findSavedAnswer } from "./saved-answer";
+import { findSavedAnswer, type SavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { refuse, type SavedRead } from "./saved-read";
 import { signInEffect } from "./sign-in-writes";
@@ -55,15 +56,6 @@ type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
-/** The request in the name of the account whose data the device holds: the server refuses it for any other. */
-function bindOwner({ request, url, owner }: SavedRead): Request {
-  if (!owner || url.pathname === "/api/me" || request.headers.has("x-quilba-account")) return request;
-  const headers = new Headers(request.headers);
-  headers.set("x-quilba-account", owner);
-  // an image or a recording is asked for in a mode that silently drops the header
-  return new Request(request, { headers, mode: "same-origin" });
-}
-
 export function createOfflineHandlers({
   fetcher = (request) => fetch(request),
   readTimeoutMs = 8000,
@@ -76,6 +68,7 @@ export function createOfflineHandlers({
   const network: NetworkReadOptions = { fetcher, timeoutMs: readTimeoutMs };
   const retry = createOfflineReadRetry<"network" | "server">({ clock });
   const access = createSavedAccess(store);
+  const tags = createAnswerTags();
   let reachable = true;
   /** The server has answered since the last failure: then the device's own word about its network does not count. */
   let networkVerified = false;
@@ -95,9 +88,18 @@ export function createOfflineHandlers({
     else if (reason !== "stale") notify(reason === "pending" && !reachable, saved, { savedFallback: true, reason });
   }
 
+  /** What the device can answer. A copy carries the tag of the answer that it is, so that the next read need not bring it. */
+  async function findAnswer(read: SavedRead): Promise<SavedAnswer | null> {
+    const tag = tags.ofCopy(read);
+    const answer = await findSavedAnswer(store, access, read);
+    // a newer copy may have come meanwhile
+    if (answer?.isWhole && tag !== null && tag === tags.ofCopy(read)) answer.response.headers.set("etag", tag);
+    return answer;
+  }
+
   /** The saved copy; null when the device has none that it may show. */
   async function findCopy(read: SavedRead, reason: Reason): Promise<Response | null> {
-    const answer = await findSavedAnswer(store, access, read);
+    const answer = await findAnswer(read);
     if (!answer?.response.ok) return null;
     report(reason, answer.saved);
     return answer.response;
@@ -105,7 +107,7 @@ export function createOfflineHandlers({
 
   /** The device's last word: a saved copy, or the reason why there is none. */
   async function answerSaved(read: SavedRead, reason: Reason): Promise<Response> {
-    const answer = await findSavedAnswer(store, access, read);
+    const answer = await findAnswer(read);
     if (!answer || answer.response.ok) report(reason, answer?.saved);
     if (answer) return answer.response;
     return offlineError(
@@ -113,6 +115,18 @@ export function createOfflineHandlers({
         ? "Сервер временно не смог загрузить эти данные. Сохранённой копии нет."
         : "Нет связи. Эти данные ещё не сохранены на устройстве.",
     );
+  }
+
+  /** The request as it leaves: in the name of the account whose data the device holds, since the server refuses any other. */
+  function outgoing(read: SavedRead): Request {
+    const { request, url, owner } = read;
+    const headers = new Headers(request.headers);
+    const isMe = url.pathname === "/api/me";
+    if (owner && !isMe && !headers.has("x-quilba-account")) headers.set("x-quilba-account", owner);
+    // the answer that names the account also opens the device for it
+    if (isMe || !tags.hasSeen(read)) headers.delete("if-none-match");
+    // an image or a recording is asked for in a mode that silently drops the header
+    return new Request(request, { headers, mode: "same-origin" });
   }
 
   /** The server has answered: the device follows, and the page gets the reply. */
@@ -128,7 +142,7 @@ export function createOfflineHandlers({
       else {
         const closed = await access.settle(read, captured, response);
         if (closed) return closed;
-        await updateSavedCopy(store, read, response, data, waitUntil);
+        await tags.keep(read, response, () => updateSavedCopy(store, read, response, data, waitUntil));
       }
     } catch {
       // the device keeps what it had
@@ -157,7 +171,7 @@ export function createOfflineHandlers({
     let response: Response;
     let data: unknown;
     try {
-      [response, data] = await networkRead(bindOwner(read), {
+      [response, data] = await networkRead(outgoing(read), {
         ...network,
         consume: async (reply: Response): Promise<[Response, unknown]> => {
           const isJson = !isMedia && reply.ok && reply.status !== 206;

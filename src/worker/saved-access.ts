@@ -2,7 +2,7 @@ import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import { type CrmAccessCapture, createCrmOfflineAccess } from "./crm-offline-access";
 import { offlineError } from "./offline-policy";
-import { refuse, type SavedRead } from "./saved-read";
+import { isGranted, refuse, type SavedRead } from "./saved-read";
 import { createThreadOfflineAccess, type ThreadAccessCapture } from "./thread-offline-access";
 
 /** The rights to what the device has saved, as they stood when a read began. */
@@ -28,7 +28,7 @@ export function createSavedAccess(store: AccessStore) {
   /** True when the server has allowed the read, but a newer decision has not. */
   async function decideThread({ owner, url, epoch }: SavedRead, captured: AccessCapture, response: Response) {
     if (response.status === 403) await threads.reject(owner, url, epoch);
-    if (!response.ok || url.pathname !== "/api/thread" || !captured.thread) return false;
+    if (!isGranted(response) || url.pathname !== "/api/thread" || !captured.thread) return false;
     await threads.confirm(owner, captured.thread, epoch, response.headers);
     return threads.denied(owner, url);
   }
@@ -58,7 +58,7 @@ export function createSavedAccess(store: AccessStore) {
         return offlineError("Не удалось сохранить решение о доступе. Обновите приложение.");
       }
       if (response.status === 403 && captured.crm) await crm.reject(owner, url, epoch);
-      if (response.ok) await crm.confirm(owner, captured.crm, epoch);
+      if (isGranted(response)) await crm.confirm(owner, captured.crm, epoch);
       return null;
     },
 

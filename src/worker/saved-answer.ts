@@ -1,3 +1,4 @@
+import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
@@ -14,6 +15,8 @@ export interface SavedAnswer {
   response: Response;
   /** ms */
   saved?: number;
+  /** Word for word what the server has answered to this read. */
+  isWhole?: boolean;
 }
 
 type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
@@ -38,9 +41,8 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
   const { request, url, key, epoch } = read;
   if (!owner) return null;
   if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
-  const kept =
-    (await store.loadSnapshot(owner, key).catch(() => null)) ??
-    (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
+  const own = await store.loadSnapshot(owner, key).catch(() => null);
+  const kept = own ?? (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
   const copy = (await savedWindow(store, { owner, epoch, url }, kept?.saved).catch(() => null)) ?? kept;
   if (copy?.epoch !== epoch) return null;
   const { value, saved } = copy;
@@ -52,7 +54,8 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
   }
   const view = await viewSaved(store, { ...read, owner }, value);
   if ("refusal" in view) return refusal(view.refusal);
-  return { response: offlineReply(offlineVisible(url.pathname, view.value), saved), saved };
+  const shown = offlineVisible(url.pathname, view.value);
+  return { response: offlineReply(shown, saved), saved, isWhole: copy === own && sameData(shown, value) };
 }
 
 /** What the device itself can answer to a read; null when it has nothing. */

@@ -17,10 +17,10 @@ export async function keepAccount(
   key: string,
   account: unknown,
   epoch: number,
-): Promise<void> {
-  if (!isRecord(account) || typeof account.id !== "string") return;
+): Promise<boolean> {
+  if (!isRecord(account) || typeof account.id !== "string") return false;
   const current = await store.activateOfflineOwner(account.id, epoch, true);
-  if (current !== null) await store.saveSnapshot(account.id, key, account, current);
+  return current !== null && store.saveSnapshot(account.id, key, account, current);
 }
 
 async function keepMedia(
@@ -47,21 +47,27 @@ async function keepMedia(
   await saving;
 }
 
-/** Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. */
+/**
+ * Makes the saved copy follow what the server has just answered. `data` is the parsed body of a JSON read. True when the
+ * copy is now this answer.
+ */
 export async function updateSavedCopy(
   store: CopyStore,
   read: SavedRead,
   response: Response,
   data: unknown,
   waitUntil?: WaitUntil,
-): Promise<void> {
+): Promise<boolean> {
   const { owner, key, epoch, url } = read;
   if (owner && [403, 404, 410].includes(response.status)) await store.removeSnapshot(owner, key, epoch);
-  if (!response.ok || response.status === 206) return;
-  if (offlineMediaPath(url.pathname)) await keepMedia(store, read, response, waitUntil);
-  else if (url.pathname === "/api/me") await keepAccount(store, key, data, epoch);
-  else if (owner) {
-    await store.saveSnapshot(owner, key, data, epoch);
-    if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
+  if (!response.ok || response.status === 206) return false;
+  if (url.pathname === "/api/me") return keepAccount(store, key, data, epoch);
+  if (offlineMediaPath(url.pathname)) {
+    await keepMedia(store, read, response, waitUntil);
+    return false;
   }
+  if (!owner) return false;
+  const isSaved = await store.saveSnapshot(owner, key, data, epoch);
+  if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
+  return isSaved;
 }

@@ -16,6 +16,9 @@ export const conversationOfRead = ({ owner, epoch, url }: Pick<SavedRead, "epoch
   target: url.searchParams.get("target") ?? "",
 });
 
+/** The server has given what was asked for; with 304 it is what the page has already. */
+export const isGranted = ({ ok, status }: Response): boolean => ok || status === 304;
+
 /** A refusal that the device makes itself. */
 export const refuse = (status: 403 | 409, error: string): Response =>
   new Response(JSON.stringify({ error }), { status, headers: { "content-type": "application/json" } });

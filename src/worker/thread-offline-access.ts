@@ -1,4 +1,5 @@
 import { uuid } from "../kit/ids";
+import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 
@@ -30,6 +31,8 @@ export interface ThreadAccessCapture {
 
 export interface ThreadAccessOptions {
   clock?: () => number;
+  /** How long a look at a record counts. A page with an open group asks every second, and reads it with every poll. */
+  trustMs?: number;
 }
 
 /** The history of a conversation, and all that hangs on its messages. */
@@ -59,6 +62,9 @@ function conversationOf(address: string | URL) {
   return { pathname, scope, target, path: `access/thread/${JSON.stringify([scope, target])}` } as const;
 }
 
+/** While a group is read, the time goes into its record this often. */
+const noteTimeMs = 60_000;
+
 const readTime = (text: string | null) => (text && /^\d+$/.test(text) ? Number(text) : Number.NaN);
 
 /** The end of local access, counted on the device's own clock; undefined when the server gave no valid stamp. */
@@ -73,24 +79,74 @@ function deadlineOf({ target, startedAt }: ThreadAccessCapture, headers: Headers
   return Number.isSafeInteger(expires) && expires >= checked && Number.isSafeInteger(deadline) ? deadline : undefined;
 }
 
+/** The server has repeated its decision. The line is never equally quick: a second more or less is no new end. */
+function isStillSo(record: ThreadAccessRecord, deadline: number | null, now: number): boolean {
+  const { denied, version, clockChanged, lastSeen = 0 } = record;
+  if (denied || version !== 2 || clockChanged || now < lastSeen || now - lastSeen >= noteTimeMs) return false;
+  return record.deadline === deadline || Math.abs(Number(record.deadline ?? Number.NaN) - Number(deadline)) < 1000;
+}
+
+/** What an answer of the server makes of the record; undefined when it stays as it is. */
+function decide(
+  record: ThreadAccessRecord | null,
+  capture: ThreadAccessCapture,
+  headers: Headers,
+  now: number,
+): ThreadAccessRecord | undefined {
+  if ((record?.token ?? null) !== capture.token) return undefined;
+  const token = uuid();
+  // an open conversation is read every few seconds: no write when nothing changes
+  if (capture.scope === "chat") return record?.denied === false ? undefined : { token, denied: false };
+  const deadline = deadlineOf(capture, headers, now);
+  if (deadline === undefined) return { token, denied: true };
+  if (record && isStillSo(record, deadline, now)) return undefined;
+  return { token, denied: false, version: 2, deadline, lastSeen: now, clockChanged: false };
+}
+
 export function createThreadOfflineAccess(
   store: Pick<OfflineStore, "loadSnapshot" | "updateSnapshot">,
-  { clock = Date.now }: ThreadAccessOptions = {},
+  { clock = Date.now, trustMs = 0 }: ThreadAccessOptions = {},
 ) {
-  /** Notes the time in the record of a group and answers what it says now. */
-  async function checkGroup(owner: string, path: string): Promise<boolean> {
-    let now = Number.NaN;
-    const value = await store.updateSnapshot(owner, path, (stored) => {
-      const record = readAccess(stored);
-      now = clock();
-      if (!record || record.lastSeen === now) return undefined;
-      if (!Number.isSafeInteger(now)) return { ...record, clockChanged: true };
-      const lastSeen = Math.max(record.lastSeen ?? 0, now);
-      return { ...record, lastSeen, clockChanged: record.clockChanged || now < lastSeen };
-    });
+  /** The records as this context has last seen them. */
+  const looks = new RecentMap<{ record: ThreadAccessRecord | null; at: number }>(100);
+  /** The latest time seen under each decision. Its record follows once a minute. */
+  const times = new RecentMap<number>(100);
+
+  function remember(owner: string, path: string, value: unknown): ThreadAccessRecord | null {
     const record = readAccess(value);
+    looks.set(JSON.stringify([owner, path]), { record, at: clock() });
+    return record;
+  }
+
+  async function look(owner: string, path: string): Promise<ThreadAccessRecord | null> {
+    const last = looks.get(JSON.stringify([owner, path]));
+    const age = last?.record ? clock() - last.at : Number.NaN;
+    if (last && age >= 0 && age < trustMs) return last.record;
+    return remember(owner, path, (await store.loadSnapshot(owner, path))?.value);
+  }
+
+  const change = async (
+    owner: string,
+    path: string,
+    next: (record: ThreadAccessRecord | null) => ThreadAccessRecord | undefined,
+    epoch?: number,
+  ) => remember(owner, path, await store.updateSnapshot(owner, path, (stored) => next(readAccess(stored)), epoch));
+
+  /** What the record of a group says now. It closes until the next answer of the server when the clock went back. */
+  async function checkGroup(owner: string, path: string): Promise<boolean> {
+    const record = await look(owner, path);
     if (!record || record.denied || record.version !== 2 || record.clockChanged) return false;
-    const { deadline } = record;
+    const { token, lastSeen = 0, deadline } = record;
+    const now = clock();
+    const clockChanged = !Number.isSafeInteger(now) || now < Math.max(lastSeen, times.get(token) ?? 0);
+    if (clockChanged || now - lastSeen >= noteTimeMs) {
+      const seen = { lastSeen: clockChanged ? lastSeen : now, clockChanged };
+      const noting = change(owner, path, (newest) => (newest?.token === token ? { ...newest, ...seen } : undefined));
+      // a full disk closes no group
+      await noting.catch(() => undefined);
+    }
+    if (clockChanged) return false;
+    times.set(token, now);
     return deadline === null || (deadline !== undefined && Number.isSafeInteger(deadline) && deadline > now);
   }
 
@@ -101,7 +157,7 @@ export function createThreadOfflineAccess(
       if (!owner || !conversation) return null;
       const { scope, target, path } = conversation;
       const startedAt = clock();
-      const record = readAccess((await store.loadSnapshot(owner, path))?.value);
+      const record = await look(owner, path);
       return { scope, target, path, startedAt, token: record?.token ?? null, denied: record?.denied === true };
     },
 
@@ -110,8 +166,7 @@ export function createThreadOfflineAccess(
       const conversation = conversationOf(address);
       if (!owner || !conversation) return false;
       const { scope, path } = conversation;
-      if (scope === "group") return !(await checkGroup(owner, path));
-      return readAccess((await store.loadSnapshot(owner, path))?.value)?.denied === true;
+      return scope === "group" ? !(await checkGroup(owner, path)) : (await look(owner, path))?.denied === true;
     },
 
     /** The server has refused the history of this conversation. */
@@ -119,7 +174,7 @@ export function createThreadOfflineAccess(
       const conversation = conversationOf(address);
       if (!owner || conversation?.pathname !== "/api/thread") return;
       const record: ThreadAccessRecord = { token: uuid(), denied: true };
-      const stored = readAccess(await store.updateSnapshot(owner, conversation.path, () => record, epoch));
+      const stored = await change(owner, conversation.path, () => record, epoch);
       if (stored?.token !== record.token) throw new Error("Не удалось закрыть сохранённую переписку");
     },
 
@@ -131,22 +186,8 @@ export function createThreadOfflineAccess(
       headers: Headers,
     ): Promise<void> {
       if (!owner || !capture) return;
-      await store.updateSnapshot(
-        owner,
-        capture.path,
-        (stored): ThreadAccessRecord | undefined => {
-          const record = readAccess(stored);
-          if ((record?.token ?? null) !== capture.token) return undefined;
-          const token = uuid();
-          // an open conversation is read every few seconds: no write when nothing changes
-          if (capture.scope === "chat") return record?.denied === false ? undefined : { token, denied: false };
-          const lastSeen = clock();
-          const deadline = deadlineOf(capture, headers, lastSeen);
-          if (deadline === undefined) return { token, denied: true };
-          return { token, denied: false, version: 2, deadline, lastSeen, clockChanged: false };
-        },
-        epoch,
-      );
+      const next = (record: ThreadAccessRecord | null) => decide(record, capture, headers, clock());
+      if (next(await look(owner, capture.path))) await change(owner, capture.path, next, epoch);
     },
   };
 }
