@@ -66,7 +66,7 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
   const chat = writeHistory(service, owner, peer, 3000);
   await openApp(page, service);
   await page.locator(`[data-chat="${chat}"]`).click();
-  await expect(page.locator("#messages")).toContainText("Сообщение 2999");
+  await expect(page.locator(".bubble", { hasText: "Сообщение 2999" })).toBeInViewport({ ratio: 1 });
   const older = page.getByRole("button", { name: "Предыдущие сообщения" });
   for (let step = 0; step < 3; step += 1) {
     const before = await page.locator("#messages [data-message-id]").first().getAttribute("data-message-id");

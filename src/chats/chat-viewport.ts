@@ -44,3 +44,10 @@ export function restoreChatViewport(element: Element, position: ChatViewport | n
   element.scrollTop = Number.isFinite(position.top) ? Math.max(0, position.top) : 0;
   return false;
 }
+
+/** What was last in view stays there while `change` takes room from above the history, or gives it back. */
+export function holdLowerEdge(element: Element, change: () => void): void {
+  const edge = element.scrollTop + element.clientHeight;
+  change();
+  element.scrollTop = edge - element.clientHeight;
+}

@@ -1,7 +1,16 @@
 import type { ChatMessage, ThreadWindow } from "./chat-records";
+import { holdLowerEdge } from "./chat-viewport";
 import type { OpenThread } from "./open-thread";
 
 /** The buttons above the history: which way there is more to read. */
+
+function showOnly(thread: OpenThread, wanted: Record<string, boolean>): void {
+  const changed = Object.entries(wanted).filter(([id, isShown]) => thread.part(id).hidden === isShown);
+  if (changed.length === 0) return;
+  holdLowerEdge(thread.part("messages"), () => {
+    for (const [id, isShown] of changed) thread.part(id).hidden = !isShown;
+  });
+}
 
 /** Somebody has written something that nobody has looked at yet, and it lies below the view. */
 function hasNewsBelow(thread: OpenThread, messages: readonly ChatMessage[]): boolean {
@@ -19,15 +28,17 @@ export function showWindowButtons(
   window: ThreadWindow | null,
   messages: readonly ChatMessage[] = [],
 ): void {
-  thread.part("loadOlder").hidden = !window?.beforeCursor;
-  thread.part("loadNewer").hidden = !window?.afterCursor;
-  thread.part("latestMessages").hidden = !window || (window.atNewest && !hasNewsBelow(thread, messages));
+  showOnly(thread, {
+    loadOlder: Boolean(window?.beforeCursor),
+    loadNewer: Boolean(window?.afterCursor),
+    latestMessages: window !== null && (!window.atNewest || hasNewsBelow(thread, messages)),
+  });
 }
 
 export function showPlainButton(thread: OpenThread): void {
   const button = thread.part<HTMLButtonElement>("loadOlder");
   const { nextCursor, busy } = thread.plain;
-  button.hidden = !nextCursor;
+  showOnly(thread, { loadOlder: Boolean(nextCursor) });
   button.disabled = busy;
   button.textContent = busy ? "Загружаем…" : "Предыдущие сообщения";
 }

@@ -66,6 +66,8 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
 
   return async (thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> => {
     const { owner, address } = thread;
+    showTtl(thread, page.ttl);
+    showStatus(thread, page, app.state.messages.length);
     const isWorthIt = mayHaveMoved(thread);
     await reconcilePendingSend(thread, page).catch(() => {
       if (isCurrent()) app.notice("Подтверждение отправки пока не сохранено на устройстве");
@@ -80,8 +82,6 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       // looks at what is in view, which costs little once the page is painted; scrolling and focus look again
       receipts.observe(page, { owner, ...address });
     }
-    showTtl(thread, page.ttl);
     await acknowledgePlace(thread, page, isCurrent);
-    if (isCurrent()) showStatus(thread, page, app.state.messages.length);
   };
 }
