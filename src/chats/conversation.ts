@@ -1,120 +1,31 @@
-import { fill } from "../kit/html";
 import { during } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
-import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
-import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
-import type { QueuedMessageRow } from "../outbox/message-queue-view";
-import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
-import * as draftStore from "../store/draft-store";
-import * as offlineStore from "../store/offline-store";
 import type { ChatMessage, InboxRow } from "./chat-records";
-import { chatScreen } from "./chat-screen";
-import { createComposer } from "./composer";
 import { savePositionBeforeLeave } from "./demo-position-departure";
-import { createDraftVersionsChoice } from "./draft-versions-choice";
 import type { MessageChange } from "./message-changes";
-import { createMessageJump } from "./message-jump";
-import { createMessageReplies } from "./message-replies";
-import { createMessageSending, type MessageSendingOptions, type ThreadDevice } from "./message-sending";
 import { createOpenThread, type OpenThread } from "./open-thread";
-import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
-import { createPendingSends } from "./pending-send";
-import { createThreadChanges } from "./thread-changes";
-import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
-import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
-import { createThreadRefresh } from "./thread-refresh";
-import { watchScrolling } from "./thread-scrolling";
-import { createThreadSearch } from "./thread-search";
-import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
-import { createThreadWindow } from "./thread-window";
+import { createThreadParts, type ThreadPartsOptions } from "./thread-parts";
 
-export interface ConversationOptions
-  extends Pick<MessageSendingOptions, "enqueue" | "syncQueue">,
-    Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
-    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia"> {
-  app: App;
+export interface ConversationOptions extends ThreadPartsOptions {
   /** Of overlapping departures only the newest goes on; each saves the reading place first. */
   depart: () => Promise<boolean>;
   saveScreen: () => void;
   rememberNavigationHistory: () => void;
   /** False sends the user to his profile first. */
   needProfile: () => boolean;
-  /** The messages of this conversation that wait on the device. */
-  readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
-  /** Takes out of the composer what is on its way already. */
-  clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
-  outbox?: MessageOutbox;
-  bookmarks?: ThreadViewStore;
-  device?: ThreadDevice;
-  drafts?: ThreadDraftStore;
 }
 
-/** The open conversation: opened, read, written in and left. One for the page. */
+/** Which conversation is open: found, opened and left. What happens in it is the matter of its parts. */
 export function createConversation(options: ConversationOptions) {
-  const { app, depart, saveScreen, rememberNavigationHistory, needProfile, readQueued, renderChatList } = options;
-  const {
-    outbox = createMessageOutbox(),
-    bookmarks = createThreadViewStore(),
-    device = offlineStore,
-    drafts: stored = draftStore,
-  } = options;
+  const { app, depart, saveScreen, rememberNavigationHistory, needProfile } = options;
   const { state } = app;
+  const parts = createThreadParts({ ...options, leave, flushThreadPosition });
   const starts = createTickets(() => JSON.stringify([app.getOwner(), state.route, state.chat]));
   let opened: OpenThread | null = null;
 
   const currentChat = (): InboxRow | undefined => state.chats.find((row) => row.id === state.chat);
-  const getRow = ({ address }: OpenThread) => state.chats.find((row) => row.id === address.target);
-
-  const drafts = createThreadDrafts({ app, drafts: stored, getRow });
-  const replies = createMessageReplies({ app, drafts });
-  const draw = createThreadDrawing({ ...options, drawReply: replies.draw });
-  const pendingSends = createPendingSends({ app, outbox, device, drafts, sentDraft: stored.sentDraft });
-  const threadWindow = createThreadWindow({ app, bookmarks, draw });
-  const follow = createPageFollowUp({
-    ...options,
-    getRow,
-    refreshQueued,
-    followDraft,
-    reconcilePendingSend: pendingSends.reconcile,
-  });
-  const history = createThreadRefresh({
-    app,
-    window: threadWindow,
-    draw,
-    follow,
-    onOlderPage: async ({ owner }, page) => {
-      await options.reconcile(owner, page.localHistoryPath).catch(() => undefined);
-    },
-  });
-  const makeChange = createThreadChanges({ draw, refresh: history.refresh });
-  const search = createThreadSearch({ app, draw, history, flushThreadPosition });
-  const jump = createMessageJump({ app, search, history });
-  const send = createMessageSending({
-    ...options,
-    device,
-    drafts,
-    draw,
-    showPendingSend: pendingSends.show,
-    refreshQueued,
-    async showNewest(thread) {
-      await search.leave(thread);
-      if (thread.isOpen()) threadWindow.showNewest(thread);
-    },
-  });
-
-  const bindComposer = createComposer({ app, drafts, send });
-  const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
-
-  async function refreshQueued(thread: OpenThread): Promise<void> {
-    const number = ++thread.queuedReads;
-    // without the device store the conversation can still be read
-    const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
-    if (!thread.isOpen() || number !== thread.queuedReads || sameData(rows, thread.queued)) return;
-    thread.queued = rows;
-    draw(thread);
-  }
 
   /** Stores the place where somebody reads; nobody waits long for it. */
   async function flushThreadPosition(): Promise<true> {
@@ -135,28 +46,11 @@ export function createConversation(options: ConversationOptions) {
     state.messages = [];
   }
 
-  async function leaveConversation(): Promise<void> {
+  async function leave(): Promise<void> {
     if (!(await depart())) return;
     closeConversation();
     document.querySelector(".messenger")?.classList.remove("open");
     await app.route("chats", { openList: true });
-  }
-
-  async function followDraft(thread: OpenThread): Promise<void> {
-    // without the device store there is nothing to follow
-    if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
-  }
-
-  function bind(thread: OpenThread): void {
-    thread.part("chatBack").onclick = leaveConversation;
-    thread.part("draftVersions").onclick = () => chooseVersion(thread);
-    thread.part("loadOlder").onclick = () => history.loadOlder(thread);
-    thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
-    thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
-    search.bind(thread);
-    watchScrolling(thread, () => threadWindow.showButtons(thread));
-    bindComposer(thread);
-    thread.life.listen(window, "focus", () => followDraft(thread));
   }
 
   async function openChat(id: string): Promise<void> {
@@ -181,32 +75,15 @@ export function createConversation(options: ConversationOptions) {
     opened = thread;
     // what is typed into the old conversation now would be lost
     pane.inert = true;
-    try {
-      await options.clearQueuedDrafts(owner, thread.address).catch(() => undefined);
-      await drafts.restore(thread, row, await pendingSends.read(thread));
-    } catch {
-      if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
-    }
+    await parts.restore(thread, row);
     if (!thread.isOpen()) return;
     pane.closest(".messenger")?.classList.add("open");
     pane.dataset.theme = row.theme || "mint";
-    fill(pane, chatScreen(row, owner, thread.draft.text));
     pane.inert = false;
-    drafts.showVersions(thread);
-    replies.draw(thread);
-    bind(thread);
-    renderChatList();
-    const isShown = () => Promise.all([pendingSends.show(thread), refreshQueued(thread), loadFirst(thread)]);
-    await during(thread.life, isShown);
+    parts.show(thread, row);
+    options.renderChatList();
+    await during(thread.life, () => parts.load(thread));
     options.syncQueue();
-  }
-
-  async function loadFirst(thread: OpenThread): Promise<void> {
-    try {
-      await history.refresh(thread);
-    } catch {
-      if (thread.isOpen()) thread.part("syncStatus").textContent = "Без связи · сообщения сохранены на устройстве";
-    }
   }
 
   return {
@@ -225,23 +102,20 @@ export function createConversation(options: ConversationOptions) {
     isSearching: (): boolean => opened !== null && (opened.search !== "" || opened.session?.canAcknowledge() === false),
 
     async refreshMessages(): Promise<void> {
-      if (opened) await history.refresh(opened);
+      if (opened) await parts.refresh(opened);
     },
     /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
-      if (opened) await makeChange(opened, id, change, save);
+      if (opened) await parts.change(opened, id, change, save);
     },
     async refreshQueuedMessages(): Promise<void> {
-      if (opened?.isOpen()) await refreshQueued(opened);
-    },
-    drawMessages(): void {
-      if (opened?.isOpen()) draw(opened);
+      if (opened?.isOpen()) await parts.refreshQueued(opened);
     },
     beginMessageReply(message: ChatMessage | undefined): void {
-      if (opened) replies.begin(opened, message);
+      if (opened) parts.reply(opened, message);
     },
     async jumpToReplyOriginal(id: string): Promise<void> {
-      if (opened) await jump(opened, id);
+      if (opened) await parts.jump(opened, id);
     },
 
     /** Opens the personal chat with somebody; makes it when there is none. */

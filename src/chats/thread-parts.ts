@@ -1,0 +1,158 @@
+import { fill } from "../kit/html";
+import { sameData } from "../kit/same-data";
+import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import type { App } from "../shell/app";
+import type { ChatAddress } from "../store/chat-address";
+import * as draftStore from "../store/draft-store";
+import * as offlineStore from "../store/offline-store";
+import type { ChatMessage, InboxRow } from "./chat-records";
+import { chatScreen } from "./chat-screen";
+import { createComposer } from "./composer";
+import { createDraftVersionsChoice } from "./draft-versions-choice";
+import { createMessageJump } from "./message-jump";
+import { createMessageReplies } from "./message-replies";
+import { createMessageSending, type MessageSendingOptions, type ThreadDevice } from "./message-sending";
+import type { OpenThread } from "./open-thread";
+import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
+import { createPendingSends } from "./pending-send";
+import { createThreadChanges } from "./thread-changes";
+import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
+import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
+import { createThreadRefresh } from "./thread-refresh";
+import { watchScrolling } from "./thread-scrolling";
+import { createThreadSearch } from "./thread-search";
+import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
+import { createThreadWindow } from "./thread-window";
+
+export interface ThreadPartsOptions
+  extends Pick<MessageSendingOptions, "enqueue" | "syncQueue">,
+    Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
+    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia"> {
+  app: App;
+  /** The messages of this conversation that wait on the device. */
+  readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
+  /** Takes out of the composer what is on its way already. */
+  clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
+  outbox?: MessageOutbox;
+  bookmarks?: ThreadViewStore;
+  device?: ThreadDevice;
+  drafts?: ThreadDraftStore;
+}
+
+/**
+ * Puts the parts of a conversation together, in the order in which they need each other, and does nothing else. Each works
+ * on the opening that it is given.
+ */
+export function createThreadParts(
+  options: ThreadPartsOptions & { leave: () => Promise<void>; flushThreadPosition: () => Promise<unknown> },
+) {
+  const {
+    app,
+    readQueued,
+    flushThreadPosition,
+    outbox = createMessageOutbox(),
+    bookmarks = createThreadViewStore(),
+    device = offlineStore,
+    drafts: stored = draftStore,
+  } = options;
+  const { state } = app;
+  const getRow = ({ address }: OpenThread) => state.chats.find((row) => row.id === address.target);
+
+  const drafts = createThreadDrafts({ app, drafts: stored, getRow });
+  const replies = createMessageReplies({ app, drafts });
+  const draw = createThreadDrawing({ ...options, drawReply: replies.draw });
+  const pendingSends = createPendingSends({ app, outbox, device, drafts, sentDraft: stored.sentDraft });
+  const threadWindow = createThreadWindow({ app, bookmarks, draw });
+  const follow = createPageFollowUp({
+    ...options,
+    getRow,
+    refreshQueued,
+    followDraft,
+    reconcilePendingSend: pendingSends.reconcile,
+  });
+  const history = createThreadRefresh({
+    app,
+    window: threadWindow,
+    draw,
+    follow,
+    onOlderPage: async ({ owner }, page) => {
+      await options.reconcile(owner, page.localHistoryPath).catch(() => undefined);
+    },
+  });
+  const search = createThreadSearch({ app, draw, history, flushThreadPosition });
+  const send = createMessageSending({
+    ...options,
+    device,
+    drafts,
+    draw,
+    showPendingSend: pendingSends.show,
+    refreshQueued,
+    async showNewest(thread) {
+      await search.leave(thread);
+      if (thread.isOpen()) threadWindow.showNewest(thread);
+    },
+  });
+  const bindComposer = createComposer({ app, drafts, send });
+  const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
+
+  async function refreshQueued(thread: OpenThread): Promise<void> {
+    const number = ++thread.queuedReads;
+    // without the device store the conversation can still be read
+    const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
+    if (!thread.isOpen() || number !== thread.queuedReads || sameData(rows, thread.queued)) return;
+    thread.queued = rows;
+    draw(thread);
+  }
+
+  async function followDraft(thread: OpenThread): Promise<void> {
+    // without the device store there is nothing to follow
+    if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
+  }
+
+  async function loadFirst(thread: OpenThread): Promise<void> {
+    try {
+      await history.refresh(thread);
+    } catch {
+      if (thread.isOpen()) thread.part("syncStatus").textContent = "Без связи · сообщения сохранены на устройстве";
+    }
+  }
+
+  return {
+    refresh: history.refresh,
+    refreshQueued,
+    change: createThreadChanges({ draw, refresh: history.refresh }),
+    reply: replies.begin,
+    jump: createMessageJump({ app, search, history }),
+
+    /** Finds what was being written here. */
+    async restore(thread: OpenThread, row: InboxRow): Promise<void> {
+      try {
+        await options.clearQueuedDrafts(thread.owner, thread.address).catch(() => undefined);
+        await drafts.restore(thread, row, await pendingSends.read(thread));
+      } catch {
+        if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
+      }
+    },
+
+    /** Draws the screen of the conversation and makes it work. */
+    show(thread: OpenThread, row: InboxRow): void {
+      fill(thread.pane, chatScreen(row, thread.owner, thread.draft.text));
+      drafts.showVersions(thread);
+      replies.draw(thread);
+      thread.part("chatBack").onclick = options.leave;
+      thread.part("draftVersions").onclick = () => chooseVersion(thread);
+      thread.part("loadOlder").onclick = () => history.loadOlder(thread);
+      thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
+      thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
+      search.bind(thread);
+      watchScrolling(thread, () => threadWindow.showButtons(thread));
+      bindComposer(thread);
+      thread.life.listen(window, "focus", () => followDraft(thread));
+    },
+
+    async load(thread: OpenThread): Promise<void> {
+      await Promise.all([pendingSends.show(thread), refreshQueued(thread), loadFirst(thread)]);
+    },
+  };
+}
