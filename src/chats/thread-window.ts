@@ -53,6 +53,8 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       restore(place) {
         restoreChatViewport(list, place);
         showButtons(thread);
+        // a stored place is measured from below the buttons; who reads already is moved by none
+        if (place.toEnd === undefined) restoreChatViewport(list, place);
       },
       render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
       onMetadata(page) {
