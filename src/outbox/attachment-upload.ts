@@ -1,7 +1,8 @@
 import { messageOf, statusOf } from "../kit/records";
+import type { FileRecord } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
 import { type ExternalFileMetadata, largeFileKey } from "./large-file-binding";
-import type { FileRecord, QueuedMessage } from "./queued-message";
+import type { QueuedMessage } from "./queued-message";
 import type { DeviceStore } from "./stored-list";
 
 export interface AttachmentUploads {

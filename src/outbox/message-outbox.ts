@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
+import { type FileRecord, readFileRecord } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
-import type { FileRecord } from "./queued-message";
 
 /**
  * The single send per conversation that earlier versions of the app kept. Nothing writes new ones: those that are left
@@ -29,16 +29,6 @@ function pathOf(scope: ChatScope, target: string): string {
 
 const textOr = <Other>(value: unknown, other: Other) => (typeof value === "string" ? value : other);
 
-function readFile(value: unknown): FileRecord | null {
-  if (!isRecord(value)) return null;
-  const size = Number(value.size);
-  return {
-    name: textOr(value.name, "").slice(0, 300) || "Вложение",
-    type: textOr(value.type, "").slice(0, 100),
-    size: Number.isFinite(size) ? size : 0,
-  };
-}
-
 function readSend(value: unknown): LegacyOutboxSend | null {
   if (!isRecord(value) || typeof value.id !== "string") return null;
   return {
@@ -47,7 +37,7 @@ function readSend(value: unknown): LegacyOutboxSend | null {
     revision: textOr(value.revision, ""),
     body: textOr(value.body, ""),
     media: textOr(value.media, null) || null,
-    file: readFile(value.file),
+    file: isRecord(value.file) ? readFileRecord(value.file) : null,
     created: typeof value.created === "number" ? value.created : Number.NaN,
   };
 }

@@ -260,26 +260,34 @@ describe("a sent message leaves the queue", () => {
   });
 });
 
-test("a draft is cleared when its message is safe, not before", async () => {
-  const { owner, write, drafts } = await createTestDevice();
-  await drafts.save(owner, "chat", "anna", "Привет", "one");
-  await expect(write("Привет", { revision: "one", file: photo(16 * 1024 * 1024) })).rejects.toThrow("не больше 15 МБ");
-  expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "Привет" });
-  await write("Привет", { revision: "one" });
-  expect(await drafts.read(owner, "chat", "anna")).toMatchObject({ body: "" });
+test("a draft is cleared with its attachment when its message is safe, not before", async () => {
+  const { owner, write, drafts, attachments } = await createTestDevice();
+  const chat = [owner, "chat", "anna"] as const;
+  const draft = async () => [(await drafts.read(...chat))?.body, (await attachments.read(...chat))?.name];
+  await drafts.save(...chat, "Привет", "one");
+  await attachments.save(...chat, photo(), "one-photo");
+  const message = { revision: "one", attachmentRevision: "one-photo" };
+  await expect(write("Привет", { ...message, file: photo(16 * 1024 * 1024) })).rejects.toThrow("не больше 15 МБ");
+  expect(await draft()).toEqual(["Привет", "Ладога.png"]);
+  await write("Привет", { ...message, file: photo() });
+  expect(await draft()).toEqual(["", undefined]);
 });
 
 test("a draft is cleared although the page was closed right after its message was stored", async () => {
-  const { owner, drafts, controller } = await createTestDevice();
+  const { owner, drafts, attachments, controller } = await createTestDevice();
   const address = { scope: "chat", target: "anna" } as const;
-  const body = async () => (await drafts.read(owner, "chat", "anna"))?.body;
-  await drafts.save(owner, "chat", "anna", "Привет", "one");
-  await controller.queue.enqueue({ owner, ...address, body: "Привет", revision: "one" });
+  const chat = [owner, "chat", "anna"] as const;
+  const draft = async () => [(await drafts.read(...chat))?.body, (await attachments.read(...chat))?.revision];
+  await drafts.save(...chat, "Привет", "one");
+  await attachments.save(...chat, photo(), "one-photo");
+  const message = { owner, ...address, body: "Привет", revision: "one", file: photo() };
+  await controller.queue.enqueue({ ...message, attachmentRevision: "one-photo" });
   await controller.clearQueuedDrafts(owner, address);
-  expect(await body()).toBe("");
-  await drafts.save(owner, "chat", "anna", "Как дела?", "two");
+  expect(await draft()).toEqual(["", undefined]);
+  await drafts.save(...chat, "Как дела?", "two");
+  await attachments.save(...chat, photo(), "two-photo");
   await controller.clearQueuedDrafts(owner, address);
-  expect(await body()).toBe("Как дела?");
+  expect(await draft()).toEqual(["Как дела?", "two-photo"]);
 });
 
 test("what the queue writes is on the disk when it says so", async () => {

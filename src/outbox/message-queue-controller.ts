@@ -1,4 +1,5 @@
 import { createRounds } from "../kit/rounds";
+import { createAttachmentDraftStore } from "../store/attachment-draft";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
@@ -65,7 +66,7 @@ export function createMessageQueueController({
   queue = createMessageQueue({ store }),
   legacy = createMessageOutbox(store),
   drafts = draftStore,
-  attachments,
+  attachments = createAttachmentDraftStore(store),
   transportFactory = createQueuedMessageTransport,
   onChange,
 }: MessageQueueControllerOptions = {}) {
@@ -156,7 +157,7 @@ export function createMessageQueueController({
       try {
         await drafts.sentDraft(owner, scope, target, message.revision, epoch);
         // an adopted send may have nothing but the server's name for its file
-        if (attachment && !isAdopted) await attachments?.clear(owner, scope, target, attachment, epoch);
+        if (attachment && !isAdopted) await attachments.clear(owner, scope, target, attachment, epoch);
       } catch {
         cleanupPending = true;
       }

@@ -1,5 +1,5 @@
-import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
+import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -73,9 +73,8 @@ export function createMessageQueueView({
   async function loadFile(owner: string, { blobPath, legacy, media, scope, target }: QueuedMessage) {
     if (blobPath) return load(owner, blobPath);
     if (!legacy || !media) return null;
-    const draft = await load(owner, `draft-attachment/${scope}/${target}`);
-    const isItsFile = isRecord(draft) && draft.uploaded === media && typeof draft.blobPath === "string";
-    return isItsFile ? load(owner, String(draft.blobPath)) : null;
+    const draft = readAttachmentDraft(await load(owner, attachmentDraftPath({ scope, target })));
+    return draft?.uploaded === media ? load(owner, draft.blobPath) : null;
   }
 
   return {

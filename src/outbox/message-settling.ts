@@ -1,5 +1,6 @@
-import { isRecord } from "../kit/records";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { AttachmentDraftStore } from "../store/attachment-draft";
+import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
+import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type * as draftStore from "../store/draft-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
@@ -14,10 +15,7 @@ export interface MessageSettlingOptions {
   queue: MessageQueue;
   legacy: MessageOutbox;
   drafts: Pick<typeof draftStore, "inspectDraftVersions" | "sentDraft">;
-  /** The attachment that the composer keeps for a conversation. */
-  attachments?: {
-    clear(owner: string, scope: ChatScope, target: string, revision: string, epoch: number): Promise<boolean>;
-  };
+  attachments: Pick<AttachmentDraftStore, "clear">;
   onCancelled: (entry: QueuedMessage, owner: string, epoch: number) => Promise<void>;
 }
 
@@ -25,12 +23,12 @@ export interface MessageSettlingOptions {
 export async function uploadedDraft(
   store: Pick<DeviceStore, "loadSnapshot">,
   owner: string,
-  { scope, target }: ChatAddress,
+  address: ChatAddress,
   media: string | null,
 ): Promise<string | null> {
   if (!media) return null;
-  const draft = (await store.loadSnapshot(owner, `draft-attachment/${scope}/${target}`))?.value;
-  return isRecord(draft) && draft.uploaded === media && typeof draft.revision === "string" ? draft.revision : null;
+  const draft = readAttachmentDraft((await store.loadSnapshot(owner, attachmentDraftPath(address)))?.value);
+  return draft?.uploaded === media ? draft.revision : null;
 }
 
 /**
@@ -51,7 +49,7 @@ export function createMessageSettling(options: MessageSettlingOptions) {
       const isDraft = revisions.includes(entry.revision);
       const adopted = entry.legacy && isDraft ? await uploadedDraft(store, owner, first, entry.deliveredMedia) : null;
       for (const revision of new Set([adopted, entry.attachmentRevision]))
-        if (revision) await attachments?.clear(owner, scope, target, revision, epoch);
+        if (revision) await attachments.clear(owner, scope, target, revision, epoch);
       if (isDraft) await drafts.sentDraft(owner, scope, target, entry.revision, epoch);
     }
   }

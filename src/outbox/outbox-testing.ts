@@ -1,3 +1,4 @@
+import { createAttachmentDraftStore } from "../store/attachment-draft";
 import { createTextDraftStore } from "../store/draft-store";
 import { createOfflineStore } from "../store/offline-store";
 import { createMessageOutbox } from "./message-outbox";
@@ -149,6 +150,7 @@ export async function createTestDevice() {
     return {
       store,
       drafts,
+      attachments: createAttachmentDraftStore(store),
       changes,
       controller,
       legacy: createMessageOutbox(store),

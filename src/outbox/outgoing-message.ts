@@ -1,9 +1,10 @@
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
+import { attachmentLimit, fileRecord } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
-import { attachmentLimit, fileRecord, isSameChat, type QueuedMessage } from "./queued-message";
+import { isSameChat, type QueuedMessage } from "./queued-message";
 
 /** A message on its way into the queue: checked, and compared with what already waits there. */
 

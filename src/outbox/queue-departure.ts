@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { type AttachmentDraftRecord, attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -56,7 +57,11 @@ function isCopy(message: Record<string, unknown> | undefined, entry: QueuedMessa
   return message.body === entry.body && (message.media ?? null) === entry.deliveredMedia;
 }
 
-type Editable = Record<"older" | "text" | "file", unknown>;
+interface Editable {
+  older: unknown;
+  text: unknown;
+  file: AttachmentDraftRecord | null;
+}
 
 /** While its own draft can come back, a message stays: together they show that it was sent. */
 function isEditable(entry: QueuedMessage, { older, text, file }: Editable): boolean {
@@ -65,7 +70,7 @@ function isEditable(entry: QueuedMessage, { older, text, file }: Editable): bool
     return true;
   if (isCancelled) return false;
   if (isRecord(text) && text.revision === entry.revision && text.body) return true;
-  if (!isRecord(file) || file.cleared || !file.blobPath) return false;
+  if (!file) return false;
   if (entry.attachmentRevision !== null && file.revision === entry.attachmentRevision) return true;
   return entry.legacy === true && entry.deliveredMedia !== null && file.uploaded === entry.deliveredMedia;
 }
@@ -124,10 +129,11 @@ export function createQueueDeparture(
   }
 
   /** What could still be edited and sent again in this conversation. */
-  async function readEditable(owner: string, { scope, target }: ChatAddress) {
-    const paths = ["pending-send", "draft", "draft-attachment"].map((kind) => `${kind}/${scope}/${target}`);
+  async function readEditable(owner: string, address: ChatAddress): Promise<Editable> {
+    const { scope, target } = address;
+    const paths = [`pending-send/${scope}/${target}`, `draft/${scope}/${target}`, attachmentDraftPath(address)];
     const [older, text, file] = await Promise.all(paths.map((path) => load(owner, path)));
-    return { older, text, file };
+    return { older, text, file: readAttachmentDraft(file) };
   }
 
   async function prove(owner: string, epoch: number, entry: QueuedMessage, historyPath: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createTestServer, queuedMessage } from "./outbox-testing";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
@@ -15,6 +15,25 @@ test("a file name that is cut inside an emoji can be sent", async () => {
   await transport.upload(new Blob(["photo"]), { uploadId: "m1", name });
   expect(decodeURIComponent(server.headers.get("x-file-name") ?? "")).toBe("я".repeat(299));
 });
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+for (const [mebibytes, seconds] of [
+  [0, 120],
+  [15, 983],
+] as const) {
+  test(`an upload of ${mebibytes} MiB may take ${seconds} s`, async () => {
+    const { server, transport } = createTransport();
+    await transport.verify();
+    vi.useFakeTimers();
+    server.next("POST /api/upload", () => new Promise((answer) => setTimeout(answer, seconds * 1000 - 1)));
+    const upload = transport.upload(new Blob([new Uint8Array(mebibytes * 1024 ** 2)]), { uploadId: "m1", name: "" });
+    await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+    expect(await upload).toBe("file-m1");
+  });
+}
 
 test("a copy that the device keeps confirms nothing", async () => {
   const fetcher = async (url: string) =>

@@ -4,8 +4,9 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { type Fetcher, readFailed, requestJson } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
+import { attachmentLimit } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
-import { attachmentLimit, type QueuedMessage } from "./queued-message";
+import type { QueuedMessage } from "./queued-message";
 
 /**
  * The network side of the queue, for one account and one run. Nothing counts as done that the server itself has not
@@ -17,8 +18,12 @@ export interface TransportOptions {
   fetcher?: Fetcher;
   readTimeoutMs?: number;
   sendTimeoutMs?: number;
+  /** For an empty file. */
   uploadTimeoutMs?: number;
 }
+
+/** 128 kbit/s: a file that needs longer on a worse line would begin anew for ever. */
+const slowestBytesPerMs = 16;
 
 export type QueuedMessageTransport = ReturnType<typeof createQueuedMessageTransport>;
 
@@ -106,7 +111,8 @@ export function createQueuedMessageTransport({
         "content-type": bytes.type || "application/octet-stream",
         "x-file-name": encodeURIComponent(cutText(name, 300) || "Вложение"),
       };
-      const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes }, uploadTimeoutMs);
+      const timeoutMs = uploadTimeoutMs + bytes.size / slowestBytesPerMs;
+      const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes }, timeoutMs);
       if (!isId(id)) throw new Error("Нет подтверждения загрузки вложения");
       return id;
     },

@@ -1,20 +1,13 @@
-import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { FileRecord } from "../store/kept-file";
 import { type ExternalFileMetadata, isExternalFile } from "./large-file-binding";
 
 /** What the device keeps of outgoing messages, and where. */
 
 export type QueueStatus = "pending" | "cancel_requested" | "cancelled" | "sent";
-
-/** The name, type and size of an attachment. */
-export interface FileRecord {
-  name: string;
-  type: string;
-  size: number;
-}
 
 export interface QueuedMessage {
   /** Made once, with the entry. Upload, send and cancellation carry it: the server knows a repeat by it. */
@@ -56,7 +49,6 @@ export interface MessageReceiptProof {
 }
 
 export const queueLimit = 500;
-export const attachmentLimit = 15 * 1024 * 1024;
 
 export const queuePath = "pending-send/message-queue";
 export const blobPathOf = (id: string): string => `pending-send/message-file/${id}`;
@@ -71,12 +63,6 @@ export const isWaiting = ({ status }: Pick<QueuedMessage, "status">): boolean =>
 
 export const isSameChat = (one: ChatAddress, other: ChatAddress): boolean =>
   one.scope === other.scope && one.target === other.target;
-
-export const fileRecord = (file: Blob): FileRecord => ({
-  name: (file instanceof File && cutText(file.name, 300)) || "Вложение",
-  type: file.type,
-  size: file.size,
-});
 
 const isText = (value: unknown): boolean => typeof value === "string";
 const isTextOrNull = (value: unknown): boolean => value === null || isText(value);

@@ -12,6 +12,7 @@ export type DeviceStore = Pick<
   | "saveBlobSnapshot"
   | "removeSnapshot"
   | "updateSnapshot"
+  | "updateSnapshotPair"
   | "updateSnapshotGuarded"
 >;
 

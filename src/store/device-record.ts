@@ -1,3 +1,4 @@
+import type { Chain } from "../kit/chain";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /** How a feature keeps its own record on the device: for one account, read with care, changed by a pure function. */
@@ -20,6 +21,19 @@ export async function captureIdentity(store: IdentityDevice, owner: string): Pro
   return active === owner ? { owner, epoch } : null;
 }
 
+/** Runs `work` in its turn, under the epoch of the call however long the turn takes to come. */
+export function queueWrite<Result>(
+  queue: Chain,
+  store: Pick<OfflineStore, "offlineEpoch">,
+  epoch: number | undefined,
+  work: (epoch: number) => Promise<Result>,
+): Promise<Result> {
+  const captured = epoch === undefined ? store.offlineEpoch() : Promise.resolve(epoch);
+  // a failure is told when the turn comes
+  captured.catch(() => undefined);
+  return queue(async () => work(await captured));
+}
+
 export interface RecordChange<Value> {
   value: Value | null;
   /** False when the change gave nothing and the record stayed as another writer had left it. */
@@ -33,6 +47,7 @@ export async function changeRecord<Value extends object>(
   path: string,
   read: (stored: unknown) => Value | null,
   change: (old: Value | null) => Value | undefined,
+  durability?: IDBTransactionDurability,
 ): Promise<RecordChange<Value> | null> {
   let last: RecordChange<Value> = { value: null, isOwn: false };
   const step = (stored: unknown) => {
@@ -41,7 +56,7 @@ export async function changeRecord<Value extends object>(
     last = value === undefined ? { value: old, isOwn: false } : { value, isOwn: true };
     return value;
   };
-  const stored = await store.updateSnapshot(identity.owner, path, step, identity.epoch);
+  const stored = await store.updateSnapshot(identity.owner, path, step, identity.epoch, durability);
   // an absent record that stays absent looks like a refusal
   if (stored === null && (last.isOwn || !(await isCurrentIdentity(store, identity)))) return null;
   return last;

@@ -1,6 +1,7 @@
 import { createChain } from "../kit/chain";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "./chat-address";
+import { queueWrite } from "./device-record";
 import {
   type DraftPair,
   discardStep,
@@ -78,13 +79,8 @@ export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLen
     return values && readPair(values);
   }
 
-  /** Writes under the account of the call, however long the turn takes to come. */
-  function write<Result>(epoch: number | undefined, work: (epoch: number) => Promise<Result>): Promise<Result> {
-    const captured = epoch === undefined ? store.offlineEpoch() : Promise.resolve(epoch);
-    // a failure is told when the turn comes
-    captured.catch(() => undefined);
-    return queue(async () => work(await captured));
-  }
+  const write = <Result>(epoch: number | undefined, work: (epoch: number) => Promise<Result>): Promise<Result> =>
+    queueWrite(queue, store, epoch, work);
 
   return {
     async inspect(owner: string, scope: ChatScope, target: string): Promise<TextDraftView | null> {

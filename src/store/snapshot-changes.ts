@@ -102,6 +102,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       pair: SnapshotPair,
       change: PairChange,
       epoch?: number,
+      durability?: Durability,
     ): Promise<PairValues | null> {
       checkPair(pair);
       const at = epoch ?? (await offlineEpoch());
@@ -119,7 +120,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
             pair.map(async (path, index) => ({ path, record: await sealOffline(key, owner, path, values[index]) })),
           );
           const seen = pair.map((path, index) => ({ path, etag: found[index]?.etag ?? null }));
-          return (await records.commit(owner, at, writes, seen)) ? values : lost;
+          return (await records.commit(owner, at, writes, seen, durability)) ? values : lost;
         }),
       );
     },

@@ -1,0 +1,122 @@
+import { uuid } from "../kit/ids";
+import {
+  type AttachmentArchiveItem,
+  type AttachmentArchiveRecord,
+  attachmentArchivePath,
+  readAttachmentArchive,
+  withItem,
+} from "./attachment-records";
+import type { ChatScope } from "./chat-address";
+import { changeRecord, type RecordDevice } from "./device-record";
+import { attachmentLimit, dropFile, type FileRecord, fileRecord, keepFile, openFile } from "./kept-file";
+import * as offlineStore from "./offline-store";
+
+/**
+ * Attachments that stood in the composer of a conversation and made room for another one. They stay until somebody
+ * deletes them.
+ */
+
+/** An attachment of the composer, as far as the archive needs to know it. */
+export interface EarlierAttachment {
+  /** Without bytes when only the server has them. */
+  file: Blob | FileRecord;
+  /** The item that it was chosen from. */
+  archiveId?: string;
+  draftRevision?: string;
+  uploaded?: string | null;
+}
+
+export interface ArchivedAttachment extends AttachmentArchiveItem {
+  file: File | FileRecord;
+}
+
+export type ArchiveDevice = RecordDevice &
+  Pick<offlineStore.OfflineStore, "offlineEpoch" | "loadSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
+
+export type AttachmentArchive = ReturnType<typeof createAttachmentArchive>;
+
+export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
+  const load = async (owner: string, path: string): Promise<AttachmentArchiveRecord> =>
+    readAttachmentArchive((await store.loadSnapshot(owner, path))?.value);
+
+  /** What the archive holds afterwards; null when the account has changed. */
+  async function change(
+    identity: offlineStore.OfflineIdentity,
+    path: string,
+    step: (archive: AttachmentArchiveRecord) => AttachmentArchiveRecord | undefined,
+  ): Promise<AttachmentArchiveRecord | null> {
+    const stepOrNew = (archive: AttachmentArchiveRecord | null) => step(archive ?? readAttachmentArchive(null));
+    const result = await changeRecord(store, identity, path, readAttachmentArchive, stepOrNew, "strict");
+    return result && readAttachmentArchive(result.value);
+  }
+
+  return {
+    /** Oldest first. */
+    async list(owner: string, scope: ChatScope, target: string): Promise<readonly AttachmentArchiveItem[]> {
+      return (await load(owner, attachmentArchivePath({ scope, target }))).items;
+    },
+
+    /** Answers the id of its item. The same attachment is kept once. */
+    async save(
+      owner: string,
+      scope: ChatScope,
+      target: string,
+      { file, archiveId, draftRevision, uploaded = null }: EarlierAttachment,
+      epoch?: number,
+    ): Promise<string> {
+      const path = attachmentArchivePath({ scope, target });
+      const identity = { owner, epoch: epoch ?? (await store.offlineEpoch()) };
+      const id = archiveId ?? draftRevision ?? uuid();
+      const isThere = ({ items }: AttachmentArchiveRecord) => items.some((other) => other.id === id);
+      const archive = await load(owner, path);
+      if (isThere(archive)) return id;
+
+      const hasBytes = file instanceof Blob;
+      const item = { id, blobPath: null, ...(hasBytes ? fileRecord(file) : file), uploaded, created: Date.now() };
+      // before up to 15 MiB are written for nothing
+      withItem(archive, item);
+      if (hasBytes && (file.size === 0 || file.size > attachmentLimit))
+        throw new Error("Предыдущее вложение должно быть не больше 15 МБ");
+
+      /** Answers whether the item names these bytes: another window may have been faster. */
+      async function add(blobPath: string | null): Promise<boolean> {
+        const now = await change(identity, path, (old) =>
+          isThere(old) ? undefined : withItem(old, { ...item, blobPath }),
+        );
+        if (!now) throw new Error("Аккаунт изменился. Предыдущее вложение сохранено в прежнем чате.");
+        return now.items.some((other) => other.id === id && other.blobPath === blobPath);
+      }
+      const isKept = hasBytes
+        ? await keepFile(store, identity, path, file, add)
+        : uploaded !== null && (await add(null));
+      if (!isKept && !isThere(await load(owner, path))) throw new Error("Не удалось сохранить предыдущее вложение");
+      return id;
+    },
+
+    /** False: the account has changed. */
+    async remove(owner: string, scope: ChatScope, target: string, id: string, epoch?: number): Promise<boolean> {
+      const path = attachmentArchivePath({ scope, target });
+      const identity = { owner, epoch: epoch ?? (await store.offlineEpoch()) };
+      const item = (await load(owner, path)).items.find((other) => other.id === id);
+      const isItem = (other: AttachmentArchiveItem) => other.id === id;
+      const now = await change(identity, path, ({ items }) =>
+        items.some(isItem) ? { items: items.filter((other) => !isItem(other)) } : undefined,
+      );
+      if (!now) return false;
+      await dropFile(store, owner, item?.blobPath);
+      return true;
+    },
+
+    async read(owner: string, scope: ChatScope, target: string, id: string): Promise<ArchivedAttachment | null> {
+      const { items } = await load(owner, attachmentArchivePath({ scope, target }));
+      const item = items.find((other) => other.id === id);
+      if (!item) return null;
+      const { blobPath, name, type, size } = item;
+      const file = blobPath === null ? { name, type, size } : await openFile(store, owner, { blobPath, name, type });
+      if (!file) throw new Error("Не удалось прочитать сохранённое вложение");
+      return { ...item, file };
+    },
+  };
+}
+
+export const attachmentArchive = createAttachmentArchive();

@@ -1,0 +1,71 @@
+import { cutText } from "../kit/cut-text";
+import { uuid } from "../kit/ids";
+import type { OfflineIdentity, OfflineStore } from "./offline-store";
+
+/**
+ * A file that the device keeps until it has arrived. Its bytes lie beside the record that names them: they are written
+ * before it, and deleted when it names them no longer, so that a crash in between costs space and never a file.
+ */
+
+/** The name, type and size of a file. */
+export interface FileRecord {
+  name: string;
+  type: string;
+  size: number;
+}
+
+/** The most that goes to the server in one piece. */
+export const attachmentLimit = 15 * 1024 * 1024;
+
+export const fileRecord = (file: Blob): FileRecord => ({
+  name: (file instanceof File && cutText(file.name, 300)) || "Вложение",
+  type: file.type,
+  size: file.size,
+});
+
+/** From a stored record, which an older release may have written. */
+export function readFileRecord({ name, type, size }: Record<string, unknown>): FileRecord {
+  return {
+    name: (typeof name === "string" && cutText(name, 300)) || "Вложение",
+    type: typeof type === "string" ? type.slice(0, 100) : "",
+    size: Number.isFinite(size) ? Number(size) : 0,
+  };
+}
+
+/** `nameIt` writes the record, and answers whether it did. */
+export async function keepFile(
+  store: Pick<OfflineStore, "saveBlobSnapshot" | "removeSnapshot">,
+  { owner, epoch }: OfflineIdentity,
+  folder: string,
+  file: Blob,
+  nameIt: (blobPath: string) => Promise<boolean>,
+): Promise<boolean> {
+  const blobPath = `${folder}/${uuid()}`;
+  if (!(await store.saveBlobSnapshot(owner, blobPath, file, epoch, "strict"))) return false;
+  let isNamed = false;
+  try {
+    isNamed = await nameIt(blobPath);
+    return isNamed;
+  } finally {
+    if (!isNamed) await dropFile(store, owner, blobPath);
+  }
+}
+
+/** Nothing names these bytes any more; where they can't be deleted, they only take up room. */
+export async function dropFile(
+  store: Pick<OfflineStore, "removeSnapshot">,
+  owner: string,
+  blobPath: string | null | undefined,
+): Promise<void> {
+  if (blobPath) await store.removeSnapshot(owner, blobPath).catch(() => undefined);
+}
+
+/** The file as it was kept; null when its bytes are gone. */
+export async function openFile(
+  store: Pick<OfflineStore, "loadSnapshot">,
+  owner: string,
+  { blobPath, name, type }: { blobPath: string; name: string; type: string },
+): Promise<File | null> {
+  const bytes = (await store.loadSnapshot(owner, blobPath))?.value;
+  return bytes instanceof Blob ? new File([bytes], name, { type: type || bytes.type }) : null;
+}
