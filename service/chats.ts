@@ -33,6 +33,7 @@ export const tables = `
     lng real,
     radius text not null default '',
     created integer not null,
+    revision integer not null default 0,
     unique (first, second)
   );
   create table if not exists members (
@@ -68,7 +69,9 @@ export const tables = `
     edited integer not null default 0,
     deleted integer not null default 0,
     forwarded integer not null default 0,
-    pinned integer not null default 0
+    pinned integer not null default 0,
+    revision integer not null default 0,
+    receipt_revision integer not null default 0
   );
   create unique index if not exists messages_chat on messages (chat, created);
   create index if not exists messages_expires on messages (expires) where expires is not null;

@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import type { Service } from "./service";
 import type { Env } from "./session";
+import { revisionFor } from "./thread-revisions";
 
 interface Row {
   id: string;
@@ -45,7 +46,8 @@ const inboxQuery = `
     last.created as updated, last.sender, senders.name as sender_name, last.body, last.deleted, last.expires,
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
-      and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread
+      and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,
+    ${revisionFor("chats.id", "@account")} as revision
   from members join chats on chats.id = members.chat
     left join accounts peers on peers.id = case first when @account then second else first end
     left join messages last on last.id = (select id from messages newest

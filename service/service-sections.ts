@@ -19,3 +19,4 @@ export * as sessions from "./sessions";
 export * as shell from "./shell";
 export * as staging from "./staging";
 export * as thread from "./thread";
+export * as threadRevisions from "./thread-revisions";

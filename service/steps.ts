@@ -7,4 +7,8 @@
  * and renames columns; for anything else build the table anew under another name, copy the rows, drop the old one and
  * rename. What hangs on the rows stays meanwhile.
  */
-export const steps: readonly string[] = [];
+export const steps: readonly string[] = [
+  `alter table chats add column revision integer not null default 0;
+   alter table messages add column revision integer not null default 0;
+   alter table messages add column receipt_revision integer not null default 0;`,
+];

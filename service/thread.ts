@@ -41,6 +41,7 @@ const columns = `
 
 const older = `${columns} and shown.created < @from order by shown.created desc limit @limit`;
 const newer = `${columns} and shown.created >= @from order by shown.created limit @limit`;
+const between = `${columns} and shown.created >= @first and shown.created < @from order by shown.created`;
 const matching = `${columns} and shown.created < @from and shown.deleted = 0 and instr(shown.body, @text) > 0
   order by shown.created desc limit @limit`;
 
@@ -99,9 +100,46 @@ export function routes(app: Hono<Env>, service: Service): void {
     });
   }
 
+  const countBefore = (chat: string, created: number): number =>
+    one<{ count: number }>("select count(*) as count from messages where chat = ? and created < ?", chat, created)
+      ?.count ?? 0;
+  function cursorAt(chat: string, index: number): string | null {
+    const place = one<{ created: number; id: string }>(
+      "select created, id from messages where chat = ? order by created limit 1 offset ?",
+      chat,
+      index,
+    );
+    return place ? JSON.stringify([place.created, place.id]) : null;
+  }
+  /** The first message of the page that a message lies in. */
+  const pageStart = (index: number) => Math.floor(index / pageSize) * pageSize;
+
+  /**
+   * A page for a device to keep. Pages end at every 50th message, counted from the first one: whatever is written later,
+   * a page stays the one that the device has. With `since`, the revision that the device holds, the answer also names
+   * the next older page that has changed.
+   */
+  function pageToKeep(chat: Chat, account: string, before?: string, since?: string) {
+    const from = before ? readCursor(before) : Number.MAX_SAFE_INTEGER;
+    const last = pageStart(Math.max(0, countBefore(chat.id, from) - 1));
+    // the newest page is never short
+    const start = before ? last : Math.max(0, last - pageSize);
+    const nextCursor = start > 0 ? cursorAt(chat.id, start) : null;
+    const first = nextCursor ? readCursor(nextCursor) : 0;
+    const messages = complete(all<Row>(between, { account, chat: chat.id, now: now(), first, from }), chat, account);
+    if (!since) return { messages, nextCursor };
+    const changed = one<{ created: number | null }>(
+      `select max(created) as created from messages where chat = @chat and created < @first
+         and (revision > @since or sender = @account and receipt_revision > @since)`,
+      { chat: chat.id, account, first, since: Number(since) },
+    )?.created;
+    const changedCursor = changed ? cursorAt(chat.id, pageStart(countBefore(chat.id, changed)) + pageSize) : null;
+    return { messages, nextCursor, changedCursor };
+  }
+
   app.get("/api/thread", (context) => {
     const { account } = context.var;
-    const { scope, target, q, window, around, before, after } = context.req.query();
+    const { scope, target, q, window, around, before, after, since } = context.req.query();
     const chat = openChat(service, account, scope, target);
     if (chat.scope === "group") {
       context.header("x-quilba-group", chat.id);
@@ -112,9 +150,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       all<Row>(query, { account, chat: chat.id, now: now(), from, limit, ...(text && { text }) });
     const common = { ttl: chat.ttl, capabilities };
 
+    if (window !== "1" && !q) return context.json({ ...pageToKeep(chat, account, before, since), ...common });
     if (window !== "1") {
-      const from = before ? readCursor(before) : Number.MAX_SAFE_INTEGER;
-      const rows = read(q ? matching : older, from, pageSize + 1, q);
+      const rows = read(matching, before ? readCursor(before) : Number.MAX_SAFE_INTEGER, pageSize + 1, q);
       const page = rows.slice(0, pageSize).reverse();
       const first = page[0];
       const nextCursor = rows.length > pageSize && first ? JSON.stringify([first.created, first.id]) : null;

@@ -1,0 +1,51 @@
+/**
+ * A chat counts its changes: everything that a page of its history shows, whatever table it comes from. Each message
+ * keeps the count of its last change, so a device that holds the history learns which pages it has to read again.
+ * (The sections join by name: this one comes after those whose tables it counts.)
+ */
+export const tables = `
+  create index if not exists messages_revision on messages (chat, revision);
+  -- receipts are shown to the sender alone: nobody else has anything to read again
+  create index if not exists messages_receipts on messages (chat, sender, receipt_revision);
+  create index if not exists messages_reply on messages (reply_to) where reply_to is not null;
+
+  -- Tables have no procedures: what is inserted here is counted, and then forgotten.
+  create view if not exists changes as select '' as message, 0 as is_receipt where false;
+  create trigger if not exists count_change instead of insert on changes begin
+    update chats set revision = revision + 1 where id = (select chat from messages where id = new.message);
+    update messages set receipt_revision = (select revision from chats where id = chat)
+      where new.is_receipt and id = new.message;
+    -- a quote shows what it quotes
+    update messages set revision = (select revision from chats where id = chat)
+      where not new.is_receipt and (id = new.message or reply_to = new.message);
+  end;
+
+  create trigger if not exists message_sent after insert on messages begin
+    insert into changes values (new.id, 0);
+  end;
+  create trigger if not exists message_changed after update of body, media, edited, deleted, pinned, expires on messages
+  begin
+    insert into changes values (new.id, 0);
+  end;
+  create trigger if not exists mark_set after insert on marks begin
+    insert into changes values (new.message, new.favorite = 0 and new.hidden = 0 and new.reaction is null);
+  end;
+  create trigger if not exists receipt_changed after update of receipt on marks when new.receipt <> old.receipt begin
+    insert into changes values (new.message, 1);
+  end;
+  create trigger if not exists mark_changed after update of favorite, hidden, reaction on marks
+    when (new.favorite, new.hidden, new.reaction) is not (old.favorite, old.hidden, old.reaction)
+  begin
+    insert into changes values (new.message, 0);
+  end;
+  create trigger if not exists timer_changed after update of ttl on chats when new.ttl <> old.ttl begin
+    insert into changes select id, 0 from messages where chat = new.id order by created desc limit 1;
+  end;
+  create trigger if not exists name_changed after update of profile on accounts when new.name <> old.name begin
+    insert into changes select id, 0 from messages where sender = new.id;
+  end;`;
+
+/** The chat's revision as one reader sees it. */
+export const revisionFor = (chat: string, reader: string) => `
+  max(coalesce((select max(revision) from messages where chat = ${chat}), 0),
+    coalesce((select max(receipt_revision) from messages where chat = ${chat} and sender = ${reader}), 0))`;
