@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { prepare } from "./preparation";
 import { test as base, expect, openApp } from "./service";
 
 /** What somebody deletes, or lets disappear, also goes from the device of the other one. */
@@ -57,21 +58,6 @@ const test = base.extend<{ conversation: Conversation }>({
     await other.close();
   },
 });
-
-/** The preparation for offline use, as the storage settings ask for it. */
-const prepare = (page: Page) =>
-  page.evaluate(async () => {
-    const { id: owner } = await (await fetch("/api/me")).json();
-    await new Promise<void>((resolve) => {
-      const ask = () => window.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
-      window.addEventListener("quilba-offline-progress", ({ detail }: CustomEventInit) => {
-        if (detail.complete) resolve();
-        // another run was under way
-        else if (!detail.running) setTimeout(ask, 500);
-      });
-      ask();
-    });
-  });
 
 test("a deleted photo goes from the other one's device, with his chat open or not", async ({ conversation }) => {
   const { boris, post, sendPhoto, opensOffline } = conversation;

@@ -28,6 +28,8 @@ export interface InboxRow {
   archived?: Flag;
   unread: number;
   updated: number;
+  /** Grows with everything that the history shows. */
+  revision?: number;
   read_at?: number;
   notification_section?: string;
   avatar_revision?: string;

@@ -1,3 +1,4 @@
+import { RecentMap } from "../kit/recent-map";
 import * as offlineStore from "../store/offline-store";
 import { removeEndedFiles } from "../worker/expiring-files";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
@@ -20,8 +21,14 @@ export interface PreparationRunOptions {
 
 export const preparationOwner = async (): Promise<string | null> => (await offlineMediaMode()).owner;
 
-/** One preparation for the account whose data the device holds. True when everything is there. */
-export async function prepareOfflineData({ canContinue, report }: PreparationRunOptions): Promise<boolean> {
+/** How a run ended: everything is there, or all but some attachments, or it did not get through. */
+export type PreparationOutcome = "whole" | "without some files" | "cut short";
+
+/** What has not changed while this page is open does not travel again. */
+const tags = new RecentMap<string>(100);
+
+/** One preparation for the account whose data the device holds. */
+export async function prepareOfflineData({ canContinue, report }: PreparationRunOptions): Promise<PreparationOutcome> {
   let owner: string | null | undefined;
   try {
     const started = await offlineMediaMode();
@@ -29,6 +36,7 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
     if (owner) await removeEndedFiles(offlineStore, { owner, epoch: started.epoch });
     report({ owner, running: true });
     const result = await warmOfflineData({
+      tags,
       canContinue,
       async space() {
         const now = await offlineMediaMode();
@@ -38,9 +46,10 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
       onProgress: (step) => report({ owner, running: true, ...step }),
     });
     report({ owner, ...result });
-    return result.complete;
+    if (result.complete) return "whole";
+    return result.missingAttachments === undefined || result.paused ? "cut short" : "without some files";
   } catch {
     report({ owner, error: true });
-    return false;
+    return "cut short";
   }
 }

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
+import { offlineCacheKey } from "../worker/offline-policy";
 import { warmOfflineData } from "./offline-sync";
 
 type Reply = unknown | ((query: URLSearchParams) => unknown);
@@ -21,14 +23,30 @@ function setUp(replies: Record<string, Reply> = {}) {
     "chat-file": () => new Blob(["photo"]),
     ...replies,
   };
+  const isOpen = ({ owner, epoch }: OfflineIdentity) => owner === device.owner && epoch === device.epoch;
+  const store = {
+    offlineIdentity: async () => ({ owner: device.owner, epoch: device.epoch }),
+    hasSnapshot: async (identity: OfflineIdentity, path: string) => isOpen(identity) && copies.has(path),
+    loadSnapshot: async (_: string, path: string) => {
+      const copy = copies.get(path);
+      return copy ? { ...copy, saved: 0, etag: null, epoch: device.epoch } : null;
+    },
+    saveSnapshot: async (_: string, path: string, value: unknown) => {
+      copies.set(path, { value });
+      return true;
+    },
+    listSnapshots: async (_: string, beginning: string) =>
+      [...copies.keys()].filter((path) => path.startsWith(beginning)),
+    removeSnapshot: async (_: string, path: string) => void copies.delete(path),
+  };
   const run = () =>
     warmOfflineData({
       async fetcher(url, options) {
         const address = new URL(url, "http://device");
         const path = address.pathname.slice("/api/".length);
         address.searchParams.sort();
-        const key = address.pathname + address.search;
-        asked.push(key.slice("/api/".length));
+        asked.push((address.pathname + address.search).slice("/api/".length));
+        const key = offlineCacheKey(address);
         if (path !== "chat-file") expect(new Headers(options?.headers).get("x-quilba-connectivity-probe")).toBe("1");
         const reply = routes[path];
         const value: unknown = typeof reply === "function" ? reply(address.searchParams) : reply;
@@ -36,13 +54,11 @@ function setUp(replies: Record<string, Reply> = {}) {
         if (device.keeps(key)) copies.set(key, { value });
         return value instanceof Blob ? new Response(value) : Response.json(value);
       },
-      epoch: async () => device.epoch,
-      owner: async () => device.owner,
-      snapshot: async (_, path) => copies.get(path) ?? null,
+      store,
       canContinue: () => !device.busy,
       space: async () => (device.hasSpace ? { allowed: true } : { allowed: false, reason: "low-space" }),
     });
-  return { device, asked, run };
+  return { device, asked, copies, run };
 }
 
 test("everything is read once and found on the device; a second run fetches no attachment again", async () => {
@@ -132,4 +148,62 @@ test("what the worker did not keep is not ready, and a full device gets no new a
   full.device.hasSpace = false;
   expect(await full.run()).toMatchObject({ complete: false, completed: 1, spaceDeferred: 1 });
   expect(full.asked.some((path) => path.startsWith("chat-file"))).toBe(false);
+});
+
+test("a conversation that has not changed is not read again; of another one only its changed pages", async () => {
+  const pages: Record<string, object> = {
+    "": { messages: [{ id: "m3" }], nextCursor: "p2" },
+    p2: { messages: [{ id: "m2" }], nextCursor: "p1" },
+    p1: { messages: [{ id: "m1", media: "f1" }] },
+  };
+  const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
+  const { device, asked, run } = setUp({
+    inbox: () => inbox,
+    thread: (query: URLSearchParams) => ({
+      ...pages[query.get("before") ?? ""],
+      ...(query.has("since") && { changedCursor: query.has("before") ? null : "p1" }),
+    }),
+  });
+  const threads = () => asked.splice(0).filter((path) => /^(thread|chat-file)/.test(path));
+  const rest = "scope=chat&target=c1";
+  device.hasSpace = false;
+  expect(await run()).toMatchObject({ completed: 1, spaceDeferred: 1 });
+  expect(threads()).toHaveLength(3);
+
+  expect(await run()).toMatchObject({ completed: 1, spaceDeferred: 1 });
+  expect(threads()).toEqual([]);
+  device.hasSpace = true;
+  // the file is found through the saved pages
+  expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+  expect(threads()).toEqual([`chat-file?message=m1&${rest}`]);
+  expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+  expect(threads()).toEqual([]);
+
+  inbox[0] = { id: "c1", scope: "chat", revision: 8 };
+  expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+  expect(threads()).toEqual([
+    `thread?${rest.replace("&", "&since=5&")}`,
+    `thread?before=p1&${rest.replace("&", "&since=5&")}`,
+  ]);
+  expect(await run()).toMatchObject({ complete: true });
+  expect(threads()).toEqual([]);
+
+  // whoever left a conversation and comes back finds nothing of it here
+  const [row] = inbox.splice(0);
+  await run();
+  inbox.push(row as (typeof inbox)[0]);
+  await run();
+  expect(threads()).toHaveLength(3);
+});
+
+test("with the whole history here, pages that it replaces leave the device", async () => {
+  const { copies, run } = setUp({ inbox: [{ id: "c1", scope: "chat", revision: 5 }] });
+  const rest = "scope=chat&target=c1";
+  const [newest, other] = [`/api/thread?${rest}&window=1`, "/api/thread?around=m1&scope=chat&target=c2&window=1"];
+  const replaced = [`around=m1&${rest}&window=1`, `before=p9&${rest}`, `q=word&${rest}`];
+  for (const path of [newest, other, ...replaced.map((query) => `/api/thread?${query}`)])
+    copies.set(path, { value: {} });
+  await run();
+  const left = [...copies.keys()].filter((path) => path.startsWith("/api/thread?"));
+  expect(left).toEqual([newest, other, `/api/thread?${rest}`]);
 });

@@ -1,10 +1,13 @@
-import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../kit/request-json";
+import type { Fetcher } from "../kit/request-json";
+import { isCurrentIdentity } from "../store/device-record";
+import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { keptReads, type ReadForEach } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
+import { createKeptReading, type KeptReadingOptions } from "./kept-reading";
 import type { MediaSpace } from "./offline-space";
+import { openPreparedChats, type PreparedChat, type PreparedChats, type PreparedStore } from "./prepared-chats";
 
 /**
  * Reads everything that the app needs without a network, one request after another. The service worker keeps the
@@ -33,9 +36,9 @@ export interface PreparationStep {
 
 export interface OfflineDataOptions {
   fetcher?: Fetcher;
-  epoch?: () => Promise<number>;
-  owner?: () => Promise<string | null>;
-  snapshot?: (owner: string, path: string) => Promise<{ value: unknown } | null>;
+  store?: KeptReadingOptions["store"] & PreparedStore;
+  /** Of the last answers, by path. Kept by the caller, they spare the next run what has not changed. */
+  tags?: Map<string, string>;
   onProgress?: (step: PreparationStep) => void;
   timeoutMs?: number;
   canContinue: () => boolean;
@@ -54,49 +57,26 @@ const isRunOut = (expires: unknown) => typeof expires === "number" && expires <=
 
 export async function warmOfflineData({
   fetcher = (url, options) => fetch(url, options),
-  epoch = offlineStore.offlineEpoch,
-  owner = offlineStore.offlineOwner,
-  snapshot = offlineStore.loadSnapshot,
+  store = offlineStore,
+  tags = new Map(),
   onProgress = () => {},
   timeoutMs = 10_000,
   canContinue,
   space,
 }: OfflineDataOptions): Promise<PreparationResult> {
-  let account = "";
-  let startEpoch = 0;
+  const reading = createKeptReading({ fetcher, store, timeoutMs, tags });
   const counts = { completed: 0, attachments: 0, missingAttachments: 0, spaceDeferred: 0 };
   const handledFiles = new Set<string>();
 
   const unfinished = () => new RunEnded({ complete: false, completed: counts.completed });
-  const isValid = async () => (await epoch()) === startEpoch && (await owner()) === account;
 
   function checkpoint(): void {
     if (!canContinue()) throw new RunEnded({ complete: false, paused: true, ...counts });
   }
 
-  /** The server's answer; undefined when it refuses. */
-  async function read(path: string): Promise<unknown> {
-    // a copy from the device is no use here: the line may take as long as it needs
-    const headers: Record<string, string> = { "x-quilba-connectivity-probe": "1" };
-    if (account) headers["x-quilba-account"] = account;
-    const { response, data } = await requestJson(
-      `/api/${path}`,
-      { cache: "no-store", headers },
-      { fetcher, timeoutMs },
-    );
-    if (response.status === 401 || response.headers.has("x-quilba-offline")) throw new Error("No answer of the server");
-    return response.ok ? data : undefined;
-  }
-
-  async function savedCopy(path: string): Promise<{ value: unknown } | null> {
-    if (!(await isValid())) return null;
-    const copy = await snapshot(account, offlineCacheKey(`/api/${path}`));
-    return (await isValid()) ? copy : null;
-  }
-
   async function keep(path: string): Promise<unknown> {
-    const data = await read(path);
-    if (data === undefined || !(await savedCopy(path))) throw unfinished();
+    const data = await reading.keep(path);
+    if (data === undefined) throw unfinished();
     return data;
   }
 
@@ -106,27 +86,12 @@ export async function warmOfflineData({
     return list.filter(isRecord);
   }
 
-  const holdsFile = async (path: string) => (await savedCopy(path))?.value instanceof Blob;
-
-  async function fetchFile(path: string): Promise<boolean> {
-    const headers = { "x-quilba-account": account, "x-quilba-offline-prepare": "1" };
-    const response = await withDeadline(
-      timeoutMs,
-      (signal) => fetcher(`/api/${path}`, { cache: "no-store", headers, signal }),
-      () => new Error("Не удалось сохранить вложение для работы без сети"),
-    );
-    // the worker has sealed its copy before it answered
-    await response.body?.cancel();
-    return response.ok && response.status !== 206 && holdsFile(path);
-  }
-
   async function keepFile(path: string): Promise<void> {
     if (handledFiles.has(path)) return;
     handledFiles.add(path);
-    if (await holdsFile(path)) counts.attachments += 1;
-    else if (!(await isValid())) counts.missingAttachments += 1;
+    if (await reading.isKept(path)) counts.attachments += 1;
     else if (!(await space()).allowed) counts.spaceDeferred += 1;
-    else if (await fetchFile(path)) counts.attachments += 1;
+    else if (await reading.keepFile(path)) counts.attachments += 1;
     else counts.missingAttachments += 1;
   }
 
@@ -140,20 +105,66 @@ export async function warmOfflineData({
     }
   }
 
-  async function keepConversation(scope: string, target: string): Promise<void> {
-    const cursors = new Set<string>();
-    let before = "";
-    do {
+  /**
+   * Goes from the newest page to the first one, and gives the names of their copies. Of what is here already, only pages
+   * that have changed are read again.
+   */
+  async function keepHistory(scope: string, target: string, held: PreparedChat | null, isSame: boolean) {
+    const pages = new Set<string>();
+    let cursor: unknown = "";
+    let changed: unknown = isSame ? null : "";
+    while (cursor !== null) {
       checkpoint();
-      const page = await keep(`thread?${new URLSearchParams({ scope, target, ...(before && { before }) })}`);
+      const path = `thread?${new URLSearchParams({ scope, target, ...(cursor !== "" && { before: String(cursor) }) })}`;
+      const key = offlineCacheKey(`/api/${path}`);
+      if (typeof cursor !== "string" || cursor.length > 3000 || pages.has(key)) throw new Error("Invalid history page");
+      pages.add(key);
+      const copy = cursor === changed ? undefined : await reading.copyOf(path);
+      const page = copy ?? (await keep(held ? `${path}&since=${held.revision}` : path));
       if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("Invalid history page");
       const messages = page.messages.filter((item) => isRecord(item) && !item.deleted && !isRunOut(item.expires));
       await keepFiles(messages, (message) => ({ scope, target, message }));
-      const next = page.nextCursor || "";
-      if (typeof next !== "string" || next.length > 3000 || cursors.has(next)) throw new Error("Invalid history page");
-      cursors.add(next);
-      before = next;
-    } while (before);
+      cursor = page.nextCursor || null;
+      if (copy === undefined) changed = page.changedCursor === undefined ? cursor : page.changedCursor;
+    }
+    return pages;
+  }
+
+  async function keepConversation(
+    { scope, id, revision }: Record<string, unknown>,
+    prepared: PreparedChats,
+  ): Promise<void> {
+    const held = prepared.get(`${scope}/${id}`);
+    const isSame = held !== null && held.revision === revision;
+    if (isSame && (held.left === 0 || !(await space()).allowed)) {
+      counts.attachments += held.attachments;
+      counts.spaceDeferred += held.left;
+      return;
+    }
+    const { attachments, missingAttachments, spaceDeferred } = counts;
+    const pages = await keepHistory(String(scope), String(id), held, isSame);
+    if (typeof revision !== "number") return;
+    const left = counts.missingAttachments - missingAttachments + counts.spaceDeferred - spaceDeferred;
+    await prepared.set(`${scope}/${id}`, { revision, attachments: counts.attachments - attachments, left }, pages);
+  }
+
+  async function keepConversations(identity: OfflineIdentity): Promise<void> {
+    const chats = (await keepList("inbox")).filter(
+      ({ scope, id }) => (scope === "chat" || scope === "group") && typeof id === "string",
+    );
+    const prepared = await openPreparedChats(store, identity);
+    prepared.keepOnly(new Set(chats.map(({ scope, id }) => `${scope}/${id}`)));
+    try {
+      for (const chat of chats) {
+        await keepConversation(chat, prepared);
+        counts.completed += 1;
+        const { completed, attachments, missingAttachments } = counts;
+        onProgress({ completed, total: chats.length, attachments, missingAttachments });
+      }
+    } finally {
+      await prepared.save();
+    }
+    await prepared.removeNeedlessPages();
   }
 
   async function keepForEach(path: string, rows: Record<string, unknown>[], { as, views = [{}], file }: ReadForEach) {
@@ -184,24 +195,12 @@ export async function warmOfflineData({
   }
 
   async function keepAll(): Promise<PreparationResult> {
-    const me = await read("me");
-    if (!isRecord(me) || typeof me.id !== "string" || !me.id) throw unfinished();
-    account = me.id;
-    startEpoch = await epoch();
-    if (!(await savedCopy("me"))) throw unfinished();
-
-    const chats = (await keepList("inbox")).filter(
-      ({ scope, id }) => (scope === "chat" || scope === "group") && typeof id === "string",
-    );
-    for (const { scope, id } of chats) {
-      await keepConversation(String(scope), String(id));
-      counts.completed += 1;
-      const { completed, attachments, missingAttachments } = counts;
-      onProgress({ completed, total: chats.length, attachments, missingAttachments });
-    }
+    const identity = await reading.open();
+    if (!identity) throw unfinished();
+    await keepConversations(identity);
     await keepSections();
     const isWhole = counts.missingAttachments === 0 && counts.spaceDeferred === 0;
-    return { complete: isWhole && (await isValid()), ...counts };
+    return { complete: isWhole && (await isCurrentIdentity(store, identity)), ...counts };
   }
 
   try {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { PreparationOutcome } from "./offline-preparation";
 import { schedulePreparation } from "./preparation-schedule";
 
 let events: Window;
@@ -13,7 +14,8 @@ afterEach(() => document.querySelector("iframe")?.remove());
 function setUp({ controller = {} as ServiceWorker | null } = {}) {
   const workers = Object.assign(new EventTarget(), { controller });
   const progress: unknown[] = [];
-  const runs: ((isReady: boolean) => void)[] = [];
+  const runs: ((outcome: PreparationOutcome) => void)[] = [];
+  const time = { now: 0 };
   events.addEventListener("quilba-offline-progress", (event) => progress.push((event as CustomEvent).detail));
   schedulePreparation({
     workers,
@@ -21,13 +23,14 @@ function setUp({ controller = {} as ServiceWorker | null } = {}) {
     document: events.document,
     events,
     delayMs: 20,
+    clock: () => time.now,
     load: async () => ({
       preparationOwner: async () => "u1",
       prepareOfflineData: () => new Promise((resolve) => runs.push(resolve)),
     }),
   });
   const state = () => events.document.documentElement.dataset.offlinePreparation;
-  return { workers, progress, runs, state };
+  return { workers, progress, runs, state, time };
 }
 
 const wish = (owner: string) => events.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
@@ -41,7 +44,7 @@ test("waits for a worker, and a burst of triggers gives one run", async () => {
   expect(state()).toBe("scheduled");
   await expect.poll(() => state()).toBe("running");
   events.dispatchEvent(new Event("quilba-online"));
-  runs[0]?.(true);
+  runs[0]?.("whole");
   await expect.poll(() => state()).toBe("ready");
   expect(runs).toHaveLength(1);
 });
@@ -50,7 +53,7 @@ test("stands aside for a recording and goes on after it", async () => {
   const { runs, state, progress } = setUp();
   await expect.poll(() => state()).toBe("running");
   events.document.body.innerHTML = '<button data-recording="1"></button>';
-  runs[0]?.(false);
+  runs[0]?.("cut short");
   await expect.poll(() => state()).toBe("retry");
 
   wish("u2");
@@ -59,4 +62,23 @@ test("stands aside for a recording and goes on after it", async () => {
 
   events.document.body.innerHTML = "";
   await expect.poll(() => runs).toHaveLength(2);
+});
+
+test("a return to the page starts a run only when the last one that got through is old", async () => {
+  const { runs, state, time } = setUp();
+  const comeBack = () => events.document.dispatchEvent(new Event("visibilitychange"));
+  await expect.poll(() => state()).toBe("running");
+  runs[0]?.("cut short");
+  await expect.poll(() => state()).toBe("retry");
+  comeBack();
+  await expect.poll(() => runs).toHaveLength(2);
+
+  runs[1]?.("without some files");
+  await expect.poll(() => state()).toBe("retry");
+  time.now += 599_999;
+  comeBack();
+  expect(state()).toBe("retry");
+  time.now += 1;
+  comeBack();
+  expect(state()).toBe("scheduled");
 });

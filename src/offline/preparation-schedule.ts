@@ -10,6 +10,7 @@ export interface PreparationScheduleOptions {
   load?: () => Promise<Pick<typeof import("./offline-preparation"), "preparationOwner" | "prepareOfflineData">>;
   delayMs?: number;
   everyMs?: number;
+  clock?: () => number;
 }
 
 /** Decides when the data for offline use are read: in a quiet moment of a page that a worker serves. */
@@ -21,11 +22,14 @@ export function schedulePreparation({
   load = () => import("./offline-preparation"),
   delayMs = 1000,
   everyMs = 600_000,
+  clock = Date.now,
 }: PreparationScheduleOptions): void {
   const { dataset } = page.documentElement;
   /** Those need the line more than the preparation does. */
   const isBusy = () => isMediaInUse(page);
   let isRunning = false;
+  /** When a run last got through. */
+  let preparedAt = Number.NEGATIVE_INFINITY;
   let resumeAfterMedia = false;
   let wasBusy = isBusy();
   let start: ReturnType<typeof setTimeout> | undefined;
@@ -50,8 +54,9 @@ export function schedulePreparation({
     dataset.offlinePreparation = "running";
     try {
       const { prepareOfflineData } = await load();
-      const isReady = await prepareOfflineData({ canContinue: () => !isBusy(), report });
-      dataset.offlinePreparation = isReady ? "ready" : "retry";
+      const outcome = await prepareOfflineData({ canContinue: () => !isBusy(), report });
+      dataset.offlinePreparation = outcome === "whole" ? "ready" : "retry";
+      if (outcome !== "cut short") preparedAt = clock();
     } catch {
       dataset.offlinePreparation = "retry";
       report({ error: true });
@@ -88,7 +93,10 @@ export function schedulePreparation({
   events.addEventListener("quilba-offline-prepare", (event) => {
     if (event instanceof CustomEvent) prepareNow(event.detail?.owner);
   });
-  page.addEventListener("visibilitychange", () => prepare());
+  // people look at the page many times an hour
+  page.addEventListener("visibilitychange", () => {
+    if (Math.abs(clock() - preparedAt) >= everyMs) prepare();
+  });
   setInterval(prepare, everyMs);
   prepare({ initial: true });
 }

@@ -95,7 +95,7 @@ test("a deletion is noted on the device once the server has done it", async () =
   await done.api("message-action", action);
   expect(done.log).toEqual(["delete m1 at 1", "clear m1"]);
   await done.api("message-action", { ...action, action: "hide" });
-  expect(done.log.slice(2)).toEqual(["hide m1 at 1"]);
+  expect(done.log.slice(2)).toEqual(["hide m1 at 1", "clear m1"]);
 
   const refused = setUp(() => json({ error: "Нельзя" }, 403));
   await expect(refused.api("message-action", action)).rejects.toThrow("Нельзя");

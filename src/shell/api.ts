@@ -13,7 +13,7 @@ export interface ApiOptions {
   offlineEpoch: () => Promise<number>;
   /** Notes on the device what the server has hidden or deleted; false when that was not stored. */
   rememberAction: (action: MarkedConversation & { message: string; action: string }) => Promise<boolean>;
-  /** Removes the copies of a deleted message's attachment from the device. */
+  /** Removes the copy of the attachment of a message that is gone. */
   clearCopies: (message: MarkedConversation & { message: string }) => Promise<unknown>;
   notice: (text: string) => void;
   /** A page of this group is on its way to the screen. */
@@ -124,9 +124,10 @@ export function createApi({
     const isStored = await rememberAction({ ...conversation, message, action: String(form.action) }).catch(() => false);
     if (!isStored && getOwner() === owner)
       notice("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
-    if (form.action !== "delete" || !isRecord(data) || data.ok !== true) return data;
+    const isDeletion = form.action === "delete";
+    if ((!isDeletion && form.action !== "hide") || !isRecord(data) || data.ok !== true) return data;
     await clearCopies({ ...conversation, message }).catch(() => {
-      if (getOwner() === owner)
+      if (isDeletion && getOwner() === owner)
         notice("Сообщение удалено. Локальная очистка будет повторена при обновлении переписки.");
     });
     return data;

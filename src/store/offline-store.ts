@@ -89,6 +89,17 @@ export function createOfflineStore({
       return keys.flatMap((key) => readSnapshotKey(key)?.[1] ?? []);
     },
 
+    /** Whether the account in use has such a record, which stays closed. */
+    async hasSnapshot({ owner, epoch }: OfflineIdentity, path: string): Promise<boolean> {
+      return queue(() =>
+        database.read(async (transaction) => {
+          const state = await readOwnerState(transaction);
+          if (state.epoch !== epoch || state.active !== owner) return false;
+          return (await transaction.objectStore("snapshots").getKey(snapshotKey(owner, path))) !== undefined;
+        }),
+      );
+    },
+
     async saveSnapshot(
       owner: string,
       path: string,
@@ -133,6 +144,7 @@ export const {
   offlineEpoch,
   offlineOwner,
   offlineIdentity,
+  hasSnapshot,
   loadSnapshot,
   listSnapshots,
   saveSnapshot,

@@ -27,6 +27,7 @@ test("each path belongs to the family that answers it", () => {
 test.each([
   ["/api/thread?target=a&q=&scope=chat", "/api/thread?scope=chat&target=a"],
   ["/api/thread?target=a&q=x+y&scope=chat", "/api/thread?q=x+y&scope=chat&target=a"],
+  ["/api/thread?target=a&since=7&scope=chat", "/api/thread?scope=chat&target=a"],
   ["/api/avatar?t=17", "/api/avatar"],
   ["/api/chat-file?target=a&scope=chat&message=m1&download=1", "/api/chat-file?message=m1&scope=chat&target=a"],
   ["/api/people?q=", "/api/people?q="],

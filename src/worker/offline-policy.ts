@@ -31,6 +31,7 @@ export const offlineShellPath = (path: string): boolean =>
 export function offlineCacheKey(address: string | URL): string {
   const { pathname, searchParams: fields } = new URL(address, "http://device");
   if (pathname === "/api/thread" && !fields.get("q")) fields.delete("q");
+  if (pathname === "/api/thread") fields.delete("since");
   if (pathname === "/api/avatar") fields.delete("t");
   if (pathname === "/api/chat-file") fields.delete("download");
   fields.sort();

@@ -1,0 +1,74 @@
+import { withDeadline } from "../kit/deadline";
+import { isRecord } from "../kit/records";
+import { type Fetcher, type JsonReply, requestJson } from "../kit/request-json";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { offlineCacheKey } from "../worker/offline-policy";
+
+export interface KeptReadingOptions {
+  fetcher: Fetcher;
+  store: Pick<OfflineStore, "offlineIdentity" | "hasSnapshot" | "loadSnapshot">;
+  timeoutMs: number;
+  /** The tags of the last answers, by path: what has not changed since does not travel again. */
+  tags: Map<string, string>;
+}
+
+/** Reads through the service worker, which keeps the copies, and looks into the store whether they are there. */
+export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadingOptions) {
+  let identity: OfflineIdentity = { owner: "", epoch: -1 };
+
+  async function read(path: string, headers: Record<string, string>): Promise<JsonReply> {
+    // a copy from the device is no use here: the line may take as long as it needs
+    const options = { cache: "no-store", headers: { ...headers, "x-quilba-connectivity-probe": "1" } } as const;
+    const reply = await requestJson(`/api/${path}`, options, { fetcher, timeoutMs });
+    const { status, headers: answered } = reply.response;
+    if (status === 401 || answered.has("x-quilba-offline")) throw new Error("No answer of the server");
+    return reply;
+  }
+
+  /** Also false when the account has changed. */
+  const isKept = async (path: string): Promise<boolean> => store.hasSnapshot(identity, offlineCacheKey(`/api/${path}`));
+
+  /** Undefined when there is none. */
+  async function copyOf(path: string): Promise<unknown> {
+    const copy = await store.loadSnapshot(identity.owner, offlineCacheKey(`/api/${path}`));
+    return copy?.epoch === identity.epoch ? copy.value : undefined;
+  }
+
+  return {
+    isKept,
+    copyOf,
+
+    /** Asks who is signed in: all that follows is read for this account. Null when the device is not open for it. */
+    async open(): Promise<OfflineIdentity | null> {
+      const { response, data } = await read("me", {});
+      if (!response.ok || !isRecord(data) || typeof data.id !== "string") return null;
+      identity = { owner: data.id, epoch: (await store.offlineIdentity()).epoch };
+      return (await isKept("me")) ? identity : null;
+    },
+
+    /** The server's answer, once its copy is on the device; undefined when it was refused or is not there. */
+    async keep(path: string): Promise<unknown> {
+      const tag = tags.get(path);
+      const isKnown = tag !== undefined && (await isKept(path));
+      const headers = { "x-quilba-account": identity.owner, ...(isKnown && { "if-none-match": tag }) };
+      const { response, data } = await read(path, headers);
+      if (response.status === 304) return copyOf(path);
+      if (!response.ok || !(await isKept(path))) return undefined;
+      tags.set(path, response.headers.get("etag") ?? "");
+      return data;
+    },
+
+    /** Whether the file is on the device now. */
+    async keepFile(path: string): Promise<boolean> {
+      const headers = { "x-quilba-account": identity.owner, "x-quilba-offline-prepare": "1" };
+      const response = await withDeadline(
+        timeoutMs,
+        (signal) => fetcher(`/api/${path}`, { cache: "no-store", headers, signal }),
+        () => new Error("Не удалось сохранить вложение для работы без сети"),
+      );
+      // the worker has sealed its copy before it answered
+      await response.body?.cancel();
+      return response.ok && response.status !== 206 && isKept(path);
+    },
+  };
+}

@@ -1,0 +1,73 @@
+import { isRecord } from "../kit/records";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+
+/** What earlier runs have brought onto the device: a conversation that has not changed since is not read again. */
+export interface PreparedChat {
+  /** The chat's revision whose whole history is here. */
+  revision: number;
+  /** How many attachments are here, and how many are not. */
+  attachments: number;
+  left: number;
+}
+
+export type PreparedStore = Pick<OfflineStore, "loadSnapshot" | "saveSnapshot" | "listSnapshots" | "removeSnapshot">;
+
+const path = "prepared-chats";
+
+function readChat(value: unknown): PreparedChat | null {
+  const { revision, attachments, left } = isRecord(value) ? value : {};
+  const isSound = typeof revision === "number" && typeof attachments === "number" && typeof left === "number";
+  return isSound ? { revision, attachments, left } : null;
+}
+
+export async function openPreparedChats(store: PreparedStore, { owner, epoch }: OfflineIdentity) {
+  const stored = (await store.loadSnapshot(owner, path))?.value;
+  const chats = new Map(Object.entries(isRecord(stored) ? stored : {}));
+  /** The pages of the histories that this run went through. */
+  const histories = new Map<string, ReadonlySet<string>>();
+  let unsaved = 0;
+
+  async function save(): Promise<void> {
+    if (unsaved === 0) return;
+    unsaved = 0;
+    await store.saveSnapshot(owner, path, Object.fromEntries(chats), epoch);
+  }
+
+  const get = (chat: string): PreparedChat | null => readChat(chats.get(chat));
+
+  function isNeedless(page: string): boolean {
+    const fields = new URL(page, "http://device").searchParams;
+    const chat = `${fields.get("scope")}/${fields.get("target")}`;
+    if (!get(chat)) return false;
+    const isWindow = fields.has("window");
+    const isPlace = ["before", "after", "around"].some((name) => fields.has(name));
+    return fields.has("q") || (isWindow ? isPlace : histories.get(chat)?.has(page) === false);
+  }
+
+  return {
+    get,
+
+    async set(chat: string, state: PreparedChat, pages: ReadonlySet<string>): Promise<void> {
+      chats.set(chat, state);
+      histories.set(chat, pages);
+      unsaved += 1;
+      // the page may be closed long before a first run ends
+      if (unsaved >= 50) await save();
+    },
+
+    /** Forgets the conversations that are not in the list any more: whoever comes back to one begins anew. */
+    keepOnly(listed: ReadonlySet<string>): void {
+      for (const chat of chats.keys()) if (!listed.has(chat) && chats.delete(chat)) unsaved += 1;
+    },
+
+    save,
+
+    /** With the whole history here, the device makes searches and windows round a place itself. */
+    async removeNeedlessPages(): Promise<void> {
+      const pages = await store.listSnapshots(owner, "/api/thread?");
+      for (const page of pages.filter(isNeedless)) await store.removeSnapshot(owner, page, epoch);
+    },
+  };
+}
+
+export type PreparedChats = Awaited<ReturnType<typeof openPreparedChats>>;
