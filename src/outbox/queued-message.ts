@@ -93,8 +93,10 @@ const checks: { [Name in keyof QueuedMessage]-?: (value: unknown) => boolean } =
   created: Number.isFinite,
 };
 
+const fields = Object.entries(checks);
+
 const isEntry = (value: unknown): value is QueuedMessage =>
-  isRecord(value) && Object.entries(checks).every(([name, isSound]) => isSound(value[name]));
+  isRecord(value) && fields.every(([name, isSound]) => isSound(value[name]));
 
 /** An entry of the stored list. Fields that only another release knows stay with it: page and worker share the list. */
 export function readEntry(value: unknown): QueuedMessage | null {
