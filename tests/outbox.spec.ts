@@ -126,6 +126,7 @@ test("or never, when its reader has blocked the writer: it can still be found an
   service,
 }) => {
   const { page, target, anna, arrived, asBoris } = await openChat(context, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await send(page, "Привет");
   await expect.poll(arrived).toHaveLength(1);
   await context.setOffline(true);
@@ -137,7 +138,6 @@ test("or never, when its reader has blocked the writer: it can still be found an
   await expect(row).toContainText("БорисНе отправлено: Ты дома?Отменить отправку");
   await page.setViewportSize({ width: 390, height: 844 });
   await page.locator('.bottom [data-route="chats"]').click();
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await context.setOffline(true);
   await page.reload();
   await row.click();

@@ -1,3 +1,4 @@
+import { createRounds } from "../kit/rounds";
 import { isNativeOffline } from "./connectivity";
 
 /** The review build is served here, with a worker of its own. */
@@ -31,7 +32,10 @@ function settled(target: EventTarget, type: string, isDone: () => boolean, ms: n
   });
 }
 
-/** Registers the service worker, and lets a new one keep its first copies. One run at a time, failures are silent. */
+/**
+ * Registers the service worker, and lets a new one keep its first copies. Failures are silent: a network that goes while
+ * the worker installs asks for another run when it is back.
+ */
 export function createShellRegistration({
   workers,
   events = window,
@@ -39,9 +43,7 @@ export function createShellRegistration({
   fetcher = (url, options) => fetch(url, options),
   watchUpdates,
 }: ShellRegistrationOptions): () => Promise<void> {
-  let running: Promise<void> | undefined;
-
-  async function register(): Promise<void> {
+  const register = createRounds(async () => {
     const wasControlled = workers.controller !== null;
     // the native shell takes up its network a moment after the browser
     for (let tries = 0; tries < 20 && isOnline() && isNativeOffline(events); tries += 1) await pause(100);
@@ -59,15 +61,9 @@ export function createShellRegistration({
     if (!isOnline() || !workers.controller) return;
     const me = await fetcher("/api/me", { cache: "no-store" });
     if (me.ok) await fetcher("/api/inbox", { cache: "no-store" });
-  }
+  });
 
   return async () => {
-    if (!isOnline() || events.__quilbaNativeOffline) return;
-    running ??= register()
-      .catch(() => {})
-      .finally(() => {
-        running = undefined;
-      });
-    await running;
+    if (isOnline() && !events.__quilbaNativeOffline) await register().catch(() => undefined);
   };
 }

@@ -1,5 +1,6 @@
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf } from "../kit/records";
+import { readFailed } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
@@ -13,7 +14,7 @@ import {
 import { bindMessageQueueRecovery, type MessageQueueRecovery } from "./message-queue-recovery";
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
 import { isSameChat, isWaiting } from "./queued-message";
-import { createQueuedMessageDialogs, type QueuedMessageDialogsOptions } from "./queued-message-dialogs";
+import type { QueuedMessageDialogsOptions } from "./queued-message-dialogs";
 import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup";
 import type { DeviceStore } from "./stored-list";
 import { createTakenBack } from "./taken-back";
@@ -115,13 +116,19 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
-  const dialogs = createQueuedMessageDialogs({
-    ...options,
-    controller,
-    outbox,
-    scheduleBackground: scheduleQueuedBackground,
-    sync: () => syncQueuedMessages(true),
-  });
+  /** They come behind the first screen. */
+  async function loadDialogs() {
+    const { createQueuedMessageDialogs } = await import("./queued-message-dialogs").catch(() => {
+      throw new Error(readFailed);
+    });
+    return createQueuedMessageDialogs({
+      ...options,
+      controller,
+      outbox,
+      scheduleBackground: scheduleQueuedBackground,
+      sync: () => syncQueuedMessages(true),
+    });
+  }
 
   async function retry(button: HTMLButtonElement): Promise<void> {
     const text = button.textContent;
@@ -143,7 +150,6 @@ export function createOutbox(options: OutboxOptions) {
     controller,
     scheduleQueuedBackground,
     syncQueuedMessages,
-    ...dialogs,
 
     /** What the conversation screen needs. */
     conversation: {
@@ -163,9 +169,9 @@ export function createOutbox(options: OutboxOptions) {
     /** Buttons of the page, by their data attribute. */
     actions: {
       queueRetry: (_: string, button: HTMLButtonElement) => retry(button),
-      queueCancel: dialogs.cancelQueuedMessage,
-      waitingChat: dialogs.showWaitingChat,
-      legacySendReview: dialogs.reviewLegacySend,
+      queueCancel: async (id: string) => (await loadDialogs()).cancelQueuedMessage(id),
+      waitingChat: async (target: string) => (await loadDialogs()).showWaitingChat(target),
+      legacySendReview: async () => (await loadDialogs()).reviewLegacySend(),
     },
 
     /** Starts the triggers of the page. */
@@ -196,6 +202,8 @@ export function createOutbox(options: OutboxOptions) {
           bound.run();
           const owner = getOwner();
           if (owner) controller.queue.removeLostFiles(owner).catch(() => undefined);
+          // who loses the network a moment later can take back what he has written all the same
+          setTimeout(() => loadDialogs().catch(() => undefined), 1000);
         },
         stop: life.end,
       };
