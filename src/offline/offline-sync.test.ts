@@ -9,7 +9,7 @@ type Reply = unknown | ((query: URLSearchParams) => unknown);
 /** A server behind a worker that keeps what passes through it, as long as `keeps` says so. */
 function setUp(replies: Record<string, Reply> = {}) {
   const device = { owner: "u1", epoch: 4, keeps: (_path: string) => true, busy: false, hasSpace: true };
-  const copies = new Map<string, { value: unknown }>();
+  const copies = new Map<string, { value: unknown; saved?: number }>();
   const asked: string[] = [];
   const routes: Record<string, Reply> = {
     ...Object.fromEntries(Object.keys(keptReads).map((name) => [name, []])),
@@ -29,7 +29,7 @@ function setUp(replies: Record<string, Reply> = {}) {
     hasSnapshot: async (identity: OfflineIdentity, path: string) => isOpen(identity) && copies.has(path),
     loadSnapshot: async (_: string, path: string) => {
       const copy = copies.get(path);
-      return copy ? { ...copy, saved: 0, etag: null, epoch: device.epoch } : null;
+      return copy ? { saved: 0, etag: null, epoch: device.epoch, ...copy } : null;
     },
     saveSnapshot: async (_: string, path: string, value: unknown) => {
       copies.set(path, { value });
@@ -203,7 +203,9 @@ test("with the whole history here, pages that it replaces leave the device", asy
   const replaced = [`around=m1&${rest}&window=1`, `before=p9&${rest}`, `q=word&${rest}`];
   for (const path of [newest, other, ...replaced.map((query) => `/api/thread?${query}`)])
     copies.set(path, { value: {} });
+  const during = `/api/thread?after=m1&${rest}&window=1`;
+  copies.set(during, { value: {}, saved: Date.now() + 60_000 });
   await run();
   const left = [...copies.keys()].filter((path) => path.startsWith("/api/thread?"));
-  expect(left).toEqual([newest, other, `/api/thread?${rest}`]);
+  expect(left).toEqual([newest, other, during, `/api/thread?${rest}`]);
 });

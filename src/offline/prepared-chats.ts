@@ -21,6 +21,7 @@ function readChat(value: unknown): PreparedChat | null {
 }
 
 export async function openPreparedChats(store: PreparedStore, { owner, epoch }: OfflineIdentity) {
+  const startedAt = Date.now();
   const stored = (await store.loadSnapshot(owner, path))?.value;
   const chats = new Map(Object.entries(isRecord(stored) ? stored : {}));
   /** The pages of the histories that this run went through. */
@@ -65,7 +66,11 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
     /** With the whole history here, the device makes searches and windows round a place itself. */
     async removeNeedlessPages(): Promise<void> {
       const pages = await store.listSnapshots(owner, "/api/thread?");
-      for (const page of pages.filter(isNeedless)) await store.removeSnapshot(owner, page, epoch);
+      for (const page of pages.filter(isNeedless)) {
+        const copy = await store.loadSnapshot(owner, page);
+        // what was saved during the run may know more than the history
+        if (copy && copy.saved < startedAt) await store.removeSnapshot(owner, page, epoch);
+      }
     },
   };
 }
