@@ -1,0 +1,119 @@
+import { ask } from "../kit/dialogs";
+import { createLifetime } from "../kit/lifetime";
+import { containerOf, enforceMedia, MEDIA_BYTES, MediaLimits, tooLarge } from "./media-policy";
+import { openVideo, unplayable } from "./open-video";
+import { encodeFragment } from "./video-encoding";
+import { webmWithDuration } from "./voice-duration";
+
+/** Turns whatever a person has picked into a file that the small upload carries. Nothing is sent, the source stays. */
+
+/** Seconds within the source. */
+export interface Clip {
+  start?: number;
+  end?: number;
+}
+
+export interface PreparedFile extends File {
+  /** Where in the source the fragment ends: only a video that was encoded anew has it. */
+  readonly quilbaClipEnd?: number;
+}
+
+/** They are built like an MP4, but one looks at them. */
+const pictureBrands = ["heic", "heix", "mif1", "msf1", "avif", "avis"];
+
+async function readStart(file: File): Promise<ArrayBuffer> {
+  try {
+    return await file.slice(0, 16).arrayBuffer();
+  } catch (cause) {
+    // it was written again, or removed, after it had been picked
+    throw new Error("Файл изменился. Выберите его снова.", { cause });
+  }
+}
+
+async function countsAsVideo(file: File): Promise<boolean> {
+  if (file.type.startsWith("image/")) return false;
+  const start = new Uint8Array(await readStart(file));
+  const container = containerOf(start);
+  if (container === "mp4") return !pictureBrands.includes(String.fromCharCode(...start.subarray(8, 12)));
+  return container !== null || file.type.startsWith("video/") || /\.(mp4|mov|webm|mkv|avi|m4v)$/i.test(file.name);
+}
+
+const limitWords = (limit: number) => (limit === MediaLimits.videoSeconds ? "5 минут" : `${limit} секунд`);
+
+const agreeToCut = (words: string): Promise<boolean> =>
+  ask({
+    title: "Подготовка видео",
+    text: `Видео длиннее ${words}. Подготовить первые ${words}? Исходный файл сохранится.`,
+    yes: "Подготовить",
+  });
+
+/** The file under the type that its content has; null when it does not fit, or when nobody can tell. */
+async function takeWhole(file: File, limit: number): Promise<File | null> {
+  if (file.size > MEDIA_BYTES) return null;
+  const bytes = await file.arrayBuffer();
+  try {
+    const media = enforceMedia(bytes, limit);
+    return media && new File([bytes], file.name, { type: media.mime, lastModified: file.lastModified });
+  } catch {
+    return null;
+  }
+}
+
+function chooseFragment(duration: number, limit: number, clip?: Clip | null): Required<Clip> {
+  const start = clip?.start ?? 0;
+  const end = clip?.end ?? Math.min(duration, limit);
+  const isInside = start >= 0 && end > start && end <= duration + 0.01 && end - start <= limit + 0.01;
+  if (!isInside) throw new Error("Проверьте начало и конец фрагмента");
+  return { start, end };
+}
+
+/** A video of at most 15 MiB and `limit` seconds. One that fits stays as it is, any other is cut and encoded anew. */
+export async function prepareVideo(
+  file: File,
+  limit: number = MediaLimits.videoSeconds,
+  clip?: Clip | null,
+): Promise<PreparedFile> {
+  if (file.size > MediaLimits.sourceBytes)
+    throw new Error("Для обработки выберите видео до 500 МиБ или уменьшите его на устройстве.");
+  const life = createLifetime();
+  try {
+    const { video, duration } = await openVideo(file, life);
+    const whole = await takeWhole(file, limit);
+    const isVideo = whole?.type.startsWith("video/");
+    // a sound file under a video's name has nothing to cut
+    if (whole && !isVideo && video.videoWidth === 0) return whole;
+
+    const { start, end } = chooseFragment(duration, limit, clip);
+    const isCut = start > 0 || end < duration || duration > limit;
+    if (whole && isVideo && !isCut) return whole;
+    // its sound can be played, its picture can't: it would come out black
+    if (video.videoWidth === 0) throw new Error(unplayable);
+    if (isCut && !clip && !(await agreeToCut(limitWords(limit))))
+      throw new Error("Подготовка отменена. Выберите короткое видео.");
+
+    const seconds = Math.min(end - start, limit - 0.25);
+    const { data, endedAt } = await encodeFragment(video, start, seconds);
+    const recorded = new Uint8Array(await data.arrayBuffer());
+    const bytes = webmWithDuration(recorded, Math.min(seconds, endedAt - start)) ?? recorded;
+    const media = enforceMedia(bytes, limit);
+    if (!media?.video) throw new Error("Результат обработки не удалось проверить.");
+    const prepared = new File([bytes], `${file.name.replace(/\.[^.]*$/, "")}-quilba.webm`, { type: media.mime });
+    return Object.defineProperty(prepared, "quilbaClipEnd", { value: Math.min(duration, endedAt) });
+  } finally {
+    life.end();
+  }
+}
+
+/** The file to attach. Whatever is no video passes unchanged when it is small enough. */
+export async function prepareAttachment(
+  file: File,
+  limit: number = MediaLimits.videoSeconds,
+  clip?: Clip | null,
+): Promise<PreparedFile> {
+  const isSound = file.type.startsWith("audio/");
+  const isVideo = await countsAsVideo(file);
+  if (file.size > MEDIA_BYTES && (isSound || !isVideo)) throw new Error(tooLarge);
+  if (!isVideo) return file;
+  if (isSound && enforceMedia(await file.arrayBuffer(), limit)?.video === false) return file;
+  return prepareVideo(file, limit, clip);
+}
