@@ -370,7 +370,9 @@ test("a session that the server has ended closes the device and keeps what it ha
   expect(await tracesOf(login, owner)).toBeGreaterThan(2);
 
   await page.getByRole("button", { name: "Выйти здесь" }).click();
-  await expect(page.getByRole("dialog")).toContainText("Неотправленные сообщения тоже будут удалены.");
+  await expect(page.getByRole("dialog")).toContainText(
+    "Неотправленные сообщения, вложения, голосовые записи и видеозаписи тоже будут удалены.",
+  );
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login$/);
   expect(await tracesOf(page, owner)).toBe(0);

@@ -1,13 +1,19 @@
 import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
+import { videoCaptureRecovery } from "../media/video-capture-recovery";
+import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
+import { attachmentDraft } from "../store/attachment-draft";
 import * as store from "../store/offline-store";
 import { startAccountPage } from "./account-page";
 import { createAccountRequest } from "./account-request";
 import { createAuthRetryStorage } from "./auth-retry-storage";
 
-/** Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent. */
+/**
+ * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
+ * one that made room for it, and recordings that were interrupted.
+ */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
 const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
@@ -65,6 +71,10 @@ beforeEach(async () => {
   }
   const address = { scope: "chat", target: "c1" } as const;
   await createMessageQueue().enqueue({ owner: "anna", ...address, body: "Я в пути", revision: "r1" });
+  const chat = ["anna", "chat", "c1"] as const;
+  for (const photo of ["r2", "r3"]) await attachmentDraft.save(...chat, new File([photo], `${photo}.png`), photo);
+  await (await voiceRecovery.start(...chat)).checkpoint(new File(["раз"], "", { type: "audio/webm" }));
+  await (await videoCaptureRecovery.start(...chat)).checkpoint(new File(["раз"], "", { type: "video/webm" }));
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -93,15 +103,18 @@ const exits = [
   ["from the list", `[data-account="${savedId("anna")}"] [name="leave"]`, "/login?switch=1"],
 ] as const;
 
+const counted = "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись и 1 видеозапись.";
+const uncounted = "Неотправленные сообщения, вложения, голосовые записи и видеозаписи тоже будут удалены.";
+
 const isLost = () => {
   throw new TypeError("network");
 };
 
 for (const [name, button, next] of exits) {
   for (const [event, prepare, loss] of [
-    ["", () => undefined, "Не отправлено и будет потеряно: 1 сообщение."],
-    ["whose answer gets lost", () => (answer = isLost), "Не отправлено и будет потеряно: 1 сообщение."],
-    ["after the session has ended", () => (signedIn = ["boris"]), "Неотправленные сообщения тоже будут удалены."],
+    ["", () => undefined, counted],
+    ["whose answer gets lost", () => (answer = isLost), counted],
+    ["after the session has ended", () => (signedIn = ["boris"]), uncounted],
   ] as const) {
     test(`an exit ${name} ${event} leaves nothing of the account`, async () => {
       prepare();
@@ -118,9 +131,7 @@ test("another saved account goes with its data, and the one in use is not distur
   const before = await store.offlineIdentity();
   answer = isLost;
   find(`[data-account="${savedId("boris")}"] [name="leave"]`).click();
-  await expect
-    .poll(() => find("dialog [role=status]")?.textContent)
-    .toBe("Неотправленные сообщения тоже будут удалены.");
+  await expect.poll(() => find("dialog [role=status]")?.textContent).toBe(uncounted);
   find("dialog .danger").click();
   await expect.poll(() => document.querySelectorAll("[data-account]").length).toBe(1);
   expect([await keptOwners(), await store.offlineIdentity(), left]).toEqual([["anna"], before, []]);

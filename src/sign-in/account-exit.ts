@@ -40,7 +40,7 @@ export function createAccountExit({
     const works = await Promise.all(kinds.map(async ({ forms, open }) => ({ forms, work: await open() })));
     const count = () => Promise.all(works.map(({ work }) => work.count(owner)));
     if ((await count()).every((number) => number === 0)) return nothing;
-    const send = () => Promise.allSettled(works.map(({ work }) => work.send(owner)));
+    const send = () => Promise.allSettled(works.map(({ work }) => work.send?.(owner)));
     await withDeadline(sendingMs, send, () => new Error("too late")).catch(() => undefined);
     const left = await count();
     const parts = works.flatMap(({ forms }, index) => (left[index] ? [counted(left[index], forms)] : []));

@@ -2,8 +2,8 @@ import type { CountForms } from "../kit/formats";
 
 /** What only this device has of an account, because the server could not be told yet: it is lost with a sign-out. */
 export interface UnsentWork {
-  /** Sends what it can. Nobody waits for it longer than a few seconds. */
-  send: (owner: string) => Promise<unknown>;
+  /** Sends what it can, if it may do so by itself. Nobody waits for it longer than a few seconds. */
+  send?: (owner: string) => Promise<unknown>;
   count: (owner: string) => Promise<number>;
 }
 
@@ -19,5 +19,20 @@ export const unsentKinds: UnsentKind[] = [
     plural: "сообщения",
     forms: ["сообщение", "сообщения", "сообщений"],
     open: async () => (await import("../outbox/unsent-messages")).createUnsentMessages(),
+  },
+  {
+    plural: "вложения",
+    forms: ["вложение", "вложения", "вложений"],
+    open: async () => (await import("../store/unsent-attachments")).createUnsentAttachments(),
+  },
+  {
+    plural: "голосовые записи",
+    forms: ["голосовая запись", "голосовые записи", "голосовых записей"],
+    open: async () => (await import("../media/voice-recovery")).voiceRecovery,
+  },
+  {
+    plural: "видеозаписи",
+    forms: ["видеозапись", "видеозаписи", "видеозаписей"],
+    open: async () => (await import("../media/video-capture-recovery")).videoCaptureRecovery,
   },
 ];

@@ -41,6 +41,9 @@ function pathOf(family: string, { scope, target }: ChatAddress): string {
   return `${family}/${scope}/${target}`;
 }
 
+/** The copy of a voice message that is being recorded is a draft, too, under a target that begins like this. */
+export const recordingTarget = "voice-recording:";
+
 export const attachmentDraftPath = (address: ChatAddress): string => pathOf("draft-attachment", address);
 export const attachmentArchivePath = (address: ChatAddress): string => pathOf("attachment-archive", address);
 

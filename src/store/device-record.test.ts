@@ -38,7 +38,7 @@ test("of many windows that claim something at once exactly one wins, and all kno
 
 test("nothing to change is no refusal, another account is one", async () => {
   const leave = () => changeRecord(here, anna, "none", readClaim, () => undefined);
-  expect(await leave()).toEqual({ value: null, isOwn: false });
+  expect(await leave()).toEqual({ value: null, before: null, isOwn: false });
   await there.activateOfflineOwner("boris", undefined, true);
   expect(await isCurrentIdentity(here, anna)).toBe(false);
   expect(await captureIdentity(here, "anna")).toBe(null);

@@ -21,6 +21,17 @@ export async function captureIdentity(store: IdentityDevice, owner: string): Pro
   return active === owner ? { owner, epoch } : null;
 }
 
+/** What the records of this beginning hold; `isMeant` leaves out what need not be opened. */
+export async function loadAll(
+  store: Pick<OfflineStore, "listSnapshots" | "loadSnapshot">,
+  owner: string,
+  beginning: string,
+  isMeant: (path: string, index: number, all: readonly string[]) => boolean = () => true,
+): Promise<unknown[]> {
+  const paths = (await store.listSnapshots(owner, beginning)).filter(isMeant);
+  return Promise.all(paths.map(async (path) => (await store.loadSnapshot(owner, path))?.value));
+}
+
 /** Runs `work` in its turn, under the epoch of the call however long the turn takes to come. */
 export function queueWrite<Result>(
   queue: Chain,
@@ -36,6 +47,8 @@ export function queueWrite<Result>(
 
 export interface RecordChange<Value> {
   value: Value | null;
+  /** What it was. */
+  before: Value | null;
   /** False when the change gave nothing and the record stayed as another writer had left it. */
   isOwn: boolean;
 }
@@ -49,11 +62,11 @@ export async function changeRecord<Value extends object>(
   change: (old: Value | null) => Value | undefined,
   durability?: IDBTransactionDurability,
 ): Promise<RecordChange<Value> | null> {
-  let last: RecordChange<Value> = { value: null, isOwn: false };
+  let last: RecordChange<Value> = { value: null, before: null, isOwn: false };
   const step = (stored: unknown) => {
     const old = read(stored);
     const value = change(old);
-    last = value === undefined ? { value: old, isOwn: false } : { value, isOwn: true };
+    last = value === undefined ? { value: old, before: old, isOwn: false } : { value, before: old, isOwn: true };
     return value;
   };
   const stored = await store.updateSnapshot(identity.owner, path, step, identity.epoch, durability);

@@ -17,8 +17,8 @@ export interface FileRecord {
 /** The most that goes to the server in one piece. */
 export const attachmentLimit = 15 * 1024 * 1024;
 
-export const fileRecord = (file: Blob): FileRecord => ({
-  name: (file instanceof File && cutText(file.name, 300)) || "Вложение",
+export const fileRecord = (file: Blob, unnamed = "Вложение"): FileRecord => ({
+  name: (file instanceof File && cutText(file.name, 300)) || unnamed,
   type: file.type,
   size: file.size,
 });
@@ -58,6 +58,17 @@ export async function dropFile(
   blobPath: string | null | undefined,
 ): Promise<void> {
   if (blobPath) await store.removeSnapshot(owner, blobPath).catch(() => undefined);
+}
+
+/** Deletes all records of this beginning but those that `isKept` picks: also what a killed page left there. */
+export async function dropOthers(
+  store: Pick<OfflineStore, "listSnapshots" | "removeSnapshot">,
+  owner: string,
+  beginning: string,
+  isKept: (path: string) => boolean,
+): Promise<void> {
+  const paths = await store.listSnapshots(owner, beginning).catch(() => []);
+  for (const path of paths) if (!isKept(path)) await dropFile(store, owner, path);
 }
 
 /** The file as it was kept; null when its bytes are gone. */

@@ -1,0 +1,174 @@
+import { createChain } from "../kit/chain";
+import { uuid } from "../kit/ids";
+import { isRecord } from "../kit/records";
+import type { ChatAddress, ChatScope } from "../store/chat-address";
+import { captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
+import {
+  dropFile,
+  dropOthers,
+  type FileRecord,
+  fileRecord,
+  keepFile,
+  openFile,
+  readFileRecord,
+} from "../store/kept-file";
+import * as offlineStore from "../store/offline-store";
+import { type CaptureRecoveryHandle, createCaptureHandle, isRecording } from "./capture-recovery";
+
+/**
+ * The copy of a camera video that is being recorded, one for each conversation. Only one window records there at a time,
+ * and none while a copy waits: a video is too dear to be replaced by the next one.
+ */
+
+interface VideoCopy extends FileRecord {
+  revision: string;
+  blobPath: string;
+  /** ms */
+  saved: number;
+}
+
+interface VideoRecoveryLease {
+  /** The recording that may write; null when there is none. */
+  token: string | null;
+  /** ms; a window that was killed holds the conversation no longer than this. */
+  activeUntil: number;
+  saved: VideoCopy | null;
+}
+
+export interface RecoveredVideo extends VideoCopy {
+  file: File | null;
+  /** The device has lost the bytes. */
+  unavailable: boolean;
+}
+
+export type VideoRecoveryDevice = RecordDevice &
+  Pick<offlineStore.OfflineStore, "loadSnapshot" | "listSnapshots" | "saveBlobSnapshot" | "removeSnapshot">;
+
+const free: VideoRecoveryLease = { token: null, activeUntil: 0, saved: null };
+
+function readCopy(value: unknown): VideoCopy | null {
+  if (!isRecord(value) || typeof value.revision !== "string" || typeof value.blobPath !== "string") return null;
+  const { revision, blobPath, saved } = value;
+  return { revision, blobPath, ...readFileRecord(value), saved: Number(saved) || 0 };
+}
+
+function readLease(value: unknown): VideoRecoveryLease {
+  if (!isRecord(value)) return free;
+  const { token, activeUntil, saved } = value;
+  return {
+    token: typeof token === "string" ? token : null,
+    activeUntil: Number(activeUntil) || 0,
+    saved: readCopy(saved),
+  };
+}
+
+const folders = "draft-attachment/video-recovery/";
+
+function folderOf({ scope, target }: ChatAddress): string {
+  const isChat = (scope === "chat" || scope === "group") && target !== "" && target.length <= 200;
+  if (!isChat) throw new Error("Неверная переписка");
+  return `${folders}${scope}/${target}`;
+}
+
+export function createVideoCaptureRecovery(
+  store: VideoRecoveryDevice = offlineStore,
+  { clock = Date.now, leaseMs = 90_000 }: { clock?: () => number; leaseMs?: number } = {},
+) {
+  const queue = createChain();
+
+  const change = (
+    identity: offlineStore.OfflineIdentity,
+    folder: string,
+    step: (lease: VideoRecoveryLease) => VideoRecoveryLease | undefined,
+  ) => changeRecord(store, identity, `${folder}/lease`, readLease, (lease) => step(lease ?? free));
+
+  async function read(owner: string, folder: string): Promise<RecoveredVideo | null> {
+    const { saved } = readLease((await store.loadSnapshot(owner, `${folder}/lease`))?.value);
+    const file = saved && (await openFile(store, owner, saved));
+    return saved && { ...saved, file, unavailable: file === null };
+  }
+
+  /** Answers whether there was a copy that is gone now. */
+  async function remove(
+    identity: offlineStore.OfflineIdentity,
+    folder: string,
+    step: (lease: VideoRecoveryLease) => VideoRecoveryLease | undefined,
+  ): Promise<boolean> {
+    const changed = await change(identity, folder, step);
+    const saved = changed?.isOwn && changed.before?.saved;
+    if (!saved) return false;
+    await dropFile(store, identity.owner, saved.blobPath);
+    return true;
+  }
+
+  async function save(
+    identity: offlineStore.OfflineIdentity,
+    folder: string,
+    token: string,
+    file: Blob,
+    revision: string,
+  ): Promise<boolean> {
+    if (!isRecording(file, "video")) throw new Error("Видеозапись должна быть не больше15МиБ");
+    let bytes = "";
+    const isSaved = await keepFile(store, identity, `${folder}/data`, file, async (blobPath) => {
+      bytes = blobPath;
+      const saved = { revision, blobPath, ...fileRecord(file, "Незавершённое видео.webm"), saved: clock() };
+      const changed = await change(identity, folder, (lease) => {
+        if (lease.token !== token) return undefined;
+        if (lease.saved && lease.saved.size > file.size) throw new Error("Более новая часть записи уже сохранена");
+        return { ...lease, saved };
+      });
+      return changed?.isOwn ?? false;
+    });
+    if (isSaved) await dropOthers(store, identity.owner, `${folder}/data/`, (path) => path === bytes);
+    return isSaved;
+  }
+
+  return {
+    /** Refuses with a sentence while another recording is under way or its copy waits. */
+    async start(owner: string, scope: ChatScope, target: string): Promise<CaptureRecoveryHandle<RecoveredVideo>> {
+      const folder = folderOf({ scope, target });
+      const identity = await captureIdentity(store, owner);
+      if (!identity) throw new Error("Аккаунт изменился");
+      const token = uuid();
+      const started = await change(identity, folder, (lease) => {
+        if (lease.saved) throw new Error("Сначала восстановите прежнюю незавершённую видеозапись");
+        if (lease.token && lease.activeUntil > clock())
+          throw new Error("В этой переписке уже начата видеозапись. Завершите её в другом окне или повторите позже.");
+        return { token, activeUntil: clock() + leaseMs, saved: null };
+      });
+      if (!started) throw new Error("Не удалось подготовить сохранение видео");
+      const isOurs = (lease: VideoRecoveryLease) => lease.token === token;
+      return createCaptureHandle(queue, {
+        token,
+        save: (file, revision) => save(identity, folder, token, file, revision),
+        async finish() {
+          await change(identity, folder, (lease) => (isOurs(lease) && !lease.saved ? free : undefined));
+          return read(owner, folder);
+        },
+        discard: () => remove(identity, folder, (lease) => (isOurs(lease) ? free : undefined)),
+      });
+    },
+
+    /** What an interrupted recording has left. */
+    async read(owner: string, scope: ChatScope, target: string): Promise<RecoveredVideo | null> {
+      const folder = folderOf({ scope, target });
+      return queue(() => read(owner, folder));
+    },
+
+    /** How many conversations have one. */
+    async count(owner: string): Promise<number> {
+      const found = await loadAll(store, owner, folders, (path) => path.endsWith("/lease"));
+      return found.filter((lease) => readLease(lease).saved).length;
+    },
+
+    async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch: number): Promise<boolean> {
+      const folder = folderOf({ scope, target });
+      const step = (lease: VideoRecoveryLease) =>
+        lease.saved?.revision === revision ? { ...lease, saved: null } : undefined;
+      return queue(() => remove({ owner, epoch }, folder, step));
+    },
+  };
+}
+
+export const videoCaptureRecovery = createVideoCaptureRecovery();
