@@ -78,10 +78,8 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
         const copy = { revision, blobPath, ...fileRecord(file), uploaded: null };
         return isNewest ? [{ token, saved: { key, revision } }, copy] : undefined;
       };
-      return (
-        (await store.updateSnapshotPair(owner, [leasePath({ scope, target }), path], replace, epoch)) !== null &&
-        isNewest
-      );
+      const pair = [leasePath({ scope, target }), path] as const;
+      return (await store.updateSnapshotPair(owner, pair, replace, epoch)) !== null && isNewest;
     });
     const beginning = attachmentDraftPath({ scope, target: keyOf(target, "") });
     // the rest of a path behind another conversation's name has one more colon
