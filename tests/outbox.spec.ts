@@ -5,7 +5,10 @@ import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { openFaultyNetwork } from "./faulty-network";
+import { bundleModule } from "./module-page";
 import { expect, openApp, type TestService, test } from "./service";
+
+declare const queuePhoto: (owner: string, target: string, body: string) => Promise<void>;
 
 /** What Anna sends to Boris arrives once, whatever breaks in the middle. */
 
@@ -65,6 +68,47 @@ test("although the answer is lost, and the next one too", async ({ context, serv
   await expect(waiting(page)).toHaveCount(0);
   expect(await arrived()).toEqual(["Привет, Борис"]);
   await expect(page.locator(".bubble")).toHaveCount(1);
+  await network.close();
+});
+
+/** The composer of the page learns of it when it opens the chat again. */
+async function sendPhoto(page: Page, anna: string, target: string, text: string): Promise<void> {
+  await page.addScriptTag({ content: await bundleModule("tests/photo-page.ts"), type: "module" });
+  await page.waitForFunction(() => "queuePhoto" in globalThis);
+  await page.evaluate((message) => queuePhoto(...message), [anna, target, text] as const);
+}
+
+test("with its photo, although the page is loaded anew, both answers are lost and two windows send", async ({
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const { page, target, anna, arrived, asBoris } = await openChat(context, service, network);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  const other = await context.newPage();
+  await openApp(other, network);
+  await other.locator(`[data-chat="${target}"]`).click();
+  await context.setOffline(true);
+  await sendPhoto(page, anna, target, "Ладога");
+  await send(page, "Красиво?");
+  await page.reload();
+  await page.locator(`[data-chat="${target}"]`).click();
+  const photo = page.locator(".bubble img");
+  const width = () => photo.evaluate((image: HTMLImageElement) => image.naturalWidth);
+  await expect.poll(width).toBe(600);
+  await expect(waiting(page)).toHaveCount(2);
+
+  for (const call of ["POST /api/upload", "POST /api/thread"]) network.next(call, "lost answer");
+  await context.setOffline(false);
+  await expect.poll(arrived, { timeout: 30_000 }).toEqual(["Ладога", "Красиво?"]);
+  for (const one of [page, other]) {
+    await expect(waiting(one)).toHaveCount(0);
+    await expect(one.locator(".bubble")).toHaveCount(2);
+  }
+  expect(await width()).toBe(600);
+  const { messages } = await (await asBoris(`thread?scope=chat&target=${target}`)).json();
+  const file = await asBoris(`chat-file?scope=chat&target=${target}&message=${messages[0].id}`);
+  expect([file.status, file.headers.get("content-type")]).toEqual([200, "image/png"]);
   await network.close();
 });
 
@@ -151,10 +195,11 @@ test("or never, when its reader has blocked the writer: it can still be found an
 
 test("although its window was closed: the service worker sends it", async ({ context, service }) => {
   await context.grantPermissions(["background-sync"], { origin: service.address });
-  const { page, arrived } = await openChat(context, service);
+  const { page, target, anna, arrived } = await openChat(context, service);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await context.setOffline(true);
   await send(page, "Уже закрываю");
+  await sendPhoto(page, anna, target, "Ладога");
   await page.goto("about:blank");
   await context.setOffline(false);
 
@@ -169,7 +214,7 @@ test("although its window was closed: the service worker sends it", async ({ con
   const registrationId = await found;
   const event = { origin: service.address, registrationId, tag: "quilba-message-queue-v1", lastChance: false };
   await platform.send("ServiceWorker.dispatchSyncEvent", event);
-  await expect.poll(arrived).toEqual(["Уже закрываю"]);
+  await expect.poll(arrived).toEqual(["Уже закрываю", "Ладога"]);
 });
 
 test.describe("although everything is killed", () => {
@@ -215,12 +260,12 @@ test.describe("although everything is killed", () => {
   });
 
   test("the server, then the browser", async ({ service }) => {
-    const { page, arrived } = await openChat(await startBrowser(), service);
+    const { page, target, anna, arrived } = await openChat(await startBrowser(), service);
     await send(page, "До обрыва");
     await expect.poll(arrived).toHaveLength(1);
     await service.kill();
     await send(page, "Без сервера");
-    await send(page, "И это тоже");
+    await sendPhoto(page, anna, target, "И фото");
     await killBrowser();
 
     await service.start();
@@ -229,7 +274,7 @@ test.describe("although everything is killed", () => {
     await service.signIn(context, "Анна");
     const restarted = await context.newPage();
     await openApp(restarted, service);
-    await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И это тоже"]);
+    await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И фото"]);
   });
 });
 

@@ -34,7 +34,8 @@ export async function requestJson(
     error.name = "TimeoutError";
     return error;
   };
-  const exchange = async (signal: AbortSignal): Promise<JsonReply> => {
+  const exchange = async (deadline: AbortSignal): Promise<JsonReply> => {
+    const signal = options.signal ? AbortSignal.any([options.signal, deadline]) : deadline;
     const response = await fetcher(url, { ...options, signal });
     // the caller has the answer already: such a reply has no body
     if (response.status === 304) return { response, data: undefined };

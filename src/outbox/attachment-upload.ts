@@ -7,7 +7,7 @@ import type { DeviceStore } from "./stored-list";
 
 export interface AttachmentUploads {
   /** Resolves to what the server calls the file; a repeat with the same id is the same file. */
-  upload: (bytes: Blob, file: FileRecord & { uploadId: string }) => Promise<string>;
+  upload: (bytes: Blob, file: FileRecord & { uploadId: string }, signal?: AbortSignal) => Promise<string>;
   /** Absent where large files can't be sent, as in the service worker: such a message waits for the app. */
   uploadExternal?: (file: ExternalFileMetadata) => Promise<string>;
 }
@@ -29,18 +29,22 @@ async function uploadLargeFile(
   }
 }
 
+/** A large file is asked for every time: the server may have dropped an unfinished one. */
+export const needsUpload = ({ externalFile, blobPath, media }: QueuedMessage): boolean =>
+  externalFile !== undefined || (blobPath !== null && media === null);
+
 /** Brings the attachment to the server. Answers what the server calls it; null for a message without one. */
 export async function uploadAttachment(
   store: Pick<DeviceStore, "loadSnapshot">,
   owner: string,
   entry: QueuedMessage,
   { upload, uploadExternal }: AttachmentUploads,
+  signal?: AbortSignal,
 ): Promise<string | null> {
-  // asked every time: the server may have dropped an unfinished file
   if (entry.externalFile) return uploadLargeFile(owner, entry, entry.externalFile, uploadExternal);
-  if (entry.media || !entry.blobPath || !entry.file) return entry.media;
+  if (!needsUpload(entry) || !entry.blobPath || !entry.file) return entry.media;
   const bytes = (await store.loadSnapshot(owner, entry.blobPath))?.value;
   if (!(bytes instanceof Blob) || bytes.size !== entry.file.size)
     throw new HeldMessageError("Вложение очереди недоступно. Отправка сохранена.");
-  return upload(bytes, { ...entry.file, uploadId: entry.id });
+  return upload(bytes, { ...entry.file, uploadId: entry.id }, signal);
 }

@@ -69,16 +69,16 @@ describe("a message arrives once", () => {
 
 describe("trouble with one message holds up its conversation alone", () => {
   const refusals = [403, 404, 410, 413, 415].flatMap((status) => [
-    { path: "POST /api/thread", status },
-    { path: "POST /api/upload", status },
+    { path: "POST /api/thread", text: "Отказ", status },
+    { path: "POST /api/upload", text: "", status },
   ]);
-  for (const { path, status } of refusals) {
+  for (const { path, text, status } of refusals) {
     test(`${status} to ${path}`, async () => {
       const { server, write, sync, entries } = await createTestDevice();
       await write("Отказ", { file: photo() });
       await write("Следом за ним");
       await write("Борису", { target: "boris" });
-      server.next(path, { status });
+      server.next(path, { status }, text);
       await expect(sync()).rejects.toMatchObject({ status, message: `Отказ ${status}` });
       expect(server.bodies()).toEqual(["Борису"]);
       expect((await entries()).map((entry) => entry.status)).toEqual(["pending", "pending", "sent"]);
@@ -124,6 +124,60 @@ describe("trouble with one message holds up its conversation alone", () => {
     await store.removeSnapshot(owner, `pending-send/message-file/${id}`);
     await expect(sync()).rejects.toThrow("Вложение очереди недоступно. Отправка сохранена.");
     expect(server.bodies()).toEqual(["Борису"]);
+  });
+});
+
+describe("a file that takes its time", () => {
+  /** The first file arrives when the test says so. */
+  async function createSlowDevice() {
+    const device = await createTestDevice();
+    let arrive = () => {};
+    const arrival = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    device.server.next("POST /api/upload", () => arrival);
+    await device.write("Фото", { file: photo() });
+    return { ...device, arrive };
+  }
+
+  test("holds up its own conversation alone, also for what is written meanwhile", async () => {
+    const { server, write, sync, arrive, openWindow } = await createSlowDevice();
+    await write("Следом за ним");
+    await write("Борису", { target: "boris" });
+    await write("Фото Вере", { target: "vera", file: photo() });
+    const run = sync();
+    await expect.poll(server.bodies).toEqual(["Борису"]);
+    await openWindow().write("Ещё Борису", { target: "boris" });
+    await expect.poll(server.bodies).toEqual(["Борису", "Ещё Борису"]);
+    arrive();
+    expect(await run).toMatchObject({ sent: 5, pending: 0 });
+    expect(server.bodies().slice(2).sort()).toEqual(["Следом за ним", "Фото", "Фото Вере"]);
+    expect(server.bodies().indexOf("Фото")).toBeLessThan(server.bodies().indexOf("Следом за ним"));
+  });
+
+  test("is left where it is when nobody wants it any more", async () => {
+    const { server, owner, sync, entries, openWindow } = await createSlowDevice();
+    const run = sync();
+    await expect.poll(() => server.calls).toContain("POST /api/upload");
+    const { controller } = openWindow();
+    await controller.cancel(owner, (await entries())[0]?.id ?? "");
+    server.clock += 1000;
+    await run;
+    expect([server.files.size, server.bodies(), await entries()]).toEqual([0, [], []]);
+  });
+
+  test("does not stop when a text beside it fails; the text tries again", async () => {
+    const { server, write, sync, arrive } = await createSlowDevice();
+    await write("Борису", { target: "boris" });
+    server.next("POST /api/thread", { status: 500 });
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    const run = sync();
+    while (server.bodies().length === 0) await vi.advanceTimersByTimeAsync(500);
+    vi.useRealTimers();
+    expect(server.bodies()).toEqual(["Борису"]);
+    arrive();
+    expect(await run).toMatchObject({ sent: 2 });
+    expect(server.calls.filter((call) => call === "POST /api/upload")).toHaveLength(1);
   });
 });
 

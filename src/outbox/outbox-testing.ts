@@ -44,6 +44,9 @@ type Trouble = "lost" | "down" | { status: number } | (() => unknown);
 
 const json = (data: unknown, status = 200, headers?: HeadersInit) => Response.json(data, { status, headers });
 
+const abortOf = (signal: AbortSignal | null | undefined) =>
+  new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve()));
+
 /** A server that knows a repeat by its id, as the real one does. */
 export function createTestServer(owner: string) {
   const messages = new Map<string, ServerMessage>();
@@ -77,7 +80,7 @@ export function createTestServer(owner: string) {
       const trouble = index < 0 ? null : troubles.splice(index, 1)[0]?.trouble;
       if (trouble === "down") throw new TypeError("Failed to fetch");
       if (typeof trouble === "object" && trouble) return json({ error: `Отказ ${trouble.status}` }, trouble.status);
-      if (typeof trouble === "function") await trouble();
+      if (typeof trouble === "function") await Promise.race([trouble(), abortOf(signal)]);
       signal?.throwIfAborted();
       const reply = answer(`${method} ${path}`, text && JSON.parse(text), body);
       if (trouble === "lost") throw new TypeError("Failed to fetch");

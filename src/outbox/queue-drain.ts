@@ -1,6 +1,7 @@
 import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
-import { type AttachmentUploads, uploadAttachment } from "./attachment-upload";
+import { type AttachmentUploads, needsUpload, uploadAttachment } from "./attachment-upload";
+import { createCarriedMessage } from "./carried-message";
 import { HeldMessageError, holdsConversation } from "./held-message";
 import { isSameChat, type QueuedMessage } from "./queued-message";
 import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
@@ -23,6 +24,11 @@ export interface DrainResult {
  */
 const freshMs = 100;
 
+/** How soon a run that waits for a file sees what has been written or taken back meanwhile. */
+const watchMs = 1000;
+/** A file may fill a slow line for minutes: a text that did not get through beside it tries again after this. */
+const retryMs = 10_000;
+
 export interface QueueDrainOptions {
   store: DeviceStore;
   list: StoredList<QueuedMessage>;
@@ -30,8 +36,9 @@ export interface QueueDrainOptions {
 }
 
 /**
- * Sends what waits, in order, cancellations first. What is wrong with one message holds up its conversation alone; what
- * is wrong with the network, the server or the account ends the run. Nothing is lost either way: the next run goes on.
+ * Sends what waits, in order, cancellations first. While a file is on its way, only its conversation waits for it. What
+ * is wrong with one message holds up its conversation alone; what is wrong with the network, the server or the account
+ * ends the run. Nothing is lost either way: the next run goes on.
  */
 export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
   async function run(owner: string, delivery: Delivery): Promise<DrainResult> {
@@ -50,12 +57,20 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
 
     const readNow = (maxAgeMs = 0) => list.readRecent(owner, epoch, maxAgeMs);
 
+    const carried = createCarriedMessage(attempt);
+
     function choose(entries: readonly QueuedMessage[]): QueuedMessage | undefined {
-      const isFree = (entry: QueuedMessage) => !held.some((other) => isSameChat(other.entry, entry));
-      return (
-        entries.find((entry) => entry.status === "cancel_requested" && isFree(entry)) ??
-        entries.find((entry) => entry.status === "pending" && !accepted.has(entry.id) && isFree(entry))
-      );
+      const closed = held.map(({ entry }) => entry);
+      const isFree = (entry: QueuedMessage) => !closed.some((other) => isSameChat(other, entry));
+      const unwanted = entries.find((entry) => entry.status === "cancel_requested" && isFree(entry));
+      if (unwanted) return unwanted;
+      if (carried.entry) closed.push(carried.entry);
+      for (const entry of entries) {
+        if (entry.status !== "pending" || accepted.has(entry.id) || !isFree(entry)) continue;
+        if (!carried.entry || !needsUpload(entry)) return entry;
+        closed.push(entry);
+      }
+      return undefined;
     }
 
     const change = (entry: QueuedMessage, isMeant: (now: QueuedMessage) => boolean, fields: Partial<QueuedMessage>) =>
@@ -70,8 +85,8 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
     const markCancelled = (entry: QueuedMessage) => change(entry, () => true, { status: "cancelled" });
 
     /** The message with its attachment on the server; none when it was cancelled meanwhile. */
-    async function withAttachment(entry: QueuedMessage): Promise<QueuedMessage | undefined> {
-      const media = await uploadAttachment(store, owner, entry, delivery);
+    async function withAttachment(entry: QueuedMessage, signal?: AbortSignal): Promise<QueuedMessage | undefined> {
+      const media = await uploadAttachment(store, owner, entry, delivery, signal);
       if (media === entry.media) return entry;
       const isAsSeen = (now: QueuedMessage) => now.status === "pending" && now.media === entry.media;
       const entries = await change(entry, isAsSeen, { media });
@@ -80,33 +95,47 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
       return now;
     }
 
-    async function deliver(entry: QueuedMessage): Promise<void> {
+    async function deliver(entry: QueuedMessage, signal?: AbortSignal): Promise<void> {
       if (entry.status === "cancel_requested") {
         await delivery.cancel(entry);
         await markCancelled(entry);
         return;
       }
-      const ready = await withAttachment(entry);
+      const ready = await withAttachment(entry, signal);
       if (!ready) return;
       const { cancelled } = await delivery.send(ready);
       if (cancelled) await markCancelled(entry);
       else accepted.add(entry.id);
     }
 
+    /** Fails when the run can't go on. */
+    async function attempt(entry: QueuedMessage, signal?: AbortSignal): Promise<void> {
+      try {
+        await deliver(entry, signal);
+      } catch (error) {
+        const entries = await readNow();
+        // a message that was taken back meanwhile can't fail any more
+        if (entries && entries.find(({ id }) => id === entry.id)?.status !== entry.status) return;
+        if (!entries || !holdsConversation(error)) throw error;
+        held.push({ entry, error });
+      }
+    }
+
     async function deliverAll(): Promise<void> {
       // the first reading is new: another window may have sent while this run waited for its turn
       for (let entries = await readNow(); entries; entries = await readNow(freshMs)) {
+        const isPending = entries.some(({ id, status }) => id === carried.entry?.id && status === "pending");
+        // taken back meanwhile: nobody wants its file any more
+        if (!isPending) await carried.stop();
         const entry = choose(entries);
-        if (!entry) return;
-        try {
-          await deliver(entry);
-        } catch (error) {
-          const now = await readNow();
-          // a message that was cancelled and forgotten meanwhile can't fail any more
-          if (now && !now.some(({ id }) => id === entry.id)) continue;
-          if (!now || !holdsConversation(error)) throw error;
-          held.push({ entry, error });
-        }
+        if (!entry && !carried.entry) return;
+        if (!entry) await carried.wait(watchMs);
+        else if (needsUpload(entry)) carried.start(entry);
+        else
+          await attempt(entry).catch(async (error: unknown) => {
+            if (!carried.entry) throw error;
+            await carried.wait(retryMs);
+          });
       }
     }
 
@@ -114,6 +143,7 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
     try {
       await deliverAll();
     } finally {
+      await carried.stop();
       await accepted.finish();
     }
     if (held[0]) throw held[0].error;

@@ -101,7 +101,11 @@ export function createQueuedMessageTransport({
       return verify();
     },
 
-    async upload(bytes: Blob, { uploadId, name }: { uploadId: string; name: string }): Promise<string> {
+    async upload(
+      bytes: Blob,
+      { uploadId, name }: { uploadId: string; name: string },
+      signal?: AbortSignal,
+    ): Promise<string> {
       await verified();
       if (bytes.size > attachmentLimit) throw new HeldMessageError("Вложение очереди недоступно");
       if (!isId(uploadId)) throw new HeldMessageError("Не удалось определить вложение очереди. Отправка остановлена.");
@@ -112,7 +116,7 @@ export function createQueuedMessageTransport({
         "x-file-name": encodeURIComponent(cutText(name, 300) || "Вложение"),
       };
       const timeoutMs = uploadTimeoutMs + bytes.size / slowestBytesPerMs;
-      const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes }, timeoutMs);
+      const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes, signal }, timeoutMs);
       if (!isId(id)) throw new Error("Нет подтверждения загрузки вложения");
       return id;
     },
