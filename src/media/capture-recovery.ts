@@ -1,5 +1,5 @@
 import type { Chain } from "../kit/chain";
-import { attachmentLimit } from "../store/kept-file";
+import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 
 /**
  * A recording lives in the memory of the page until it is in the composer. A copy on the device follows it meanwhile, so
@@ -21,7 +21,7 @@ export interface CaptureSteps<Copy> extends Pick<CaptureRecoveryHandle<Copy>, "f
 }
 
 export const isRecording = (file: Blob, kind: "audio" | "video"): boolean =>
-  file.type.startsWith(`${kind}/`) && file.size > 0 && file.size <= attachmentLimit;
+  file.type.startsWith(`${kind}/`) && file.size > 0 && file.size <= SMALL_ATTACHMENT_BYTES;
 
 /** Takes the steps one after another, and no snapshot after the end. */
 export function createCaptureHandle<Copy>(

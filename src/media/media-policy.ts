@@ -1,4 +1,4 @@
-import { attachmentLimit } from "../store/kept-file";
+import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import { ebml } from "./ebml";
 import { inspectMp4 } from "./mp4-inspection";
 import { inspectWebm } from "./webm-inspection";
@@ -8,7 +8,7 @@ import { inspectWebm } from "./webm-inspection";
 const mebibyte = 1024 * 1024;
 
 /** The most that a photo, a voice message or a small video may have. */
-export const MEDIA_BYTES = attachmentLimit;
+export const MEDIA_BYTES = SMALL_ATTACHMENT_BYTES;
 
 export const MediaLimits = {
   largeBytes: 512 * mebibyte,

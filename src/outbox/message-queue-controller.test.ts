@@ -181,6 +181,30 @@ describe("a file that takes its time", () => {
   });
 });
 
+for (const status of [413, 500]) {
+  test(`a file refused with ${status} is not sent again with every text`, async () => {
+    const { server, write, sync, controller } = await createTestDevice();
+    const uploads = () => server.calls.filter((call) => call === "POST /api/upload").length;
+    await write("Фото", { file: photo(1_000_000) });
+    for (let count = 0; count < 3; count += 1) server.next("POST /api/upload", { status });
+    for (const text of ["Раз", "Два", "Три"]) {
+      await write(text, { target: "boris" });
+      await expect(sync()).rejects.toMatchObject({ status, message: `Отказ ${status}` });
+    }
+    expect([uploads(), server.bodies()]).toEqual([1, ["Раз", "Два", "Три"]]);
+    server.clock += 10_000;
+    await expect(sync()).rejects.toThrow();
+    server.clock += 10_000;
+    await expect(sync()).rejects.toThrow();
+    expect(uploads()).toBe(2);
+    controller.queue.endUploadPauses();
+    await expect(sync()).rejects.toThrow();
+    controller.queue.endUploadPauses();
+    await sync();
+    expect([uploads(), server.bodies().at(-1)]).toEqual([4, "Фото"]);
+  });
+}
+
 test("an outage ends the run, and nothing is lost", async () => {
   const { server, write, sync, entries } = await createTestDevice();
   for (const target of ["anna", "boris", "vera"]) await write(target, { target });

@@ -24,6 +24,7 @@ import {
   receiptPath,
 } from "./queued-message";
 import { changeEach, createStoredList, type DeviceStore } from "./stored-list";
+import { createUploadPauses } from "./upload-pauses";
 
 /**
  * Outgoing messages of an account, on the device until the server has them for certain. Each gets its id once, here; the
@@ -185,7 +186,8 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     }
   }
 
-  const drain = createQueueDrain({ store, list, locks });
+  const pauses = createUploadPauses(options.now);
+  const drain = createQueueDrain({ store, list, locks, pauses });
 
   return {
     read: list.read,
@@ -193,6 +195,8 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     adoptLegacy,
     drain,
     removeLostFiles,
+    /** A person wants everything tried now. */
+    endUploadPauses: pauses.end,
     historyReady: departure.historyReady,
     forget: departure.forget,
 

@@ -100,7 +100,10 @@ export function createOutbox(options: OutboxOptions) {
   async function syncQueuedMessages(explicit = false): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
-    if (explicit) recovery?.endPause();
+    if (explicit) {
+      recovery?.endPause();
+      controller.queue.endUploadPauses();
+    }
     sending += 1;
     try {
       const { sent } = await controller.sync(owner).finally(() => {

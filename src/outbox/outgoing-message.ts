@@ -1,7 +1,7 @@
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
-import { attachmentLimit, fileRecord } from "../store/kept-file";
+import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
 import { isSameChat, type QueuedMessage } from "./queued-message";
@@ -67,7 +67,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
     isText(revision, 100) &&
     isTextOrNull(media, 100);
   if (!isSound) throw new Error("Не удалось подготовить сообщение");
-  if (file && (!(file instanceof Blob) || file.size > attachmentLimit))
+  if (file && (!(file instanceof Blob) || file.size > SMALL_ATTACHMENT_BYTES))
     throw new Error("Вложение должно быть не больше 15 МБ");
   if (!isTextOrNull(attachmentRevision, 100)) throw new Error("Не удалось подготовить вложение");
   if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");

@@ -5,6 +5,7 @@ import { createCarriedMessage } from "./carried-message";
 import { HeldMessageError, holdsConversation } from "./held-message";
 import { isSameChat, type QueuedMessage } from "./queued-message";
 import { changeEach, type DeviceStore, type StoredList } from "./stored-list";
+import type { UploadPauses } from "./upload-pauses";
 
 /** What reaches the server. Each of them resolves only when the server itself has confirmed. */
 export interface Delivery extends AttachmentUploads {
@@ -33,6 +34,7 @@ export interface QueueDrainOptions {
   store: DeviceStore;
   list: StoredList<QueuedMessage>;
   locks?: Pick<LockManager, "request">;
+  pauses: UploadPauses;
 }
 
 /**
@@ -40,9 +42,10 @@ export interface QueueDrainOptions {
  * is wrong with one message holds up its conversation alone; what is wrong with the network, the server or the account
  * ends the run. Nothing is lost either way: the next run goes on.
  */
-export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
+export function createQueueDrain({ store, list, locks, pauses }: QueueDrainOptions) {
   async function run(owner: string, delivery: Delivery): Promise<DrainResult> {
     const epoch = await store.offlineEpoch();
+    const uploads = { upload: pauses.guard(delivery.upload), uploadExternal: delivery.uploadExternal };
     const held: { entry: QueuedMessage; error: unknown }[] = [];
     const accepted = createAcceptedMessages((ids) =>
       list.update(
@@ -86,7 +89,7 @@ export function createQueueDrain({ store, list, locks }: QueueDrainOptions) {
 
     /** The message with its attachment on the server; none when it was cancelled meanwhile. */
     async function withAttachment(entry: QueuedMessage, signal?: AbortSignal): Promise<QueuedMessage | undefined> {
-      const media = await uploadAttachment(store, owner, entry, delivery, signal);
+      const media = await uploadAttachment(store, owner, entry, uploads, signal);
       if (media === entry.media) return entry;
       const isAsSeen = (now: QueuedMessage) => now.status === "pending" && now.media === entry.media;
       const entries = await change(entry, isAsSeen, { media });

@@ -4,7 +4,7 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { type Fetcher, readFailed, requestJson } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
-import { attachmentLimit } from "../store/kept-file";
+import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
 import type { QueuedMessage } from "./queued-message";
 
@@ -107,7 +107,7 @@ export function createQueuedMessageTransport({
       signal?: AbortSignal,
     ): Promise<string> {
       await verified();
-      if (bytes.size > attachmentLimit) throw new HeldMessageError("Вложение очереди недоступно");
+      if (bytes.size > SMALL_ATTACHMENT_BYTES) throw new HeldMessageError("Вложение очереди недоступно");
       if (!isId(uploadId)) throw new HeldMessageError("Не удалось определить вложение очереди. Отправка остановлена.");
       const headers = {
         "x-quilba-account": owner,

@@ -8,7 +8,7 @@ import {
 } from "./attachment-records";
 import type { ChatScope } from "./chat-address";
 import { changeRecord, type RecordDevice } from "./device-record";
-import { attachmentLimit, dropFile, type FileRecord, fileRecord, keepFile, openFile } from "./kept-file";
+import { dropFile, type FileRecord, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";
 
 /**
@@ -75,7 +75,7 @@ export function createAttachmentArchive(store: ArchiveDevice = offlineStore) {
       const item = { id, blobPath: null, ...(hasBytes ? fileRecord(file) : file), uploaded, created: Date.now() };
       // before up to 15 MiB are written for nothing
       withItem(archive, item);
-      if (hasBytes && (file.size === 0 || file.size > attachmentLimit))
+      if (hasBytes && (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES))
         throw new Error("Предыдущее вложение должно быть не больше 15 МБ");
 
       /** Answers whether the item names these bytes: another window may have been faster. */

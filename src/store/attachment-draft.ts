@@ -9,7 +9,7 @@ import {
 } from "./attachment-records";
 import type { ChatScope } from "./chat-address";
 import { queueWrite } from "./device-record";
-import { attachmentLimit, dropFile, fileRecord, keepFile, openFile } from "./kept-file";
+import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";
 
 /**
@@ -64,7 +64,7 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       epoch?: number,
       archiveId?: string,
     ): Promise<AttachmentDraftRecord | null> {
-      if (file.size > attachmentLimit) throw new Error("Вложение должно быть не больше 15 МБ");
+      if (file.size > SMALL_ATTACHMENT_BYTES) throw new Error("Вложение должно быть не больше 15 МБ");
       const [path, archivePath] = [attachmentDraftPath({ scope, target }), attachmentArchivePath({ scope, target })];
       return queueWrite(queue, store, epoch, async (at) => {
         const draft = { revision, blobPath: "", ...fileRecord(file), uploaded: null, archiveId };

@@ -15,7 +15,7 @@ export interface FileRecord {
 }
 
 /** The most that goes to the server in one piece. */
-export const attachmentLimit = 15 * 1024 * 1024;
+export const SMALL_ATTACHMENT_BYTES = 15 * 1024 * 1024;
 
 export const fileRecord = (file: Blob, unnamed = "Вложение"): FileRecord => ({
   name: (file instanceof File && cutText(file.name, 300)) || unnamed,
