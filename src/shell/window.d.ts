@@ -16,6 +16,10 @@ interface Window {
   __quilbaNativeOffline?: boolean;
   /** The bridge of the Android shell; absent in a browser. */
   QuilbaDevice?: QuilbaDevice;
+  /** It writes documents where the person wants them. */
+  QuilbaDocumentSave?: QuilbaDocumentSave;
+  /** What the shell has of the phone besides; every call is answered later. */
+  QuilbaPlugins?: QuilbaPlugins;
 }
 
 /** Any operation may be missing in an older shell, and may throw: that counts as no answer. */
@@ -33,4 +37,52 @@ interface QuilbaDevice {
   /** Exactly true when it listens; the event "quilba-sms-code" follows. */
   startSmsCode?(attempt: string): unknown;
   cancelSmsCode?(attempt: string): unknown;
+  /** The version of the shell. */
+  version?(): unknown;
+  /** JSON: `microphone` and `camera`, true when the app may use them, and `webView` in words. */
+  mediaAccessState?(): unknown;
+  /** Asks Android for the microphone and the camera; one or more events "quilba-media-result" follow. */
+  requestMediaPermissions?(): unknown;
+  /** Opens what Android lets the app do. */
+  openSettings?(): unknown;
+}
+
+/** One document at a time. How it ended comes with the event "quilba-document-save" and the id that `begin` gave. */
+interface QuilbaDocumentSave {
+  /** An id, or no text: another document is on its way, or there is no room. */
+  begin?(name: string, type: string, size: number): unknown;
+  /** The next piece, in Base64. True when it was taken. */
+  append?(id: string, piece: string): unknown;
+  /** True when the system's own window has opened, where the person chooses the place. */
+  finish?(id: string): unknown;
+  cancel?(id: string): unknown;
+  /** True when the phone has opened the saved document. */
+  openSaved?(id: string): unknown;
+  /** Forgets the last saved document. */
+  clearSaved?(): unknown;
+}
+
+interface QuilbaPlugins {
+  filesystem?: QuilbaFilesystem;
+  share?: QuilbaShare;
+  /** Its `openSettings` opens what Android lets the app do. */
+  PhoneContacts?: { openSettings(): Promise<unknown> };
+}
+
+/** The app's cache folder: every path begins there. Bytes travel in Base64. */
+interface QuilbaFilesystem {
+  /** Makes the missing folders above, too. */
+  mkdir(folder: { path: string }): Promise<unknown>;
+  readdir(folder: { path: string }): Promise<{ files: { name: string; type: string; size?: number }[] }>;
+  stat(file: { path: string }): Promise<{ size: number }>;
+  deleteFile(file: { path: string }): Promise<unknown>;
+  writeFile(file: { path: string; data: string }): Promise<unknown>;
+  appendFile(file: { path: string; data: string }): Promise<unknown>;
+  /** An address that other apps can read. */
+  getUri(file: { path: string }): Promise<{ uri: string }>;
+}
+
+interface QuilbaShare {
+  /** Ends when the chooser is closed; fails with an AbortError when the person chose nobody. */
+  share(message: { title: string; text?: string; files?: string[] }): Promise<unknown>;
 }

@@ -1,0 +1,39 @@
+import type { BrowserContext } from "@playwright/test";
+import { documentSaver } from "./native-shell/document-saver";
+import { mediaPermissions } from "./native-shell/media-permissions";
+import { sharePlugins } from "./native-shell/share-plugins";
+import { test as base } from "./service";
+
+/**
+ * The Android shell, as far as a page can tell. Each part stands for some members of its bridge: a function that runs in
+ * the page before the page's own scripts, so it takes nothing from outside itself. What the person does with the phone,
+ * and what has reached it, is the part's place in `phone`: a journey reads and changes it from the page.
+ *
+ * Tests of a single module can call a part, too.
+ */
+const parts = [documentSaver, sharePlugins, mediaPermissions];
+
+declare global {
+  interface Window {
+    phone: Phone;
+  }
+}
+
+const userAgent =
+  "Mozilla/5.0 (Linux; Android 14; Pixel 7; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/156.0.0.0 Mobile Safari/537.36 QUILBANative/3.0";
+
+async function installNativeShell(context: BrowserContext): Promise<void> {
+  for (const part of parts) await context.addInitScript(part);
+}
+
+/** Its pages open inside the shell, on a phone. */
+export const test = base.extend({
+  userAgent,
+  viewport: { width: 390, height: 844 },
+  context: async ({ context }, use) => {
+    await installNativeShell(context);
+    await use(context);
+  },
+});
+
+export { expect } from "./service";
