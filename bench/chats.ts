@@ -30,7 +30,7 @@ function watchAnswers(): void {
     const path = new URL(String(request), location.href).pathname.slice("/api/".length);
     const read = response.json.bind(response);
     response.json = async () => {
-      const data: unknown = await read();
+      const data: unknown = await read().catch(() => undefined);
       const start = performance.now();
       // what waits for a reply runs before the next task: other work of the page does not count
       Promise.resolve().then(async () => {
@@ -40,6 +40,8 @@ function watchAnswers(): void {
       });
       return data;
     };
+    // the page has this answer already and reads nothing
+    if (response.status === 304) response.json();
     return response;
   };
 }
@@ -47,14 +49,16 @@ function watchAnswers(): void {
 /** Does something, waits for its end, and answers what the dearest reply of this path has cost since. */
 async function costOf(page: Page, path: string, cause: () => unknown, end?: () => Promise<unknown>): Promise<number> {
   const count = await page.evaluate(() => answers.length);
+  // an answer that changes nothing can cost less than the clock tells
   const find = ([name, from]: readonly [string, number]) => {
-    const found = answers.slice(from).filter((answer) => answer.path === name);
-    return Math.max(0, ...found.map((answer) => answer.ms));
+    const costs = answers.slice(from).flatMap((answer) => (answer.path === name ? [answer.ms] : []));
+    return costs.length > 0 && { most: Math.max(...costs) };
   };
   await cause();
   await page.waitForFunction(find, [path, count] as const);
   await end?.();
-  return page.evaluate(find, [path, count] as const);
+  const found = await page.evaluate(find, [path, count] as const);
+  return found ? found.most : Number.NaN;
 }
 
 const nothing = () => undefined;
