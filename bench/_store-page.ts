@@ -148,7 +148,7 @@ async function bench({ count, bytes, rounds }: Job): Promise<Measurement> {
         for (const index of items.keys()) await keepers[who].open(`${round}/${index}`);
       });
   }
-  for (const name of Object.values(names)) deleteDB(name);
+  for (const name of Object.values(names)) void deleteDB(name);
   return result;
 }
 

@@ -33,7 +33,7 @@ function watchAnswers(): void {
       const data: unknown = await read().catch(() => undefined);
       const start = performance.now();
       // what waits for a reply runs before the next task: other work of the page does not count
-      Promise.resolve().then(async () => {
+      void Promise.resolve().then(async () => {
         for (let turn = 0; turn < 200; turn += 1) await null;
         document.body.getBoundingClientRect();
         seen.push({ path, ms: performance.now() - start });

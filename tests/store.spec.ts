@@ -73,16 +73,16 @@ test("a browser killed during a paired write leaves both records old or both new
           let next = first;
           const { put } = IDBObjectStore.prototype;
           IDBObjectStore.prototype.put = function (value, key) {
-            if (String(key).includes("index")) report("writing", next);
+            if (String(key).includes("index")) void report("writing", next);
             return put.call(this, value, key);
           };
           const write = async (): Promise<void> => {
             next += 1;
             await store.updateSnapshotPair("anna", paths, () => [{ next }, { next, text }]);
-            report("written", next);
+            void report("written", next);
             return write();
           };
-          write();
+          void write();
         },
         [pair, written] as const,
       );

@@ -95,7 +95,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
       const photo = queue.shift();
       if (!photo) return;
       photo.isQueued = false;
-      if (isValid(photo)) load(photo);
+      if (isValid(photo)) void load(photo);
     }
   }
 

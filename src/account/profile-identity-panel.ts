@@ -121,7 +121,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
   file.onchange = () => {
     const chosen = file.files?.[0];
     file.value = ""; // the same file can be chosen again
-    if (chosen) controller.photo(chosen);
+    if (chosen) void controller.photo(chosen);
   };
   caption.oninput = drawCaption;
   type.onchange = drawCaption;
@@ -147,7 +147,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
   });
   life.own(() => watcher.disconnect());
   life.own(controller.close);
-  controller.load();
+  void controller.load();
 
   return { destroy, saveInformation: () => controller.caption(caption.value, type.value) };
 }

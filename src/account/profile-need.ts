@@ -8,11 +8,11 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
   return {
     /** After the start: a new account begins with its profile. */
     greetNewAccount(): void {
-      if (state.me && !state.me.profile) askForProfile();
+      if (state.me && !state.me.profile) void askForProfile();
     },
     needProfile(): boolean {
       if (state.me?.profile) return true;
-      askForProfile();
+      void askForProfile();
       notice("Сначала заполните профиль и город");
       return false;
     },

@@ -99,7 +99,7 @@ export function createChatList(options: ChatListOptions) {
     const ticket = app.takeTicket();
     const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
     if (!rows.isLoaded()) invitations.forget();
-    invitations.load();
+    void invitations.load();
     if (!isKnown) await rows.load();
     if (!ticket.isCurrent()) return;
     showScreen();

@@ -123,7 +123,7 @@ export function createDemoReceiptClient({
         pausedUntil = Number.NEGATIVE_INFINITY;
       }
       for (const message of page.messages) if (isIncoming(message, at.owner)) incoming.add(message.id);
-      flush();
+      void flush();
     },
     flush,
   };

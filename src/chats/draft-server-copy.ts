@@ -32,7 +32,7 @@ export function createDraftServerCopy(app: App, pauseMs = 600) {
     remove(thread: OpenThread, sent: string | null): void {
       stop(thread);
       const { copied, revision } = thread.draft;
-      if (copied !== null && copied !== sent) copy(thread, revision ?? "");
+      if (copied !== null && copied !== sent) void copy(thread, revision ?? "");
     },
   };
 }

@@ -66,7 +66,7 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
     const context = getContext();
     const timer = schedule(() => {
       hold = null;
-      if (row.isConnected && context === getContext()) pick(row);
+      if (row.isConnected && context === getContext()) void pick(row);
     }, holdMs);
     hold = { pointer: event.pointerId, x: event.clientX, y: event.clientY, timer };
   });
@@ -81,7 +81,7 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
     if (!row) return;
     event.preventDefault();
     release();
-    if (!isEcho(row)) pick(row);
+    if (!isEcho(row)) void pick(row);
   });
   listen("click", (event: MouseEvent) => {
     const row = rowOf(event);

@@ -77,7 +77,7 @@ export function openSection(app: App) {
     form.onsubmit = (event) => {
       event.preventDefault();
       query = String(new FormData(form).get("q") ?? "").trim();
-      app.route("people");
+      void app.route("people");
     };
   }
 

@@ -49,7 +49,7 @@ export function watchTopicAccess({
   life.own(() => cancel(timer as never));
   if (events) life.listen(events, "focus", refresh);
   if (page) life.listen(page, "visibilitychange", () => !page.hidden && refresh());
-  refresh();
+  void refresh();
 
   return { refresh, close };
 }

@@ -35,7 +35,7 @@ export async function ask({ title, text, yes, no = "Отмена", isHarmful, fi
     ${finding && html`<p role="status">${finding.waiting}</p>`}
     <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes"${finding && html` disabled`}>${yes}</button></form>
   </dialog>`);
-  finding?.text.then((found) => {
+  void finding?.text.then((found) => {
     dialog.querySelector("[role=status]")?.replaceChildren(found);
     dialog.querySelector("[disabled]")?.removeAttribute("disabled");
   });

@@ -67,7 +67,7 @@ test("a run that calls for another one at once does not run beside itself", asyn
     running += 1;
     expect(running).toBe(1);
     calls += 1;
-    if (calls === 1) rounds();
+    if (calls === 1) void rounds();
     await null;
     running -= 1;
   });

@@ -23,7 +23,7 @@ beforeEach(async () => {
   await device.activateOfflineOwner("anna");
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 const sound = (text: string) => new File([text], "voice.webm", { type: "audio/webm" });

@@ -100,7 +100,7 @@ export async function encodeFragment(
   try {
     const cantSeek = () => new Error("Не удалось перейти к фрагменту");
     if (start > 0) await withDeadline(seekMs, () => seek(video, start), cantSeek);
-    keepScreenOn(life);
+    void keepScreenOn(life);
     const { show, cancelled } = openVideoProgress(life);
 
     async function encode() {

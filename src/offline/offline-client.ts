@@ -42,7 +42,7 @@ if (workers) {
     if (isRecord(data) && data.type === "quilba-network") report(data);
   });
   window.addEventListener("quilba-online", registerShell);
-  if (workers.controller) registerShell();
+  if (workers.controller) void registerShell();
   else afterFirstScreen(registerShell);
   schedulePreparation({ workers, isOffline });
 }

@@ -34,7 +34,7 @@ export function createOfflineRecovery({
     if (timer !== null || !isWanted()) return;
     timer = setTimer(() => {
       timer = null;
-      check();
+      void check();
     }, delay);
   }
 

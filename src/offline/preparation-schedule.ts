@@ -44,7 +44,7 @@ export function schedulePreparation({
     dataset.offlinePreparation = "scheduled";
     clearTimeout(start);
     start = setTimeout(() => {
-      if (!isWrongMoment()) run();
+      if (!isWrongMoment()) void run();
     }, delayMs);
   }
 
@@ -91,7 +91,7 @@ export function schedulePreparation({
   workers.addEventListener("controllerchange", () => prepare({ initial: true }));
   events.addEventListener("quilba-online", () => prepare());
   events.addEventListener("quilba-offline-prepare", (event) => {
-    if (event instanceof CustomEvent) prepareNow(event.detail?.owner);
+    if (event instanceof CustomEvent) void prepareNow(event.detail?.owner);
   });
   // people look at the page many times an hour
   page.addEventListener("visibilitychange", () => {

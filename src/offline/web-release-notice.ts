@@ -163,10 +163,10 @@ export function watchWebReleaseNotice(
     if (!persisted) return;
     // a release may have come while the page was put away
     follow();
-    refresh();
+    void refresh();
   });
   endWithPage(life, events);
   follow();
-  refresh();
+  void refresh();
   return notice;
 }

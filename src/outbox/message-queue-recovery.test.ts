@@ -87,7 +87,7 @@ function createTrouble(isReached: () => boolean) {
 
 test("a server that is there but takes no message is asked less and less, until somebody wants it", async () => {
   const { tries, events, recovery, end } = createTrouble(() => true);
-  recovery.run();
+  void recovery.run();
   await vi.advanceTimersByTimeAsync(190_000);
   expect(tries).toEqual([0, 2, 6, 14, 30, 62, 122, 182]);
   events.dispatchEvent(new Event("online"));
@@ -102,7 +102,7 @@ test("a server that is there but takes no message is asked less and less, until 
 test("a server that was out of reach is tried at once when it answers anybody", async () => {
   let isReached = false;
   const { tries, recovery, end } = createTrouble(() => isReached);
-  recovery.run();
+  void recovery.run();
   await vi.advanceTimersByTimeAsync(2500);
   isReached = true;
   await vi.advanceTimersByTimeAsync(1000);

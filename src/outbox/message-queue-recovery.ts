@@ -60,7 +60,7 @@ export function bindMessageQueueRecovery({
 
   /** The page learns that the server is there also from a run of this queue: that is no reason for the next one. */
   function retry(): void {
-    if (pause === undefined && !isSending()) attempt();
+    if (pause === undefined && !isSending()) void attempt();
   }
 
   for (const type of ["online", "focus", "pageshow"]) life.listen(events, type, run);

@@ -70,7 +70,7 @@ export function createOutbox(options: OutboxOptions) {
     if (change.type === "sync") recovery?.follow(change);
     if (change.type === "queued" || change.type === "cancel-requested") {
       recovery?.endPause();
-      scheduleQueuedBackground();
+      void scheduleQueuedBackground();
     }
     refresh();
   }
@@ -201,8 +201,8 @@ export function createOutbox(options: OutboxOptions) {
       return {
         /** The account is known: what an earlier page left behind goes out now. */
         resume(): void {
-          scheduleQueuedBackground();
-          bound.run();
+          void scheduleQueuedBackground();
+          void bound.run();
           const owner = getOwner();
           if (owner) controller.queue.removeLostFiles(owner).catch(() => undefined);
           // who loses the network a moment later can take back what he has written all the same

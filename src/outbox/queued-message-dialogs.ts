@@ -56,7 +56,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
     for (const entry of entries) await controller.cancel(owner, entry.id, entry);
     close();
     notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
-    scheduleBackground();
+    void scheduleBackground();
     try {
       for (const { id } of entries) await controller.flushCancellation(owner, id);
     } catch (error) {

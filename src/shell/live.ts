@@ -177,7 +177,7 @@ const boot = createBoot({
   },
   settle() {
     queueTriggers.resume();
-    sections.openEarly();
+    void sections.openEarly();
     greetNewAccount();
   },
 });
@@ -229,9 +229,9 @@ setInterval(chatList.pollInbox, 3000);
 watchEditedForms();
 window.addEventListener("quilba-online", () => {
   if (!getOwner()) return boot();
-  sections.openEarly();
+  void sections.openEarly();
   // what was typed into the screen stays there
-  if (state.route !== "chats" && !hasEditedForm(main)) router.route(state.route);
+  if (state.route !== "chats" && !hasEditedForm(main)) void router.route(state.route);
 });
 
 /* ---------- Start ---------- */

@@ -128,7 +128,7 @@ export function mountNetworkCheck({
     life.own(() => dialog.remove());
     page.body.append(dialog);
     dialog.showModal();
-    check();
+    void check();
     return life;
   }
 

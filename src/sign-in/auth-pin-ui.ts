@@ -177,7 +177,7 @@ export async function mountPinSettings({
 
   part<HTMLFormElement>("form").onsubmit = (event) => {
     event.preventDefault();
-    save(fresh.value);
+    void save(fresh.value);
   };
   remove.onclick = () => save(null);
   draw();

@@ -1,3 +1,3 @@
 import { startAccountPage } from "./account-page";
 
-startAccountPage();
+void startAccountPage();

@@ -96,7 +96,7 @@ export function startLoginPage({
   });
 
   function watchCall(challenge: string): void {
-    callWatch.start(challenge, { remainingMs: step.remainingMs });
+    void callWatch.start(challenge, { remainingMs: step.remainingMs });
   }
 
   function update(): void {

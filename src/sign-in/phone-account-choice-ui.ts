@@ -114,7 +114,7 @@ export async function requestPhoneAccountChoice({
     form.onsubmit = (event) => {
       event.preventDefault();
       const [, terms, personalData] = boxes.map((box) => box.checked);
-      run(() =>
+      void run(() =>
         choose({
           action: "new",
           confirmNewAccount: true,
@@ -125,7 +125,7 @@ export async function requestPhoneAccountChoice({
     part<HTMLButtonElement>('[name="back"]').onclick = goBack;
     dialog.oncancel = (event) => {
       event.preventDefault();
-      goBack();
+      void goBack();
     };
     // the browser may close a dialog against its will
     dialog.onclose = () => settle(null);

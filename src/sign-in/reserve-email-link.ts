@@ -130,11 +130,11 @@ export function offerReserveEmail(
 
     address.onsubmit = (event) => {
       event.preventDefault();
-      run(requestCode, waits.takeRequestRefusal);
+      void run(requestCode, waits.takeRequestRefusal);
     };
     confirmation.onsubmit = (event) => {
       event.preventDefault();
-      run(async () => {
+      void run(async () => {
         const confirmed = await link.verify(code.value);
         say("Резервная почта подтверждена.");
         end(confirmed);

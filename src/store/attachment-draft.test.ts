@@ -26,7 +26,7 @@ beforeEach(async () => {
   archive = createAttachmentArchive(openWindow());
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 const photo = (text: string, title = `${text}.png`) => new File([text], title, { type: "image/png" });

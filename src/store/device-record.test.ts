@@ -25,7 +25,7 @@ beforeEach(async () => {
   anna = identity;
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 test("of many windows that claim something at once exactly one wins, and all know who", async () => {

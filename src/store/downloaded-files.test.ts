@@ -26,7 +26,7 @@ beforeEach(async () => {
   epoch = (await store.activateOfflineOwner(owner)) ?? -1;
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 for (const [path, isFile] of [

@@ -20,7 +20,7 @@ beforeEach(() => {
   there = openWindow();
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 const bodies = (view: TextDraftView | null) => view && [view.body, ...view.conflicts.map((copy) => copy.body)];

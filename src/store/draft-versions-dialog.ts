@@ -118,9 +118,9 @@ export async function openDraftVersions({
     const { use: chosen, discard: unwanted } = button.dataset;
     if (button.matches("[data-close]")) close();
     else if (!isValid()) return;
-    else if (chosen !== undefined) use(chosen, draft);
+    else if (chosen !== undefined) void use(chosen, draft);
     else if (unwanted === undefined) return;
-    else if (button.matches("[data-armed]")) discard(unwanted, draft);
+    else if (button.matches("[data-armed]")) void discard(unwanted, draft);
     else {
       button.dataset.armed = "";
       button.textContent = "Подтвердить удаление копии";

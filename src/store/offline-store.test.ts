@@ -22,7 +22,7 @@ async function rawDatabase() {
 }
 
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
   localStorage.clear();
 });
 

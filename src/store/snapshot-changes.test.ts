@@ -13,7 +13,7 @@ beforeEach(() => {
   [store, otherWindow] = [createOfflineStore({ name }), createOfflineStore({ name })];
 });
 afterEach(() => {
-  deleteDB(name);
+  void deleteDB(name);
 });
 
 const etagOf = async (path: string) => (await store.loadSnapshot(owner, path))?.etag ?? null;
