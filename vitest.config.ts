@@ -12,6 +12,7 @@ export default defineConfig({
         test: {
           name: "browser",
           include: ["src/**/*.test.ts"],
+          setupFiles: ["tests/patience.ts"],
           // hundreds of real database writes take their time while the machine has other work
           testTimeout: 60_000,
           expect: { poll: { timeout: 10_000 } },
