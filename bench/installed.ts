@@ -4,6 +4,7 @@ import { chromiumPath } from "../scripts/machine.mjs";
 import { welcome } from "../service/samples";
 import { openFaultyNetwork } from "../tests/faulty-network";
 import { openApp, TestService } from "../tests/service";
+import { openUntilShown } from "./_shown";
 
 const goalMs = 1000;
 const starts = 5;
@@ -13,17 +14,7 @@ async function startOnce(context: BrowserContext, address: string): Promise<numb
   const page = await context.newPage();
   const devtools = await context.newCDPSession(page);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  await page.addInitScript(() => {
-    const observer = new MutationObserver(() => {
-      if (!document.querySelector(".chat-row")) return;
-      observer.disconnect();
-      requestAnimationFrame(() => Object.assign(window, { listShown: performance.now() }));
-    });
-    observer.observe(document, { childList: true, subtree: true });
-  });
-  await page.goto(`${address}/app`, { waitUntil: "commit" });
-  const shown = await page.waitForFunction(() => Reflect.get(window, "listShown") as number | undefined);
-  const time = (await shown.jsonValue()) as number;
+  const time = await openUntilShown(page, address, ".chat-row");
   await page.close();
   return time;
 }

@@ -2,6 +2,7 @@
 import { type BrowserContext, type CDPSession, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { TestService } from "../tests/service";
+import { openUntilShown } from "./_shown";
 
 const line = { offline: false, latency: 150, downloadThroughput: 1_600_000 / 8, uploadThroughput: 750_000 / 8 };
 const goals = { scripts: 12, scriptBytes: 60 * 1024, ratio: 1.5 };
@@ -36,17 +37,7 @@ try {
   await service.signIn(context, "Анна");
   const { page, devtools, loaded } = await openSlowLine(context);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  await page.addInitScript(() => {
-    const observer = new MutationObserver(() => {
-      if (!document.documentElement.dataset.quilbaFirstScreenMs) return;
-      observer.disconnect();
-      Object.assign(window, { firstScreen: performance.now() });
-    });
-    observer.observe(document, { subtree: true, attributeFilter: ["data-quilba-first-screen-ms"] });
-  });
-  await page.goto(`${service.address}/app`, { waitUntil: "commit" });
-  const shown = await page.waitForFunction(() => Reflect.get(window, "firstScreen") as number | undefined);
-  const firstScreen = (await shown.jsonValue()) as number;
+  const firstScreen = await openUntilShown(page, service.address, "[data-quilba-first-screen-ms]");
   const needed = [...loaded];
   const scripts = needed.filter(({ type }) => type === "Script");
   const sum = (files: Loaded[]) => files.reduce((total, { bytes }) => total + bytes, 0);

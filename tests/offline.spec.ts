@@ -80,6 +80,9 @@ for (const [what, lose] of Object.entries(losses)) {
       await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
     }
     expect(await ask(page, "/api/me")).toMatchObject({ status: 200, saved: true, data: { id: anna } });
+    // nobody has opened this section before
+    await openApp(page, service, "#more");
+    await expect(page.locator("#main h1")).toHaveText("Ваш QUILBA");
     await page.goto(`${service.address}/login`);
     await expect(page.locator("#start")).toBeAttached();
     await page.goto(`${service.address}/account`);
@@ -149,6 +152,8 @@ test("an image is loaded only for the account whose data the device holds", asyn
   expect(await show(page, "/api/avatar?t=2")).toBe(0);
 
   await context.addCookies(cookies);
+  // the page may have asked meanwhile who is signed in
+  await ask(page, "/api/me");
   await service.kill();
   expect(await show(page, "/api/avatar?t=3")).toBe(180);
 });

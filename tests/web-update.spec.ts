@@ -109,3 +109,36 @@ test("a page that Back revives is offered the next release too", async ({ servic
     await browser.close();
   }
 });
+
+test("a heavy file comes with its first use, then stays through the next release and without a network", async ({
+  service,
+  site,
+  context,
+  page,
+}) => {
+  const now = join(site, "now");
+  const world = { "territory/heavy/world.json": '"the world"' };
+  const read = () => page.evaluate(async () => (await fetch("/world.json")).json().catch(() => null));
+  const cachesWithWorld = () =>
+    page.evaluate(async () => {
+      const names = await caches.keys();
+      const found = await Promise.all(names.map(async (name) => (await caches.open(name)).keys()));
+      return names.filter((_, index) => found[index]?.some(({ url }) => url.includes("/world.json")));
+    });
+  await buildNext(now, world);
+  await service.signIn(context, "Аня");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  expect(await cachesWithWorld()).toEqual([]);
+  expect(await read()).toBe("the world");
+  expect(await cachesWithWorld()).toEqual(["quilba-heavy"]);
+
+  await buildNext(now, { ...world, ...raised });
+  await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  await expect.poll(() => waits(page)).toBe(true);
+  const reloaded = page.waitForEvent("load");
+  await page.locator("[data-web-release-notice] button").click();
+  await reloaded;
+  await service.kill();
+  expect(await read()).toBe("the world");
+});

@@ -1,6 +1,5 @@
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import { openDraftVersions } from "../store/draft-versions-dialog";
 import type { OpenThread } from "./open-thread";
 import type { ThreadDrafts } from "./thread-drafts";
 
@@ -13,8 +12,9 @@ export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawRe
       app.notice("Сначала сохраните текущий черновик");
       return;
     }
-    if (!thread.isOpen() || draft.revision !== revision) return;
     try {
+      const { openDraftVersions } = await import("../store/draft-versions-dialog");
+      if (!thread.isOpen() || draft.revision !== revision) return;
       await openDraftVersions({
         owner,
         ...address,

@@ -1,11 +1,7 @@
+import { clock, fullDate, shortDate, weekday } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 
 /** When a conversation was last active: the weekday in this week, else the date. */
-
-const weekdayFormat = new Intl.DateTimeFormat("ru-RU", { weekday: "short" });
-const dayFormat = new Intl.DateTimeFormat("ru-RU", { day: "2-digit", month: "2-digit", year: "numeric" });
-const timeFormat = new Intl.DateTimeFormat("ru-RU", { hour: "2-digit", minute: "2-digit" });
-const fullFormat = new Intl.DateTimeFormat("ru-RU", { dateStyle: "full", timeStyle: "short" });
 
 /** Local midnight of this week's Monday. */
 export function startOfWeek(now: number): number {
@@ -15,6 +11,6 @@ export function startOfWeek(now: number): number {
 
 export function inboxWhen(time: number, isThisWeek: boolean): Markup | null {
   if (!(time > 0) || !Number.isFinite(time)) return null;
-  const day = (isThisWeek ? weekdayFormat : dayFormat).format(time);
-  return html`<time datetime="${new Date(time).toISOString()}" title="${fullFormat.format(time)}"><span>${day}</span><span>${timeFormat.format(time)}</span></time>`;
+  const day = isThisWeek ? weekday(time) : shortDate(time);
+  return html`<time datetime="${new Date(time).toISOString()}" title="${fullDate(time)}"><span>${day}</span><span>${clock(time)}</span></time>`;
 }

@@ -1,23 +1,50 @@
-/** How the app writes times, numbers and names. */
+/**
+ * How the app writes times, numbers and names. Times are put together by hand: the platform's own formatter takes 40 ms
+ * to find its first word, on a cheap phone 150, and at every start the chat list would wait for it.
+ */
 
-const dateFormat = new Intl.DateTimeFormat("ru-RU", {
-  day: "numeric",
-  month: "short",
-  hour: "2-digit",
-  minute: "2-digit",
-});
+const weekdays = ["воскресенье", "понедельник", "вторник", "среда", "четверг", "пятница", "суббота"];
+const shortWeekdays = ["вс", "пн", "вт", "ср", "чт", "пт", "сб"];
+const months = "января февраля марта апреля мая июня июля августа сентября октября ноября декабря".split(" ");
+const shortMonths = "янв. февр. мар. апр. мая июн. июл. авг. сент. окт. нояб. дек.".split(" ");
 
-export const date = (ms: number): string => dateFormat.format(ms);
+const twoDigits = (value: number) => String(value).padStart(2, "0");
+
+/** "чт" */
+export const weekday = (ms: number): string => shortWeekdays[new Date(ms).getDay()] ?? "";
+
+/** "09:05" */
+export function clock(ms: number): string {
+  const time = new Date(ms);
+  return `${twoDigits(time.getHours())}:${twoDigits(time.getMinutes())}`;
+}
+
+/** "03.01.2025" */
+export function shortDate(ms: number): string {
+  const day = new Date(ms);
+  return `${twoDigits(day.getDate())}.${twoDigits(day.getMonth() + 1)}.${day.getFullYear()}`;
+}
+
+/** "3 янв., 09:05" */
+export function date(ms: number): string {
+  const day = new Date(ms);
+  return `${day.getDate()} ${shortMonths[day.getMonth()]}, ${clock(ms)}`;
+}
+
+/** "пятница, 3 января 2025 г. в 09:05" */
+export function fullDate(ms: number): string {
+  const day = new Date(ms);
+  const [name, month] = [weekdays[day.getDay()], months[day.getMonth()]];
+  return `${name}, ${day.getDate()} ${month} ${day.getFullYear()} г. в ${clock(ms)}`;
+}
 
 /** After 1, after 2 to 4, after 5 and more. */
 export type CountForms = readonly [one: string, few: string, many: string];
 
-const plurals = new Intl.PluralRules("ru-RU");
-
 /** "3 сообщения" */
 export function counted(count: number, [one, few, many]: CountForms): string {
   const forms: Partial<Record<Intl.LDMLPluralRule, string>> = { one, few };
-  return `${count} ${forms[plurals.select(count)] ?? many}`;
+  return `${count} ${forms[new Intl.PluralRules("ru-RU").select(count)] ?? many}`;
 }
 
 /** The first letters of the first two words. */

@@ -1,4 +1,4 @@
-import { createPeerAvatars } from "../account/peer-avatars";
+import { createPeerPhotos } from "../account/peer-photos";
 import { createProfileNeed } from "../account/profile-need";
 import { createChatList } from "../chats/chat-list";
 import { createConversation } from "../chats/conversation";
@@ -52,7 +52,7 @@ const getOwner = () => state.me?.id ?? null;
 const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
 const formRun = createFormRun(notice);
-const peerPhotos = createPeerAvatars({ getOwner });
+const showPhotos = createPeerPhotos(getOwner);
 const store = {
   inspectDownloadedChatFiles,
   loadSnapshot,
@@ -73,7 +73,7 @@ const api = createApi({
   notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   // photos can wait until the list is drawn
-  onInbox: (owner, rows) => setTimeout(peerPhotos.refreshFromInbox, 0, owner, rows),
+  onInbox: (owner, rows) => setTimeout(showPhotos, 0, owner, rows),
   onSignedOut: departure.signedOut,
 });
 const sections = createSections(sectionList, { getApp: () => app });
@@ -178,6 +178,7 @@ const boot = createBoot({
   settle() {
     queueTriggers.resume();
     void sections.openEarly();
+    void showPhotos(getOwner() ?? "", state.chats);
     greetNewAccount();
   },
 });

@@ -1,0 +1,17 @@
+import type { InboxRow } from "../chats/chat-records";
+
+/** The photos of other people. Initials stand there from the start, so the code comes behind the first screen. */
+export function createPeerPhotos(getOwner: () => string | null) {
+  let loading: Promise<ReturnType<typeof import("./peer-avatars").createPeerAvatars>> | undefined;
+
+  /** Fresh rows of the chat list say whose photo has changed. */
+  return async (account: string, rows: readonly InboxRow[]): Promise<void> => {
+    loading ??= import("./peer-avatars").then(({ createPeerAvatars }) => createPeerAvatars({ getOwner }));
+    try {
+      (await loading).refreshFromInbox(account, rows);
+    } catch {
+      // the next rows bring another try
+      loading = undefined;
+    }
+  };
+}
