@@ -20,64 +20,81 @@ export const ebml = {
   blockDuration: 0x9b,
 };
 
-export interface ElementHead {
-  /** Its raw bytes as a number, with the marker of their length. */
-  id: number;
-  start: number;
-  /** Where the field with the size begins. */
-  sizeAt: number;
-  data: number;
-  /** Infinity where the file does not state it: the element then runs to the end of what holds it. */
-  size: number;
-}
-
-export interface EbmlElement extends ElementHead {
-  end: number;
-}
-
 /**
- * The zero bits that the first byte begins with tell how many bytes follow it, and the one bit after them is a marker.
- * Null when the file ends before the last byte.
+ * Goes from one element of a file to the next and holds what stands before its content. One cursor serves for all of
+ * them: a film has tens of thousands, and making something for each takes longer than reading it.
  */
-export function readNumber(bytes: Uint8Array, at: number, keepsMarker = false): { value: number; end: number } | null {
-  const first = bytes[at];
-  if (first === undefined) return null;
-  if (first === 0) throw new RangeError("a number of more than 8 bytes");
-  const length = Math.clz32(first) - 23;
-  const end = at + length;
-  if (end > bytes.length) return null;
-  const ones = 0xff >> length;
-  let value = keepsMarker ? first : first & ones;
-  let isAllOnes = (first & ones) === ones;
-  for (const byte of bytes.subarray(at + 1, end)) {
-    value = value * 256 + byte;
-    isAllOnes &&= byte === 0xff;
+export class ElementCursor {
+  /** The raw bytes as a number, with the marker of their length. */
+  id = 0;
+  start = 0;
+  /** Where the field with the size begins. */
+  sizeAt = 0;
+  data = 0;
+  /** The size is not stated: the element runs to the end of what holds it. */
+  isOpenEnded = false;
+  end: number;
+
+  constructor(
+    readonly bytes: Uint8Array,
+    /** How many elements may be read, with all that are inside them. */
+    readonly budget: { left: number },
+    start = 0,
+    readonly limit = bytes.length,
+  ) {
+    this.end = start;
   }
-  return { value: isAllOnes && !keepsMarker ? Infinity : value, end };
-}
 
-/** Null when the file ends before the content begins. */
-export function readHead(bytes: Uint8Array, start: number): ElementHead | null {
-  const id = readNumber(bytes, start, true);
-  const size = id && readNumber(bytes, id.end);
-  return id && size && { id: id.value, start, sizeAt: id.end, data: size.end, size: size.value };
-}
+  /** Reads the element at this place, wherever it ends. False when the file is over before its content begins. */
+  read(start: number): boolean {
+    const { bytes } = this;
+    // the zero bits that a number begins with tell how many bytes follow the first one
+    let first = bytes[start] ?? 1;
+    if (first === 0) throw new RangeError("an id of more than 8 bytes");
+    let length = Math.clz32(first) - 23;
+    let id = first;
+    for (let at = start + 1; at < start + length; at += 1) id = id * 256 + (bytes[at] as number);
 
-/** Cuts ranges of a file into elements, no more than `most` of them in all. Whatever is wrong with one is an error. */
-export function createElementWalk(bytes: Uint8Array, most: number, mostIdBytes = 8) {
-  let left = most;
-  return function* walk(start: number, end: number): Generator<EbmlElement> {
-    for (let at = start; at < end; ) {
-      left -= 1;
-      if (left < 0) throw new RangeError("too many elements");
-      const head = readHead(bytes, at);
-      if (!head || head.sizeAt - at > mostIdBytes) throw new RangeError("an unfinished element, or none");
-      at = head.size === Infinity ? end : head.data + head.size;
-      if (at > end || head.data > end) throw new RangeError("an element longer than what holds it");
-      yield { ...head, end: at };
+    const sizeAt = start + length;
+    first = bytes[sizeAt] ?? 1;
+    if (first === 0) throw new RangeError("a size of more than 8 bytes");
+    length = Math.clz32(first) - 23;
+    const data = sizeAt + length;
+    const ones = 0xff >> length;
+    let size = first & ones;
+    let isOpenEnded = size === ones;
+    for (let at = sizeAt + 1; at < data; at += 1) {
+      const byte = bytes[at] as number;
+      size = size * 256 + byte;
+      if (byte !== 0xff) isOpenEnded = false;
     }
-  };
-}
 
-export const readUnsigned = (bytes: Uint8Array, { data, end }: EbmlElement): number =>
-  bytes.subarray(data, end).reduce((value, byte) => value * 256 + byte, 0);
+    this.id = id;
+    this.start = start;
+    this.sizeAt = sizeAt;
+    this.data = data;
+    this.isOpenEnded = isOpenEnded;
+    this.end = isOpenEnded ? this.limit : data + size;
+    return data <= bytes.length;
+  }
+
+  /** False behind the last element. Whatever is wrong with the next one is an error. */
+  next(): boolean {
+    if (this.end >= this.limit) return false;
+    this.budget.left -= 1;
+    if (this.budget.left < 0) throw new RangeError("too many elements");
+    if (!this.read(this.end) || this.data > this.limit || this.end > this.limit)
+      throw new RangeError("an element that is longer than what holds it");
+    return true;
+  }
+
+  /** A cursor before the first element inside this one. */
+  enter(): ElementCursor {
+    return new ElementCursor(this.bytes, this.budget, this.data, this.end);
+  }
+
+  readInteger(): number {
+    if (this.end - this.data > 8) throw new RangeError("a number of more than 8 bytes");
+    return this.bytes.subarray(this.data, this.end).reduce((value, byte) => value * 256 + byte, 0);
+  }
+}

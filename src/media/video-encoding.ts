@@ -4,6 +4,7 @@ import { MEDIA_BYTES } from "./media-policy";
 import { seek } from "./open-video";
 import { openVideoProgress } from "./video-progress";
 import { supportedVideoType, videoBitRates } from "./video-recording";
+import { wakeSound } from "./wake-sound";
 
 /** Encodes a part of a video anew: it is played into a canvas, and the canvas is recorded. That takes as long as it lasts. */
 
@@ -104,6 +105,7 @@ export async function encodeFragment(
     const { show, cancelled } = openVideoProgress(life);
 
     async function encode() {
+      await wakeSound();
       const { stream, draw } = openStream(video, life);
       const recorder = new MediaRecorder(stream, { mimeType, ...videoBitRates(seconds) });
       const stop = () => {

@@ -41,7 +41,6 @@ for (const [name, make] of [
 for (const [name, make, type] of [
   ["a video", () => mediaFile("film.mp4"), "video/mp4"],
   ["a QuickTime video", () => mediaFile("film.mov", "video/quicktime"), "video/mp4"],
-  ["a recording of the camera, which has no duration", () => recordVideo(1500), "video/webm"],
   ["sound that the browser takes for a video", () => mediaFile("sound.webm", "video/webm"), "audio/webm"],
 ] as const) {
   test(`${name} keeps its bytes and is called ${type}`, async () => {
@@ -52,6 +51,14 @@ for (const [name, make, type] of [
     expect(await prepared.arrayBuffer()).toEqual(await file.arrayBuffer());
   });
 }
+
+test("a film of the camera, which does not say how long it is, learns it", async () => {
+  const film = await recordVideo(2500);
+  expect(await durationOf(film)).toBe(Infinity);
+  const prepared = await prepareAttachment(film);
+  expect(prepared).toMatchObject({ name: film.name, type: "video/webm", size: film.size + 11 });
+  expect(await durationOf(prepared)).toBeCloseTo(2.5, 0);
+});
 
 test("a fragment is encoded anew and tells where it ends", async () => {
   const film = await mediaFile("film.mp4", "video/mp4", "Наш.отпуск.mp4");

@@ -47,13 +47,17 @@ const agreeToCut = (words: string): Promise<boolean> =>
     yes: "Подготовить",
   });
 
-/** The file under the type that its content has; null when it does not fit, or when nobody can tell. */
-async function takeWhole(file: File, limit: number): Promise<File | null> {
+/**
+ * The file under the type that its content has; null when it does not fit, or when nobody can tell. A recording of a
+ * browser learns how long it is: nobody could see that, or move about in it.
+ */
+async function takeWhole(file: File, limit: number, seconds: number): Promise<File | null> {
   if (file.size > MEDIA_BYTES) return null;
-  const bytes = await file.arrayBuffer();
   try {
+    const bytes = new Uint8Array(await file.arrayBuffer());
     const media = enforceMedia(bytes, limit);
-    return media && new File([bytes], file.name, { type: media.mime, lastModified: file.lastModified });
+    const content = webmWithDuration(bytes, seconds) ?? file;
+    return media && new File([content], file.name, { type: media.mime, lastModified: file.lastModified });
   } catch {
     return null;
   }
@@ -78,16 +82,14 @@ export async function prepareVideo(
   const life = createLifetime();
   try {
     const { video, duration } = await openVideo(file, life);
-    const whole = await takeWhole(file, limit);
-    const isVideo = whole?.type.startsWith("video/");
-    // a sound file under a video's name has nothing to cut
-    if (whole && !isVideo && video.videoWidth === 0) return whole;
-
     const { start, end } = chooseFragment(duration, limit, clip);
     const isCut = start > 0 || end < duration || duration > limit;
-    if (whole && isVideo && !isCut) return whole;
-    // its sound can be played, its picture can't: it would come out black
-    if (video.videoWidth === 0) throw new Error(unplayable);
+    const hasPicture = video.videoWidth > 0;
+    const whole = isCut && hasPicture ? null : await takeWhole(file, limit, duration);
+    // a sound file may be named like a video: there is nothing to cut
+    if (whole && (whole.type.startsWith("video/") ? !isCut : !hasPicture)) return whole;
+    // the browser plays its sound, but can't show it: it would come out black
+    if (!hasPicture) throw new Error(unplayable);
     if (isCut && !clip && !(await agreeToCut(limitWords(limit))))
       throw new Error("Подготовка отменена. Выберите короткое видео.");
 

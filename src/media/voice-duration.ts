@@ -1,6 +1,7 @@
 import { withDeadline } from "../kit/deadline";
-import { createElementWalk, type EbmlElement, ebml, readUnsigned } from "./ebml";
+import { ElementCursor, ebml } from "./ebml";
 import { MEDIA_BYTES, MediaLimits } from "./media-policy";
+import { wakeSound } from "./wake-sound";
 
 /** A browser's recording does not say how long it is, so that players can neither show it nor move about in it. */
 
@@ -11,41 +12,60 @@ function must(isSo: boolean): asserts isSo {
   if (!isSo) throw new RangeError("not a recording that may be changed");
 }
 
-/** The element that tells about the recording, and what it holds; an error for a file of another make. */
-function findInfo(bytes: Uint8Array): { info: EbmlElement; children: EbmlElement[] } {
-  const walk = createElementWalk(bytes, mostElements, mostIdBytes);
-  const [header, segment] = walk(0, bytes.length);
-  must(header?.id === ebml.header && header.size !== Infinity);
-  must(segment?.id === ebml.segment && segment.size === Infinity);
+/** Like `next`, but for files as browsers write them. */
+function next(elements: ElementCursor): boolean {
+  const isThere = elements.next();
+  must(elements.sizeAt - elements.start <= mostIdBytes);
+  return isThere;
+}
+
+interface Info {
+  sizeAt: number;
+  data: number;
+  end: number;
+  ticksPerSecond: number;
+}
+
+/** The element that tells about the recording; an error for a file of another make. */
+function findInfo(bytes: Uint8Array): Info {
+  const file = new ElementCursor(bytes, { left: mostElements });
+  must(next(file) && file.id === ebml.header && !file.isOpenEnded);
+  must(next(file) && file.id === ebml.segment && file.isOpenEnded);
   // what points to places in the file would point wrong after an insertion
-  must(!hasIndex(bytes.subarray(segment.data)));
-  let info: EbmlElement | undefined;
-  for (const element of walk(segment.data, segment.end)) {
-    if (element.id === ebml.cluster) break;
-    must(element.size !== Infinity && !(info && element.id === ebml.info));
-    if (element.id === ebml.info) info = element;
+  const content = bytes.subarray(file.data);
+  must(!holds(content, ebml.seekHead) && !holds(content, ebml.cues));
+  const segment = file.enter();
+  let info: Info | undefined;
+  while (next(segment) && segment.id !== ebml.cluster) {
+    must(!segment.isOpenEnded);
+    if (segment.id !== ebml.info) continue;
+    must(!info);
+    const { sizeAt, data, end } = segment;
+    info = { sizeAt, data, end, ticksPerSecond: readTicksPerSecond(segment.enter()) };
   }
   must(info !== undefined);
-  return { info, children: [...walk(info.data, info.end)] };
+  return info;
+}
+
+function readTicksPerSecond(info: ElementCursor): number {
+  let nanoseconds = 1_000_000;
+  while (next(info)) {
+    must(!info.isOpenEnded && info.id !== ebml.crc32 && info.id !== ebml.duration);
+    if (info.id !== ebml.timecodeScale) continue;
+    must(info.end - info.data <= 6);
+    nanoseconds = info.readInteger();
+    must(nanoseconds > 0 && nanoseconds <= 1e9);
+  }
+  return 1e9 / nanoseconds;
 }
 
 /** Looks at every place: what other programs write may stand anywhere. */
-function hasIndex(bytes: Uint8Array): boolean {
-  let word = 0;
-  for (const byte of bytes) {
-    word = (word << 8) | byte;
-    if (word === ebml.seekHead || word === ebml.cues) return true;
-  }
+function holds(bytes: Uint8Array, id: number): boolean {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+  const first = id >>> 24;
+  for (let at = bytes.indexOf(first); at >= 0 && at + 4 <= bytes.length; at = bytes.indexOf(first, at + 1))
+    if (view.getUint32(at) === id) return true;
   return false;
-}
-
-function readTicksPerSecond(bytes: Uint8Array, children: EbmlElement[]): number {
-  must(children.every(({ id, size }) => size !== Infinity && id !== ebml.crc32 && id !== ebml.duration));
-  const scale = children.find(({ id }) => id === ebml.timecodeScale);
-  if (!scale) return 1000;
-  const nanoseconds = readUnsigned(bytes, scale);
-  must(scale.size <= 6 && nanoseconds > 0 && nanoseconds <= 1e9);
-  return 1e9 / nanoseconds;
 }
 
 function makeDuration(ticks: number): Uint8Array {
@@ -79,10 +99,9 @@ export function webmWithDuration(bytes: Uint8Array, seconds: number): Uint8Array
   try {
     must(bytes instanceof Uint8Array && bytes.length <= MEDIA_BYTES);
     must(Number.isFinite(seconds) && seconds > 0 && seconds <= MediaLimits.recordedSeconds);
-    const { info, children } = findInfo(bytes);
-    const duration = makeDuration(seconds * readTicksPerSecond(bytes, children));
-    const size = makeSizeField(info.size + duration.length, info.data - info.sizeAt);
-    const { sizeAt, data, end } = info;
+    const { sizeAt, data, end, ticksPerSecond } = findInfo(bytes);
+    const duration = makeDuration(seconds * ticksPerSecond);
+    const size = makeSizeField(end - data + duration.length, data - sizeAt);
     const result = join([bytes.subarray(0, sizeAt), size, bytes.subarray(data, end), duration, bytes.subarray(end)]);
     return result.length <= MEDIA_BYTES ? result : null;
   } catch {
@@ -104,6 +123,7 @@ export async function finalizeVoiceDuration(
   let context: AudioContext | undefined;
   try {
     const measure = async () => {
+      await wakeSound();
       context = new Context({ sampleRate: 16_000 });
       const bytes = new Uint8Array(await file.arrayBuffer());
       // decoding takes the bytes away from whoever holds them

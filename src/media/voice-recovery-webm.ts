@@ -1,4 +1,4 @@
-import { type ElementHead, ebml, readHead } from "./ebml";
+import { ElementCursor, ebml } from "./ebml";
 import { inspectMedia, MEDIA_BYTES } from "./media-policy";
 import { finalizeVoiceDuration } from "./voice-duration";
 
@@ -16,46 +16,39 @@ function isWholeVoice(bytes: Uint8Array): boolean {
 
 /** Where the last whole element of the recording ends. */
 function findCut(bytes: Uint8Array): number {
-  let left = mostElements;
+  const element = new ElementCursor(bytes, { left: mostElements });
 
-  function read(at: number): (ElementHead & { end: number }) | null {
-    left -= 1;
-    if (left < 0) throw new Error("Слишком сложная структура аудио");
-    let head: ElementHead | null;
+  /** False when it is not there, or not whole. */
+  function read(at: number): boolean {
+    element.budget.left -= 1;
+    if (element.budget.left < 0) throw new Error("Слишком сложная структура аудио");
+    let isThere: boolean;
     try {
-      head = readHead(bytes, at);
+      isThere = element.read(at);
     } catch (cause) {
       throw new Error("Повреждён заголовок восстановленного аудио", { cause });
     }
-    if (!head) return null;
-    if (head.size === Infinity) return { ...head, end: bytes.length };
-    if (!Number.isSafeInteger(head.size)) throw new Error("Повреждён размер восстановленного аудио");
-    return { ...head, end: head.data + head.size };
+    if (isThere && !Number.isSafeInteger(element.end)) throw new Error("Повреждён размер восстановленного аудио");
+    return isThere && element.end <= bytes.length;
   }
 
-  const header = read(0);
-  if (header?.id !== ebml.header || header.size === Infinity || header.end > bytes.length)
-    throw new Error("Нет заголовка WebM");
-  const segment = read(header.end);
-  if (segment?.id !== ebml.segment || segment.size !== Infinity)
-    throw new Error("Не удалось завершить восстановленное аудио");
+  if (!read(0) || element.id !== ebml.header || element.isOpenEnded) throw new Error("Нет заголовка WebM");
+  const cantFinish = "Не удалось завершить восстановленное аудио";
+  if (!read(element.end) || element.id !== ebml.segment || !element.isOpenEnded) throw new Error(cantFinish);
 
-  let at = segment.data;
-  let cluster: ElementHead | undefined;
-  while (!cluster && at < bytes.length) {
-    const part = read(at);
-    if (!part || part.end > bytes.length) throw new Error("Неполные сведения восстановленного аудио");
-    if (part.id === ebml.cluster) cluster = part;
-    else if (part.size === Infinity) throw new Error("Неизвестная структура аудио");
-    at = part.end;
+  let at = element.data;
+  while (element.id !== ebml.cluster) {
+    if (at === bytes.length) throw new Error(cantFinish);
+    if (!read(at)) throw new Error("Неполные сведения восстановленного аудио");
+    if (element.isOpenEnded && element.id !== ebml.cluster) throw new Error("Неизвестная структура аудио");
+    at = element.end;
   }
-  if (cluster?.size !== Infinity) throw new Error("Не удалось завершить восстановленное аудио");
+  if (!element.isOpenEnded) throw new Error(cantFinish);
 
-  at = cluster.data;
+  at = element.data;
   while (at < bytes.length) {
-    const element = read(at);
-    if (!element || element.end > bytes.length) return at;
-    if (element.size === Infinity) throw new Error("Неизвестная структура блока аудио");
+    if (!read(at)) return at;
+    if (element.isOpenEnded) throw new Error("Неизвестная структура блока аудио");
     at = element.end;
   }
   throw new Error("Повреждённая запись не может быть завершена автоматически");

@@ -1,4 +1,4 @@
-import { createElementWalk, type EbmlElement, ebml, readNumber, readUnsigned } from "./ebml";
+import { ElementCursor, ebml } from "./ebml";
 
 const mostElements = 100_000;
 const lastBlockSeconds = 0.05;
@@ -6,65 +6,87 @@ const lastBlockSeconds = 0.05;
 /** What a WebM file says of itself; an error when its structure is broken. */
 export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: number } {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-  const walk = createElementWalk(bytes, mostElements);
-  const childrenOf = ({ data, end }: EbmlElement) => [...walk(data, end)];
-  const find = (elements: EbmlElement[], id: number) => elements.find((element) => element.id === id);
 
-  function need(elements: EbmlElement[], id: number): EbmlElement {
-    const found = find(elements, id);
-    if (!found) throw new RangeError(`no element ${id.toString(16)}`);
-    return found;
-  }
-
-  function readInteger(element: EbmlElement): number {
-    if (element.end - element.data > 8) throw new RangeError("a number of more than 8 bytes");
-    return readUnsigned(bytes, element);
-  }
-
-  function readFloat({ data, end }: EbmlElement): number {
+  function readFloat({ data, end }: ElementCursor): number {
     if (end - data === 8) return view.getFloat64(data);
     if (end - data === 4) return view.getFloat32(data);
     throw new RangeError("no float");
   }
 
-  /** When a block ends, in ticks; its own length is mostly unknown. */
-  function endOfBlock({ data, end }: EbmlElement, clusterTime: number, length = 0): number {
-    const track = readNumber(bytes, data);
-    // the time within the cluster takes 2 bytes, the flags 1
-    if (!track || track.end + 3 > end) throw new RangeError("an unfinished block");
-    const time = clusterTime + view.getInt16(track.end);
-    if (time < 0) throw new RangeError("a block before the start");
-    return time + length;
-  }
-
-  const parts = childrenOf(need([...walk(0, bytes.length)], ebml.segment));
-  const info = childrenOf(need(parts, ebml.info));
-  const scaleElement = find(info, ebml.timecodeScale);
-  const scale = scaleElement ? readInteger(scaleElement) : 1_000_000;
-  const durationElement = find(info, ebml.duration);
-  const duration = durationElement ? readFloat(durationElement) : 0;
-  if (scale === 0 || !(duration >= 0)) throw new RangeError("no measure of time");
-
-  const tracks = childrenOf(need(parts, ebml.tracks)).filter(({ id }) => id === ebml.trackEntry);
-  const video = tracks.map(childrenOf).some((track) => {
-    const type = find(track, ebml.trackType);
-    return type !== undefined && readInteger(type) === 1;
-  });
-
-  let last = -1;
-  for (const part of parts) {
-    if (part.id !== ebml.cluster) continue;
-    const cluster = childrenOf(part);
-    const time = readInteger(need(cluster, ebml.timecode));
-    for (const element of cluster) {
-      if (element.id === ebml.simpleBlock) last = Math.max(last, endOfBlock(element, time));
-      if (element.id !== ebml.blockGroup) continue;
-      const group = childrenOf(element);
-      const length = find(group, ebml.blockDuration);
-      last = Math.max(last, endOfBlock(need(group, ebml.block), time, length && readInteger(length)));
+  function readInfo(info: ElementCursor): { scale: number; duration: number } {
+    let scale = 1_000_000;
+    let duration = 0;
+    while (info.next()) {
+      if (info.id === ebml.timecodeScale) scale = info.readInteger();
+      else if (info.id === ebml.duration) duration = readFloat(info);
     }
+    if (scale === 0 || !(duration >= 0)) throw new RangeError("no measure of time");
+    return { scale, duration };
   }
-  if (last < 0) throw new RangeError("no block");
+
+  function hasVideo(tracks: ElementCursor): boolean {
+    let found = false;
+    while (tracks.next()) {
+      if (tracks.id !== ebml.trackEntry) continue;
+      const track = tracks.enter();
+      while (track.next()) if (track.id === ebml.trackType && track.readInteger() === 1) found = true;
+    }
+    return found;
+  }
+
+  /** When a block begins, counted from its cluster. */
+  function readTime({ data, end }: ElementCursor): number {
+    // before it stands the number of the track, behind it a byte of flags
+    const timeAt = data + Math.clz32(bytes[data] ?? 0) - 23;
+    if (bytes[data] === 0 || timeAt + 3 > end) throw new RangeError("an unfinished block");
+    return view.getInt16(timeAt);
+  }
+
+  function readGroup(group: ElementCursor): { time: number; length: number } {
+    let time: number | undefined;
+    let length = 0;
+    while (group.next()) {
+      if (group.id === ebml.block) time ??= readTime(group);
+      else if (group.id === ebml.blockDuration) length = group.readInteger();
+    }
+    if (time === undefined) throw new RangeError("a group without a block");
+    return { time, length };
+  }
+
+  /** When the last block of a cluster ends; -Infinity without one. */
+  function endOf(cluster: ElementCursor): number {
+    let start: number | undefined;
+    let first = 0;
+    let last = -Infinity;
+    while (cluster.next()) {
+      if (cluster.id === ebml.simpleBlock) {
+        const time = readTime(cluster);
+        first = Math.min(first, time);
+        last = Math.max(last, time);
+      } else if (cluster.id === ebml.blockGroup) {
+        const { time, length } = readGroup(cluster.enter());
+        first = Math.min(first, time);
+        last = Math.max(last, time + length);
+      } else if (cluster.id === ebml.timecode) start ??= cluster.readInteger();
+    }
+    if (start === undefined || start + first < 0) throw new RangeError("a cluster without a time");
+    return start + last;
+  }
+
+  const file = new ElementCursor(bytes, { left: mostElements });
+  let segment: ElementCursor | undefined;
+  while (file.next()) if (file.id === ebml.segment) segment ??= file.enter();
+  let info: ElementCursor | undefined;
+  let tracks: ElementCursor | undefined;
+  let last = -Infinity;
+  while (segment?.next()) {
+    if (segment.id === ebml.info) info ??= segment.enter();
+    else if (segment.id === ebml.tracks) tracks ??= segment.enter();
+    else if (segment.id === ebml.cluster) last = Math.max(last, endOf(segment.enter()));
+  }
+  if (!info || !tracks || last < 0) throw new RangeError("no film and no sound");
+  const { scale, duration } = readInfo(info);
   const secondsPerTick = scale / 1e9;
-  return { video, seconds: Math.max(duration * secondsPerTick, last * secondsPerTick + lastBlockSeconds) };
+  const seconds = Math.max(duration * secondsPerTick, last * secondsPerTick + lastBlockSeconds);
+  return { video: hasVideo(tracks), seconds };
 }
