@@ -21,6 +21,7 @@ function header(row: InboxRow, owner: string): Markup {
     <div class="chat-title"><strong dir="auto"${contact}>${displayChatName(row)}</strong><small dir="auto">${
       isGroup ? row.format : row.context || row.city
     }</small></div>
+    <button id="chatSettings" type="button" aria-label="Настройки переписки">•••</button>
   </header>`;
 }
 
@@ -37,6 +38,8 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
   ${isReadOnly(row, owner) && html`<p class="read-only" role="status">Публикации добавляет владелец канала.</p>`}
   <form id="sendForm" class="message-form" data-draft${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
+    <button id="attachFile" type="button" aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>
+    <input id="chatCamera" type="file" accept="image/*" capture="environment" hidden><input id="chatUpload" type="file" hidden>
     <textarea id="messageInput" name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
 ${text}</textarea>
     <button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>

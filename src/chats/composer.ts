@@ -1,5 +1,6 @@
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import type { ComposerAttachments } from "./composer-attachment";
 import { watchCutText } from "./cut-text-notice";
 import type { OpenThread } from "./open-thread";
 import { fitField, type ThreadDrafts } from "./thread-drafts";
@@ -7,6 +8,7 @@ import { fitField, type ThreadDrafts } from "./thread-drafts";
 export interface ComposerOptions {
   app: App;
   drafts: ThreadDrafts;
+  attachments: Pick<ComposerAttachments, "parts">;
   send: (thread: OpenThread, body: string) => Promise<void>;
 }
 
@@ -16,7 +18,7 @@ const hasKeys = () => matchMedia("(pointer: fine)").matches;
 const doublePressMs = 1000;
 
 /** The message field and its button, as a hand uses them. */
-export function createComposer({ app, drafts, send }: ComposerOptions) {
+export function createComposer({ app, drafts, attachments, send }: ComposerOptions) {
   return (thread: OpenThread): void => {
     const form = thread.part<HTMLFormElement>("sendForm");
     const field = thread.part<HTMLTextAreaElement>("messageInput");
@@ -35,7 +37,8 @@ export function createComposer({ app, drafts, send }: ComposerOptions) {
     form.onsubmit = async (event) => {
       event.preventDefault();
       // the second press of a quick hand
-      if (!field.value && event.timeStamp - sentAt < doublePressMs) return;
+      const isEmpty = !field.value && !attachments.parts?.selected(thread);
+      if (isEmpty && event.timeStamp - sentAt < doublePressMs) return;
       sentAt = event.timeStamp;
       try {
         await send(thread, field.value);

@@ -1,3 +1,4 @@
+import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { OpenThread } from "./open-thread";
@@ -13,7 +14,7 @@ export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawRe
       return;
     }
     try {
-      const { openDraftVersions } = await import("../store/draft-versions-dialog");
+      const { openDraftVersions } = await onDemand(import("../store/draft-versions-dialog"));
       if (!thread.isOpen() || draft.revision !== revision) return;
       await openDraftVersions({
         owner,

@@ -11,6 +11,8 @@ import type { ThreadRow } from "./thread-rows";
 export interface ArticleContext {
   owner: string;
   address: ChatAddress;
+  /** Where the page has the files of its own messages already. */
+  files: ReadonlyMap<string, string>;
   /** State and buttons of a message that waits on this device. */
   queuedControls: (row: ThreadRow) => Markup;
   /** Its attachment, played from this device. */
@@ -32,14 +34,16 @@ export interface Bubble {
 /** One bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
   { row, goesOn }: Bubble,
-  { owner, address, queuedControls, queuedMedia }: ArticleContext,
+  { owner, address, files, queuedControls, queuedMedia }: ArticleContext,
 ): Markup {
   const isMine = row.sender === owner;
   const isNamed = address.scope === "group" && !isMine;
   // classes, because a style that looks at the row above makes the browser go through all rows when one leaves
   const place = isNamed ? " named" : goesOn ? " joined" : "";
   const kind = `bubble${isMine ? " mine" : ""}${row.deleted ? " deleted" : ""}${place}`;
-  const media = row.localUrl ? queuedMedia(row) : row.media && mediaHtml(row, mediaUrl(row, address));
+  const media = row.localUrl
+    ? queuedMedia(row)
+    : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
   return html`<article class="${kind}" data-message-id="${row.id}">${
     isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`

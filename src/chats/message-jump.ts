@@ -66,3 +66,5 @@ export function createMessageJump({ app, search, history }: MessageJumpOptions) 
     );
   };
 }
+
+export type JumpToMessage = ReturnType<typeof createMessageJump>;

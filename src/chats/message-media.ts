@@ -10,22 +10,23 @@ export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: Ch
 
 type Attached = Pick<ChatMessage, "media" | "media_mime" | "deleted">;
 
-function player(mime: string, url: string): { kind: string; content: Markup } {
+function player(mime: string, url: string, source: string): { kind: string; content: Markup } {
   if (mime.startsWith("audio/"))
     return {
       kind: "аудио",
-      content: html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${url}"></audio>`,
+      content: html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${source}"></audio>`,
     };
   if (mime.startsWith("video/"))
-    return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${url}"></video>` };
+    return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${source}"></video>` };
   const link = (content: Markup) => html`<a href="${url}" target="_blank" rel="noopener noreferrer">${content}</a>`;
   if (mime.startsWith("image/"))
-    return { kind: "фото", content: link(html`<img src="${url}" loading="lazy" alt="Фото в сообщении">`) };
+    return { kind: "фото", content: link(html`<img src="${source}" loading="lazy" alt="Фото в сообщении">`) };
   return { kind: "файл", content: link(html`<span class="glyph">▤ </span>Открыть документ / файл`) };
 }
 
-export function mediaHtml(message: Attached, url: string): Markup | null {
+/** `source`: where the page has the file already. */
+export function mediaHtml(message: Attached, url: string, source = url): Markup | null {
   if (!message.media || message.deleted) return null;
-  const { kind, content } = player(message.media_mime ?? "", url);
+  const { kind, content } = player(message.media_mime ?? "", url, source);
   return html`<div class="message-media">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
 }

@@ -1,8 +1,9 @@
 import { html, type Markup } from "../kit/html";
 import { watchCutText } from "./cut-text-notice";
 import { hidden, withFields, withText } from "./message-changes";
-import type { IsCurrent, MessageMenuContext } from "./message-menu-dialog";
+import type { MessageMenuContext } from "./message-menu-dialog";
 import type { MessageMenuAction } from "./message-menu-entries";
+import type { IsCurrent } from "./thread-dialog";
 
 const questions = {
   delete: {

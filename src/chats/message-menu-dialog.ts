@@ -1,5 +1,5 @@
 import type { FormRun } from "../forms/form-run";
-import { html, type Markup } from "../kit/html";
+import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
@@ -9,6 +9,7 @@ import { type MessageChange, withReaction } from "./message-changes";
 import { messageMenuActions } from "./message-menu-actions";
 import { messageMenuEntries } from "./message-menu-entries";
 import { reactionPickerHtml } from "./message-reactions";
+import { createThreadDialog, type IsCurrent, type ThreadDialog } from "./thread-dialog";
 
 export interface MessageMenuOptions {
   app: App;
@@ -19,16 +20,9 @@ export interface MessageMenuOptions {
   blockPerson: (peer: string) => void;
 }
 
-/** Holds while this content of the dialog is on the screen, over the conversation that it was opened for. */
-export type IsCurrent = () => boolean;
-
 /** What the entries of one opened menu work with. */
-export interface MessageMenuContext extends MessageMenuOptions {
+export interface MessageMenuContext extends MessageMenuOptions, ThreadDialog {
   message: ChatMessage;
-  /** Another content for the dialog. */
-  show(title: string, content: Markup): IsCurrent;
-  /** One run at a time for all these buttons; a failure is told while it still matters. */
-  bind(selector: string, isCurrent: IsCurrent, work: (button: HTMLElement) => void | Promise<void>): void;
   /** What cannot be taken back: the dialog stays until the server has done it. */
   act(isCurrent: IsCurrent, fields: Record<string, unknown>, change?: MessageChange): Promise<void>;
   /** What can be taken back is there as soon as it is pressed. */
@@ -48,32 +42,8 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
 
   const menu: MessageMenuContext = {
     ...options,
+    ...createThreadDialog(app, isThere),
     message,
-
-    show(title, content) {
-      app.modal(title, content);
-      const head = dialog.querySelector(".modal-head");
-      return () => dialog.open && head?.isConnected === true && isThere();
-    },
-
-    bind(selector, isCurrent, work) {
-      const buttons = [...dialog.querySelectorAll<HTMLButtonElement>(selector)];
-      const disable = (disabled: boolean) => {
-        for (const button of buttons) button.disabled = disabled;
-      };
-      for (const button of buttons)
-        button.onclick = async () => {
-          if (!isCurrent()) return;
-          disable(true);
-          try {
-            await work(button);
-          } catch (error) {
-            if (isCurrent()) app.notice(messageOf(error));
-          } finally {
-            disable(false);
-          }
-        };
-    },
 
     async act(isCurrent, fields, change) {
       if (!isCurrent()) throw new Error("Переписка изменилась. Откройте меню сообщения заново.");

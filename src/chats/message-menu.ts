@@ -1,5 +1,5 @@
+import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import { readFailed } from "../kit/request-json";
 import type { MessageMenuOptions } from "./message-menu-dialog";
 import { bindMessageSelectionGesture } from "./message-selection-gesture";
 
@@ -10,9 +10,7 @@ export function createMessageMenu(options: MessageMenuOptions) {
 
   async function messageMenu(id: string): Promise<void> {
     const opening = conversation.openAddress();
-    const { openMessageMenu } = await import("./message-menu-dialog").catch(() => {
-      throw new Error(readFailed);
-    });
+    const { openMessageMenu } = await onDemand(import("./message-menu-dialog"));
     const message = find(id);
     if (message && opening && conversation.openAddress() === opening) openMessageMenu(options, message, opening);
   }

@@ -3,11 +3,10 @@ import { uuid } from "../kit/ids";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { App } from "../shell/app";
-import type { OfflineStore } from "../store/offline-store";
+import { type ComposerAttachment, type ComposerAttachments, outgoingFile } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
+import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
-
-export type ThreadDevice = Pick<OfflineStore, "offlineIdentity" | "activateOfflineOwner">;
 
 export interface MessageSendingOptions {
   app: App;
@@ -15,6 +14,7 @@ export interface MessageSendingOptions {
   /** Resolves when the message is safe on the device; refuses with a sentence. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   drafts: ThreadDrafts;
+  attachments: Pick<ComposerAttachments, "parts">;
   draw: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
@@ -24,49 +24,54 @@ export interface MessageSendingOptions {
 }
 
 /** The message as it waits, before the queue has even stored it. */
-const waitingRow = (sender: string, text: string, replyTo: string | null): QueuedMessageRow => ({
-  id: uuid(),
-  sender,
-  body: text.trim(),
-  replyTo,
-  created: Date.now(),
-  media: null,
-  media_mime: "",
-  media_name: "",
-  queued: true,
-  queueStatus: "storing",
-  localUrl: null,
-});
+function waitingRow(
+  sender: string,
+  text: string,
+  replyTo: string | null,
+  attachment: ComposerAttachment | null,
+): QueuedMessageRow {
+  const id = uuid();
+  return {
+    id,
+    sender,
+    body: text.trim(),
+    replyTo,
+    created: Date.now(),
+    media: attachment && `local:${id}`,
+    media_mime: attachment?.file.type ?? "",
+    media_name: attachment?.file.name ?? "",
+    queued: true,
+    queueStatus: "storing",
+    localUrl: attachment?.url ?? null,
+  };
+}
 
 export function createMessageSending(options: MessageSendingOptions) {
-  const { app, device, enqueue, drafts, draw, refreshQueued, renderChatList } = options;
+  const { app, device, enqueue, drafts, attachments, draw, refreshQueued, renderChatList } = options;
   const inTurn = createChain();
-
-  /** The epoch to write under; the device must belong to this account all along. */
-  async function claimDevice(owner: string): Promise<number> {
-    const { owner: active, epoch } = await device.offlineIdentity();
-    const isOurs = active === owner || (active === null && (await device.activateOfflineOwner(owner, epoch)) === epoch);
-    if (!isOurs || app.getOwner() !== owner) throw new Error("Аккаунт изменился. Обновите экран.");
-    return epoch;
-  }
 
   /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
   return async (thread: OpenThread, body: string): Promise<void> => {
     const { owner, address, chatName, draft } = thread;
-    if (!body.trim()) throw new Error("Напишите сообщение или выберите файл");
+    const attachment = attachments.parts?.selected(thread) ?? null;
+    if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
     if (!draft.revision || draft.text !== body) {
       draft.revision = uuid();
       draft.text = body;
     }
     const { revision, reply } = draft;
-    const row = waitingRow(owner, body, reply?.id ?? null);
+    const row = waitingRow(owner, body, reply?.id ?? null, attachment);
     const { id, replyTo } = row;
     // whoever writes faster than the device stores keeps the order of his lines
-    const queued = inTurn(async () =>
-      enqueue({ owner, epoch: await claimDevice(owner), ...address, chatName, id, body, revision, replyTo }),
-    );
+    const queued = inTurn(async () => {
+      const file = attachment && (await outgoingFile(attachment));
+      const epoch = await claimDevice(device, app, owner);
+      return enqueue({ owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file });
+    });
     const sent = drafts.clear(thread, queued);
+    attachments.parts?.leave(thread, queued);
     thread.leaving = [...thread.leaving, row];
+    if (attachment) thread.files.set(id, attachment.url);
     const leave = () => {
       thread.leaving = thread.leaving.filter((one) => one !== row);
       if (thread.isOpen()) draw(thread);
@@ -78,11 +83,13 @@ export function createMessageSending(options: MessageSendingOptions) {
     try {
       await queued;
     } catch (error) {
+      thread.files.delete(id);
       drafts.putBack(thread, sent);
       leave();
       if (thread.isOpen()) await options.showPendingSend(thread);
       throw error;
     }
+    if (attachment) thread.life.own(() => URL.revokeObjectURL(attachment.url));
     if (app.getOwner() !== owner) return;
     await refreshQueued(thread);
     leave();

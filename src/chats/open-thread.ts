@@ -5,6 +5,7 @@ import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
 import { createPlainHistory, type PlainHistory } from "./plain-history";
+import type { RecordingCopies } from "./recovered-recordings";
 import type { PendingChange } from "./thread-changes";
 import type { ThreadHistorySession } from "./thread-history-session";
 
@@ -37,6 +38,9 @@ export interface OpenThread {
   /** The element that the conversation is drawn into. */
   readonly pane: HTMLElement;
   readonly draft: ThreadDraft;
+  /** Files sent from here, by message: they are shown from where they are, and not fetched back. */
+  readonly files: Map<string, string>;
+  readonly recovered: RecordingCopies;
   /** Still the conversation on the screen, for the same account. */
   isOpen(): boolean;
   /** An element of the screen by its id. */
@@ -88,6 +92,8 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
       reply: null,
       copied: row.draft ? "" : null,
     },
+    files: new Map(),
+    recovered: { voice: null, video: null },
     isOpen: () =>
       !life.ended &&
       pane.isConnected &&

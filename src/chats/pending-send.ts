@@ -3,20 +3,22 @@ import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
 import type { App } from "../shell/app";
 import { captureIdentity } from "../store/device-record";
 import type { ChatMessage, ThreadPage } from "./chat-records";
-import type { ThreadDevice } from "./message-sending";
+import type { ComposerAttachments } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
+import type { ThreadDevice } from "./thread-device";
 import type { ThreadDraftStore, ThreadDrafts } from "./thread-drafts";
 
 export interface PendingSendsOptions {
   app: App;
   device: ThreadDevice;
   drafts: ThreadDrafts;
+  attachments: Pick<ComposerAttachments, "parts">;
   sentDraft: ThreadDraftStore["sentDraft"];
   outbox: MessageOutbox;
 }
 
 /** The one send per conversation that earlier versions of the app kept: nobody knows whether it reached the server. */
-export function createPendingSends({ app, device, drafts, sentDraft, outbox }: PendingSendsOptions) {
+export function createPendingSends({ app, device, drafts, attachments, sentDraft, outbox }: PendingSendsOptions) {
   async function read(thread: OpenThread): Promise<LegacyOutboxSend | null> {
     thread.pendingSend = await outbox.read(thread.owner, thread.address.scope, thread.address.target);
     return thread.pendingSend;
@@ -53,6 +55,7 @@ export function createPendingSends({ app, device, drafts, sentDraft, outbox }: P
       if (pending?.status !== "pending" || !messages.some((message) => isProof(message, pending, owner))) return;
       await outbox.acknowledge(owner, scope, target, pending.id, identity.epoch);
       await sentDraft(owner, scope, target, pending.revision, identity.epoch);
+      if (pending.media) await attachments.parts?.arrived(thread, pending.media);
       if (!thread.isOpen()) return;
       thread.part("legacyPendingNotice").replaceChildren();
       if (draft.revision !== pending.revision) return;

@@ -28,7 +28,7 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
 
   return (thread: OpenThread, { loaded = thread.loaded, keepPlace = true }: DrawOptions = {}): void => {
-    const { owner, address, search, starredOnly, session } = thread;
+    const { owner, address, files, search, starredOnly, session } = thread;
     thread.loaded = loaded;
     app.state.messages = keepSame(app.state.messages, withChanges(loaded, thread.changes));
     const { messages } = app.state;
@@ -38,7 +38,7 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
     const place = keepPlace ? captureChatViewport(list, 1) : null;
     const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender }));
-    const context = { owner, address, queuedControls, queuedMedia };
+    const context = { owner, address, files, queuedControls, queuedMedia };
     // a screen reader tells what is added to the page, not a whole page that takes its place
     const latest = list.lastElementChild?.getAttribute("data-message-id");
     list.ariaLive = rows.some(({ id }) => id === latest) ? "polite" : "off";

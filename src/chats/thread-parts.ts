@@ -1,4 +1,5 @@
 import { fill } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
 import { sameData } from "../kit/same-data";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
@@ -6,13 +7,16 @@ import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
+import type { AttachmentPartsOptions } from "./attachment-parts";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
+import { createChatSettings } from "./chat-settings";
 import { createComposer } from "./composer";
+import { createComposerAttachments } from "./composer-attachment";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
-import { createMessageJump } from "./message-jump";
+import type { JumpToMessage } from "./message-jump";
 import { createMessageReplies } from "./message-replies";
-import { createMessageSending, type MessageSendingOptions, type ThreadDevice } from "./message-sending";
+import { createMessageSending, type MessageSendingOptions } from "./message-sending";
 import type { OpenThread } from "./open-thread";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
@@ -36,8 +40,9 @@ export interface ThreadPartsOptions
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
-  device?: ThreadDevice;
+  device?: AttachmentPartsOptions["device"];
   drafts?: ThreadDraftStore;
+  attachmentStores?: AttachmentPartsOptions["stores"];
 }
 
 /**
@@ -60,9 +65,10 @@ export function createThreadParts(
   const getRow = ({ address }: OpenThread) => state.chats.find((row) => row.id === address.target);
 
   const drafts = createThreadDrafts({ app, drafts: stored, getRow });
+  const attachments = createComposerAttachments({ app, drafts, device, stores: options.attachmentStores });
   const replies = createMessageReplies({ app, drafts });
   const draw = createThreadDrawing({ ...options, drawReply: replies.draw });
-  const pendingSends = createPendingSends({ app, outbox, device, drafts, sentDraft: stored.sentDraft });
+  const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const follow = createPageFollowUp({
     ...options,
@@ -85,6 +91,7 @@ export function createThreadParts(
     ...options,
     device,
     drafts,
+    attachments,
     draw,
     showPendingSend: pendingSends.show,
     refreshQueued,
@@ -93,10 +100,13 @@ export function createThreadParts(
       if (thread.isOpen()) threadWindow.showNewest(thread);
     },
   });
-  const bindComposer = createComposer({ app, drafts, send });
+  const openSettings = createChatSettings({ app, attachments });
+  const bindComposer = createComposer({ app, drafts, attachments, send });
+  let jump: JumpToMessage | undefined;
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
 
   async function refreshQueued(thread: OpenThread): Promise<void> {
+    if (!thread.isOpen()) return;
     const number = ++thread.queuedReads;
     // without the device store the conversation can still be read
     const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
@@ -108,6 +118,7 @@ export function createThreadParts(
   async function followDraft(thread: OpenThread): Promise<void> {
     // without the device store there is nothing to follow
     if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
+    await attachments.parts?.follow(thread).catch(() => undefined);
   }
 
   async function loadFirst(thread: OpenThread): Promise<void> {
@@ -123,7 +134,11 @@ export function createThreadParts(
     refreshQueued,
     change: createThreadChanges({ draw, refresh: history.refresh }),
     reply: replies.begin,
-    jump: createMessageJump({ app, search, history }),
+    async jump(thread: OpenThread, id: string): Promise<void> {
+      const { createMessageJump } = await onDemand(import("./message-jump"));
+      jump ??= createMessageJump({ app, search, history });
+      await jump(thread, id);
+    },
 
     /** Finds what was being written here. */
     async restore(thread: OpenThread, row: InboxRow): Promise<void> {
@@ -141,6 +156,7 @@ export function createThreadParts(
       drafts.showVersions(thread);
       replies.draw(thread);
       thread.part("chatBack").onclick = options.leave;
+      thread.part("chatSettings").onclick = () => openSettings(thread);
       thread.part("draftVersions").onclick = () => chooseVersion(thread);
       thread.part("loadOlder").onclick = () => history.loadOlder(thread);
       thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
@@ -148,11 +164,17 @@ export function createThreadParts(
       search.bind(thread);
       watchScrolling(thread, () => threadWindow.showButtons(thread));
       bindComposer(thread);
+      attachments.bind(thread);
       thread.life.listen(window, "focus", () => followDraft(thread));
     },
 
     async load(thread: OpenThread): Promise<void> {
-      await Promise.all([pendingSends.show(thread), refreshQueued(thread), loadFirst(thread)]);
+      await Promise.all([
+        pendingSends.show(thread),
+        refreshQueued(thread),
+        attachments.restore(thread),
+        loadFirst(thread),
+      ]);
     },
   };
 }

@@ -36,6 +36,8 @@ export interface QueueViewRequest extends ChatAddress {
   entries: readonly QueuedMessage[];
   /** What the server has given of this conversation. */
   messages: readonly ShownMessage[];
+  /** Where the page has the files of its own messages already, by message. */
+  files?: ReadonlyMap<string, string>;
 }
 
 /** The server's copy shows the message as well, unless it is being taken back or is played from here. */
@@ -82,7 +84,7 @@ export function createMessageQueueView({
     clear,
 
     /** Gives no rows when the conversation or the account changed meanwhile. */
-    async read({ owner, scope, target, entries, messages }: QueueViewRequest): Promise<QueuedMessageRow[]> {
+    async read({ owner, scope, target, entries, messages, files }: QueueViewRequest): Promise<QueuedMessageRow[]> {
       const place = JSON.stringify([owner, scope, target]);
       if (place !== shown) clear();
       shown = place;
@@ -96,12 +98,12 @@ export function createMessageQueueView({
       );
       const rows: QueuedMessageRow[] = [];
       for (const entry of waiting) {
-        if (!urls.has(entry.id) && (entry.blobPath || entry.legacy)) {
+        if (!files?.has(entry.id) && !urls.has(entry.id) && (entry.blobPath || entry.legacy)) {
           const file = await loadFile(owner, entry).catch(() => null);
           if (!(await isCurrent())) return [];
           if (file instanceof Blob) urls.set(entry.id, URL.createObjectURL(file));
         }
-        const localUrl = urls.get(entry.id) ?? null;
+        const localUrl = files?.get(entry.id) ?? urls.get(entry.id) ?? null;
         rows.push({
           id: entry.id,
           sender: owner,

@@ -1,6 +1,6 @@
 import { createLifetime } from "../kit/lifetime";
+import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf, statusOf } from "../kit/records";
-import { readFailed } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
@@ -121,9 +121,7 @@ export function createOutbox(options: OutboxOptions) {
 
   /** They come behind the first screen. */
   async function loadDialogs() {
-    const { createQueuedMessageDialogs } = await import("./queued-message-dialogs").catch(() => {
-      throw new Error(readFailed);
-    });
+    const { createQueuedMessageDialogs } = await onDemand(import("./queued-message-dialogs"));
     return createQueuedMessageDialogs({
       ...options,
       controller,
@@ -143,10 +141,10 @@ export function createOutbox(options: OutboxOptions) {
   }
 
   async function readQueued(
-    { owner, address }: { owner: string; address: ChatAddress },
+    { owner, address, files }: { owner: string; address: ChatAddress } & Pick<QueueViewRequest, "files">,
     messages: QueueViewRequest["messages"],
   ): Promise<QueuedMessageRow[]> {
-    return view.read({ owner, ...address, messages, entries: await controller.queue.read(owner) });
+    return view.read({ owner, ...address, messages, files, entries: await controller.queue.read(owner) });
   }
 
   return {

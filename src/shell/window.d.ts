@@ -22,6 +22,12 @@ interface Window {
   QuilbaPlugins?: QuilbaPlugins;
 }
 
+/** On the conversation's file field `chatUpload`. */
+interface HTMLInputElement {
+  /** Puts a file into the composer; answers whether it is safe there. */
+  quilbaAttachFile?: (file: File) => Promise<boolean>;
+}
+
 /** Any operation may be missing in an older shell, and may throw: that counts as no answer. */
 interface QuilbaDevice {
   /** True while the phone has no network. */

@@ -28,11 +28,11 @@ export const unsentKinds: UnsentKind[] = [
   {
     plural: "голосовые записи",
     forms: ["голосовая запись", "голосовые записи", "голосовых записей"],
-    open: async () => (await import("../media/voice-recovery")).voiceRecovery,
+    open: async () => (await import("../media/unsent-recordings")).voiceRecovery,
   },
   {
     plural: "видеозаписи",
     forms: ["видеозапись", "видеозаписи", "видеозаписей"],
-    open: async () => (await import("../media/video-capture-recovery")).videoCaptureRecovery,
+    open: async () => (await import("../media/unsent-recordings")).videoCaptureRecovery,
   },
 ];

@@ -95,6 +95,12 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       });
     },
 
+    /** What it is kept under; null when there is none. */
+    async revision(owner: string, scope: ChatScope, target: string): Promise<string | null> {
+      const path = attachmentDraftPath({ scope, target });
+      return queue(async () => (await load(owner, path))?.revision ?? null);
+    },
+
     /** The server has the file under this name. */
     async uploaded(
       owner: string,

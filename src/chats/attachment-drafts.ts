@@ -1,0 +1,68 @@
+import { ask } from "../kit/dialogs";
+import { fill, html, type Markup } from "../kit/html";
+import type { App } from "../shell/app";
+import type { AttachmentArchive } from "../store/attachment-archive";
+import type { AttachmentArchiveItem } from "../store/attachment-records";
+import { megabytes } from "./attachment-preview";
+import type { AttachmentSelection } from "./attachment-selection";
+import type { OpenThread } from "./open-thread";
+import { createThreadDialog } from "./thread-dialog";
+
+export interface AttachmentDraftsOptions {
+  app: App;
+  selection: AttachmentSelection;
+  archive: AttachmentArchive;
+}
+
+function iconOf(type: string): string {
+  if (type.startsWith("image/")) return "photo";
+  if (type.startsWith("video/")) return "video";
+  return type.startsWith("audio/") ? "mic" : "file";
+}
+
+const row = ({ id, name, type, size }: AttachmentArchiveItem): Markup =>
+  html`<div class="file-row" data-icon="${iconOf(type)}"><span dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" data-icon="trash">Удалить</button></div>`;
+
+/** The earlier attachments of a conversation: one of them goes back into the composer, or off the device. */
+export const createAttachmentDrafts =
+  ({ app, selection, archive }: AttachmentDraftsOptions) =>
+  async (thread: OpenThread): Promise<void> => {
+    const { owner, address } = thread;
+    const place = [owner, address.scope, address.target] as const;
+    const { show, bind } = createThreadDialog(app, thread.isOpen);
+    const isCurrent = show("Черновики вложений", html`<div id="attachmentArchiveList">Открываем…</div>`);
+    const list = document.querySelector("#attachmentArchiveList");
+    const close = () => list?.closest("dialog")?.close();
+
+    async function draw(): Promise<void> {
+      const items = await archive.list(...place);
+      if (!list || !isCurrent()) return;
+      fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
+      bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));
+      bind("[data-discard]", isCurrent, ({ dataset: { discard = "" } }) => remove(discard));
+    }
+
+    async function use(id: string): Promise<void> {
+      const item = await archive.read(...place, id);
+      if (!item) return;
+      if (!(item.file instanceof File))
+        throw new Error("Это вложение доступно только после восстановления исходного файла");
+      if (await selection.select(thread, { file: item.file, archiveId: id }, isCurrent)) close();
+    }
+
+    async function remove(id: string): Promise<void> {
+      const text = "Удалить это сохранённое вложение с устройства?";
+      if (!(await ask({ title: "Удалить вложение", text, yes: "Удалить", isHarmful: true })) || !isCurrent()) return;
+      await archive.remove(...place, id);
+      await draw();
+      list?.closest("dialog")?.querySelector("h2")?.focus();
+    }
+
+    try {
+      await draw();
+    } catch {
+      if (!isCurrent()) return;
+      close();
+      app.notice("Не удалось открыть сохранённые вложения");
+    }
+  };

@@ -1,0 +1,280 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { fill } from "../kit/html";
+import { durationOf, mediaFile, mp4, recordVideo, recordVoice } from "../media/media-testing";
+import { createVideoCaptureRecovery } from "../media/video-capture-recovery";
+import { createVoiceRecoveryStore } from "../media/voice-recovery";
+import type { State } from "../shell/app";
+import { testApp } from "../shell/app-testing";
+import { createAttachmentArchive } from "../store/attachment-archive";
+import { createAttachmentDraftStore } from "../store/attachment-draft";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { createAttachmentParts } from "./attachment-parts";
+import type { InboxRow } from "./chat-records";
+import { chatScreen } from "./chat-screen";
+import { outgoingFile } from "./composer-attachment";
+import { createOpenThread, type OpenThread } from "./open-thread";
+
+const me = "anna";
+const place = [me, "chat", "c1"] as const;
+const row: InboxRow = { id: "c1", scope: "chat", peer: "boris", name: "Борис", unread: 0, updated: 0 };
+
+let name = "";
+let device: OfflineStore;
+let notices: string[];
+let revisions = 0;
+
+/** A page that has just opened the conversation. */
+async function openPage() {
+  const store = createOfflineStore({ name });
+  const stores = {
+    files: createAttachmentDraftStore(store),
+    archive: createAttachmentArchive(store),
+    voice: createVoiceRecoveryStore(store),
+    video: createVideoCaptureRecovery(store),
+  };
+  const state = { me: { id: me, profile: null }, route: "chats", chat: "c1" } as State;
+  const modal = (_: string, content: Parameters<typeof fill>[1]) => {
+    const dialog = document.querySelector("dialog") ?? document.body.appendChild(document.createElement("dialog"));
+    fill(dialog, content);
+    dialog.prepend(Object.assign(document.createElement("h2"), { className: "modal-head" }));
+    if (!dialog.open) dialog.showModal();
+    return dialog;
+  };
+  const app = testApp({ state, modal, notice: (text) => notices.push(text) });
+  const drafts = { change: () => (revisions += 1) };
+  const parts = createAttachmentParts({ app, drafts, device: store, stores });
+  const open = async (): Promise<OpenThread> => {
+    const pane = document.createElement("section");
+    fill(pane, chatScreen(row, me, ""));
+    document.body.replaceChildren(pane);
+    const thread = createOpenThread(app, me, row, pane);
+    await parts.restore(thread);
+    return thread;
+  };
+  return { ...parts, stores, state, open, thread: await open() };
+}
+
+const photo = (title: string, text = title) => new File([text], title, { type: "image/png" });
+const card = () => document.querySelector("#attachmentPreview b")?.textContent ?? null;
+const press = (selector: string) => (document.querySelector<HTMLElement>(selector) ?? expect.fail(selector)).click();
+const offers = () => [...document.querySelectorAll(".recovery button")].map((button) => button.textContent);
+
+beforeEach(async () => {
+  name = `composer-${crypto.randomUUID()}`;
+  device = createOfflineStore({ name });
+  await device.activateOfflineOwner(me);
+  notices = [];
+  revisions = 0;
+});
+afterEach(() => {
+  void deleteDB(name);
+});
+
+describe("a chosen file", () => {
+  test("stands in the composer, also after a restart, until somebody takes it out", async () => {
+    const page = await openPage();
+    expect(await page.choose(page.thread, photo("Ладога.png"))).toBe(true);
+    expect([card(), revisions]).toEqual(["Ладога.png", 1]);
+
+    const next = await openPage();
+    expect(card()).toBe("Ладога.png");
+    const { file, ...more } = await outgoingFile(next.selected(next.thread) ?? expect.fail());
+    expect([await file?.text(), more.media]).toEqual(["Ладога.png", null]);
+    expect(more.attachmentRevision).toBe((await next.stores.files.read(...place))?.revision);
+    press("#removeAttachment");
+    expect([card(), revisions]).toEqual([null, 2]);
+    await vi.waitFor(async () => expect(await next.stores.files.read(...place)).toBeNull());
+    await openPage();
+    expect(card()).toBeNull();
+  });
+
+  test("that can't be sent leaves the earlier one where it is", async () => {
+    const { choose, thread } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    for (const [file, text] of [
+      [new File([new Uint8Array(15 * 1024 * 1024 + 1)], "Отчёт.pdf"), "Файл должен быть не больше 15 МиБ"],
+      [new File([mp4({ seconds: 301 })], "Отпуск.mp4", { type: "video/mp4" }), "Файл должен быть не больше 15 МиБ"],
+      [
+        await mediaFile("fragments.mp4", "video/mp4"),
+        "Не удалось проверить длительность. Сохраните видео как обычный MP4 или WebM и повторите.",
+      ],
+    ] as const) {
+      expect(await choose(thread, file)).toBe(false);
+      expect([card(), notices.pop()]).toEqual(["Ладога.png", text]);
+    }
+  });
+
+  test("is the newest one when the hand was quick, and only that one is heard of", async () => {
+    const { choose, thread } = await openPage();
+    const tooLarge = choose(thread, new File([new Uint8Array(16 * 1024 * 1024)], "Отчёт.pdf"));
+    const first = choose(thread, photo("Первое.png"));
+    expect(await choose(thread, photo("Второе.png"))).toBe(true);
+    expect([await tooLarge, await first, card(), notices]).toEqual([false, false, "Второе.png", []]);
+  });
+
+  test("from the camera is a film like any other", async () => {
+    const { choose, thread, selected } = await openPage();
+    expect([await choose(thread, await recordVideo(1500)), notices]).toEqual([true, []]);
+    const { file } = await outgoingFile(selected(thread) ?? expect.fail());
+    expect(await durationOf(file ?? expect.fail())).toBeLessThan(10);
+    const player = document.querySelector("video") ?? expect.fail();
+    await vi.waitFor(() => expect(player.videoWidth).toBeGreaterThan(0));
+    Object.assign(player, { muted: true, loop: true });
+    await player.play();
+    window.dispatchEvent(
+      new CustomEvent("quilba-video-recovery-updated", { detail: { owner: me, scope: "chat", target: "c1" } }),
+    );
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect([player.isConnected, player.paused]).toEqual([true, false]);
+  });
+
+  test("that the device doesn't take stays, and is tried again", async () => {
+    const { choose, thread, stores, selected, open } = await openPage();
+    const { save } = stores.files;
+    stores.files.save = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
+    expect(await choose(thread, photo("Ладога.png"))).toBe(false);
+    expect(notices).toEqual(["Вложение пока не сохранено на устройстве. Не закрывайте экран."]);
+    await expect(outgoingFile(selected(thread) ?? expect.fail())).rejects.toThrow("Не удалось сохранить вложение.");
+    const again = await open();
+    expect([card(), offers()]).toEqual(["Ладога.png", ["Повторить сохранение записи"]]);
+    stores.files.save = save;
+    press(".recovery button");
+    await vi.waitFor(() => expect(offers()).toEqual([]));
+    expect((await outgoingFile(selected(again) ?? expect.fail())).file).toBeInstanceOf(File);
+  });
+
+  test("goes with its message, and comes back when the queue refuses that", async () => {
+    const { choose, thread, leave, stores } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    leave(thread, Promise.reject(new Error("Очередь заполнена")));
+    expect(card()).toBeNull();
+    // the next one waits for it, and does not take its place
+    await choose(thread, photo("Онега.png"));
+    expect((await stores.archive.list(...place)).map((item) => item.name)).toEqual(["Ладога.png"]);
+    leave(thread, Promise.resolve());
+    expect(card()).toBeNull();
+  });
+
+  test("that another window has sent leaves this one; one that it has chosen instead comes", async () => {
+    const { choose, thread, follow } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    const other = createAttachmentDraftStore(createOfflineStore({ name }));
+    await other.save(...place, photo("Онега.png"), "r2");
+    await follow(thread);
+    expect(card()).toBe("Онега.png");
+    await other.clear(...place, "r2");
+    await follow(thread);
+    expect(card()).toBeNull();
+  });
+});
+
+describe("earlier attachments", () => {
+  test("can be chosen again, and are kept once", async () => {
+    const { choose, thread, openDrafts, stores } = await openPage();
+    for (const title of ["Ладога.png", "Онега.png"]) await choose(thread, photo(title));
+    await openDrafts(thread);
+    expect(document.querySelector(".file-row span")?.textContent).toBe("Ладога.png · 0.0 МБ");
+    press("[data-choose]");
+    await vi.waitFor(() => expect(card()).toBe("Ладога.png"));
+    expect(document.querySelector("dialog")?.open).toBe(false);
+    await choose(thread, photo("Енисей.png"));
+    expect((await stores.archive.list(...place)).map((item) => item.name)).toEqual(["Ладога.png", "Онега.png"]);
+
+    await openDrafts(thread);
+    press("[data-discard]");
+    await vi.waitFor(() => press(".question [value=yes]"));
+    await vi.waitFor(() => expect(document.querySelectorAll(".file-row")).toHaveLength(1));
+  });
+
+  test("fill the archive, and then nothing more is replaced", async () => {
+    const { choose, thread, stores } = await openPage();
+    for (let count = 0; count < 20; count += 1)
+      await stores.archive.save(...place, { file: photo(`${count}.png`), draftRevision: `r${count}` });
+    await choose(thread, photo("Ладога.png"));
+    expect(await choose(thread, photo("Онега.png"))).toBe(false);
+    const text = "Сохранено 20 прежних вложений. Выберите нужное перед новой записью.";
+    expect([card(), notices]).toEqual(["Ладога.png", [text]]);
+  });
+});
+
+describe("an interrupted recording", () => {
+  test("of a voice goes into the composer, and its copy only then", async () => {
+    const { voice } = (await openPage()).stores;
+    await (await voice.start(...place)).checkpoint(await recordVoice(1500));
+    const { thread, choose, stores } = await openPage();
+    expect(offers()).toEqual(["Восстановить незавершённое голосовое", "Удалить запись"]);
+    await choose(thread, photo("Ладога.png"));
+
+    const { save } = stores.files;
+    let refused = 0;
+    stores.files.save = async () => {
+      refused += 1;
+      return null;
+    };
+    press("[data-act=restoreVoice]");
+    await vi.waitFor(() => press(".question [value=yes]"));
+    await vi.waitFor(() => expect([refused, card()]).toEqual([1, "Ладога.png"]));
+    expect(await stores.voice.read(...place)).not.toBeNull();
+
+    stores.files.save = save;
+    press("[data-act=restoreVoice]");
+    await vi.waitFor(() => press(".question [value=yes]"));
+    await vi.waitFor(() => expect([card(), offers()]).toEqual(["Голосовое сообщение.webm", []]));
+    expect(await stores.voice.read(...place)).toBeNull();
+  });
+
+  test("of a video is offered as soon as the camera has left it, and says so when the device has lost it", async () => {
+    const { stores } = await openPage();
+    const recording = await stores.video.start(...place);
+    await recording.checkpoint(await recordVideo(1200));
+    await recording.finish();
+    window.dispatchEvent(
+      new CustomEvent("quilba-video-recovery-updated", { detail: { owner: me, scope: "chat", target: "c1" } }),
+    );
+    await vi.waitFor(() => expect(offers()).toEqual(["Восстановить сохранённую часть видео"]));
+    const [bytes = ""] = await device.listSnapshots(me, "draft-attachment/video-recovery/chat/c1/data/");
+    const kept = await device.loadSnapshot(me, bytes);
+    await device.removeSnapshot(me, bytes);
+    await openPage();
+    expect(offers()).toEqual(["Видеозапись недоступна в хранилище", "Убрать недоступную резервную запись"]);
+
+    await device.saveBlobSnapshot(me, bytes, kept?.value as Blob);
+    const page = await openPage();
+    press("[data-act=restoreVideo]");
+    await vi.waitFor(() => expect([card(), offers()]).toEqual(["video.webm", []]));
+    expect(await page.stores.video.read(...place)).toBeNull();
+  });
+});
+
+describe("a finished voice message", () => {
+  const ready = "Запись готова. Нажмите стрелку для отправки.";
+  const unsaved = "Не удалось сохранить запись. Не закрывайте приложение; повторите сохранение.";
+
+  for (const [what, save, expected] of [
+    ["is ready to go", null, [ready]],
+    [
+      "that the device doesn't take stays in the composer",
+      async () => Promise.reject(new Error()),
+      ["Вложение пока не сохранено на устройстве. Не закрывайте экран.", unsaved],
+    ],
+  ] as const)
+    test(what, async () => {
+      const { selectRecordedVoice, thread, stores } = await openPage();
+      if (save) stores.files.save = save;
+      const file = new File(["voice"], "Голосовое сообщение.webm", { type: "audio/webm" });
+      expect(await selectRecordedVoice(thread, file, { saved: Promise.resolve() })).toBe(save === null);
+      expect([card(), notices]).toEqual(["Голосовое сообщение.webm", expected]);
+    });
+
+  test("that finds no place is offered from its copy", async () => {
+    const { selectRecordedVoice, choose, thread, stores } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    stores.archive.save = async () => Promise.reject(new Error("Сохранено 20 прежних вложений."));
+    const voice = await recordVoice(300);
+    const saved = (await stores.voice.start(...place)).checkpoint(voice);
+    expect(await selectRecordedVoice(thread, voice, { saved })).toBe(false);
+    expect(notices).toEqual(["Сохранено 20 прежних вложений. Запись доступна в восстановлении."]);
+    expect([card(), offers()[0]]).toEqual(["Ладога.png", "Восстановить незавершённое голосовое"]);
+  });
+});

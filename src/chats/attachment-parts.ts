@@ -1,0 +1,90 @@
+import { messageOf } from "../kit/records";
+import { videoCaptureRecovery } from "../media/video-capture-recovery";
+import { voiceRecovery } from "../media/voice-recovery";
+import type { App } from "../shell/app";
+import { attachmentArchive } from "../store/attachment-archive";
+import { attachmentDraft } from "../store/attachment-draft";
+import type { OfflineStore } from "../store/offline-store";
+import { createAttachmentChoice } from "./attachment-choice";
+import { createAttachmentDrafts } from "./attachment-drafts";
+import { drawAttachment } from "./attachment-preview";
+import { createAttachmentSelection } from "./attachment-selection";
+import type { OpenThread } from "./open-thread";
+import { createRecoveredRecordings } from "./recovered-recordings";
+import type { ThreadDevice } from "./thread-device";
+import type { ThreadDrafts } from "./thread-drafts";
+
+/** Where the device keeps files that nobody has sent yet. */
+const deviceStores = {
+  files: attachmentDraft,
+  archive: attachmentArchive,
+  voice: voiceRecovery,
+  video: videoCaptureRecovery,
+};
+
+export interface AttachmentPartsOptions {
+  app: App;
+  drafts: Pick<ThreadDrafts, "change">;
+  device: ThreadDevice & Pick<OfflineStore, "offlineEpoch">;
+  stores?: typeof deviceStores;
+}
+
+/** Puts together what a composer does with files. It comes behind the first open conversation. */
+export function createAttachmentParts({ app, drafts, device, stores = deviceStores }: AttachmentPartsOptions) {
+  /** The conversation on the screen. A file of another one may still be on its way to the device. */
+  let shown: OpenThread | null = null;
+
+  function draw(): void {
+    if (shown?.isOpen()) drawAttachment(shown, selection.get(shown));
+  }
+
+  const selection = createAttachmentSelection({ app, drafts, device, ...stores, draw });
+  const recordings = createRecoveredRecordings({ selection, device, ...stores, draw });
+  const choice = createAttachmentChoice({ app, selection, recordings });
+
+  const actions: Partial<Record<string, (thread: OpenThread) => Promise<unknown>>> = {
+    remove: selection.remove,
+    retry: selection.retry,
+    ...recordings.actions,
+  };
+
+  /** One press at a time on each button over the message field. */
+  function bind(thread: OpenThread): void {
+    thread.part("attachmentPreview").onclick = async ({ target }) => {
+      const button = target instanceof Element ? target.closest("button") : null;
+      const act = actions[button?.dataset.act ?? ""];
+      if (!button || !act || !thread.isOpen()) return;
+      button.disabled = true;
+      try {
+        await act(thread);
+      } catch (error) {
+        if (thread.isOpen()) app.notice(messageOf(error));
+      } finally {
+        button.disabled = false;
+      }
+    };
+  }
+
+  return {
+    selected: selection.get,
+    leave: selection.leave,
+    follow: selection.follow,
+    arrived: selection.arrived,
+    choose: choice.choose,
+    selectRecordedVoice: choice.selectRecordedVoice,
+    openDrafts: createAttachmentDrafts({ app, selection, archive: stores.archive }),
+
+    async restore(thread: OpenThread): Promise<void> {
+      if (!thread.isOpen()) return;
+      shown = thread;
+      bind(thread);
+      draw();
+      const failed = () => {
+        if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
+      };
+      await Promise.all([selection.restore(thread).catch(failed), recordings.find(thread)]);
+    },
+  };
+}
+
+export type AttachmentParts = ReturnType<typeof createAttachmentParts>;

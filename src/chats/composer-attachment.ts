@@ -1,0 +1,80 @@
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import type { FileRecord } from "../store/kept-file";
+import type { AttachmentParts, AttachmentPartsOptions } from "./attachment-parts";
+import type { OpenThread } from "./open-thread";
+
+/**
+ * The file that goes with the next message of a conversation. Its code comes behind the open conversation: here are only
+ * the buttons that lead to it, and what the sending needs.
+ */
+
+/** Each choice is an object of its own: whoever has waited compares it with the one that stands there now. */
+export interface ComposerAttachment {
+  /** Without bytes when only the server has them. */
+  readonly file: File | FileRecord;
+  /** What the preview shows. */
+  readonly url: string;
+  /** What the server calls the file, once it has it. */
+  readonly uploaded: string | null;
+  /** The earlier attachment that was chosen again. */
+  readonly archiveId?: string;
+  /** What the device keeps it under. */
+  draftRevision?: string;
+  storage: "saving" | "saved" | "failed";
+  /** How the saving ends. Never fails. */
+  saved: Promise<boolean>;
+}
+
+/** What the queue takes of it, as soon as the device has it. */
+export async function outgoingFile(attachment: ComposerAttachment) {
+  if (!(await attachment.saved)) throw new Error("Не удалось сохранить вложение. Не закрывайте экран.");
+  const { file, uploaded: media, draftRevision: attachmentRevision } = attachment;
+  return { media, file: file instanceof Blob ? file : null, attachmentRevision };
+}
+
+export function createComposerAttachments(options: AttachmentPartsOptions) {
+  let parts: AttachmentParts | null = null;
+
+  async function load(): Promise<AttachmentParts> {
+    const { createAttachmentParts } = await onDemand(import("./attachment-parts"));
+    parts ??= createAttachmentParts(options);
+    return parts;
+  }
+
+  const tell = (error: unknown) => options.app.notice(messageOf(error));
+
+  return {
+    load,
+
+    /** Null until its code is there: no file can have been chosen before. */
+    get parts(): AttachmentParts | null {
+      return parts;
+    },
+
+    bind(thread: OpenThread): void {
+      const upload = thread.part<HTMLInputElement>("chatUpload");
+      const camera = thread.part<HTMLInputElement>("chatCamera");
+      const choose = async (file: File) => (await load()).choose(thread, file);
+      for (const input of [upload, camera])
+        input.onchange = () => {
+          const file = input.files?.[0];
+          // the same file can be chosen again
+          input.value = "";
+          if (file) choose(file).catch(tell);
+        };
+      upload.quilbaAttachFile = choose;
+      thread.part("attachFile").onclick = () => upload.click();
+      thread.part("cameraCapture").onclick = () => camera.click();
+    },
+
+    /** Brings back what the device keeps of this conversation's files. */
+    async restore(thread: OpenThread): Promise<void> {
+      // when the code doesn't come, the next press on a button tells
+      const loaded = await load().catch(() => null);
+      await loaded?.restore(thread);
+    },
+  };
+}
+
+export type ComposerAttachments = ReturnType<typeof createComposerAttachments>;

@@ -1,0 +1,106 @@
+import { ask } from "../kit/dialogs";
+import { onDemand } from "../kit/on-demand";
+import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
+import type { voiceRecovery } from "../media/voice-recovery";
+import type { AttachmentDraft } from "../store/attachment-draft";
+import type { OfflineStore } from "../store/offline-store";
+import type { AttachmentSelection } from "./attachment-selection";
+import type { OpenThread } from "./open-thread";
+
+/** What interrupted recordings have left in a conversation. */
+export interface RecordingCopies {
+  voice: AttachmentDraft | null;
+  video: RecoveredVideo | null;
+}
+
+export interface RecoveredRecordingsOptions {
+  selection: AttachmentSelection;
+  device: Pick<OfflineStore, "offlineEpoch">;
+  voice: Pick<typeof voiceRecovery, "read" | "clear">;
+  video: Pick<typeof videoCaptureRecovery, "read" | "clear">;
+  draw: () => void;
+}
+
+/** Offers them in the composer. A copy goes only when its recording is safe there, or when nobody wants it. */
+export function createRecoveredRecordings({ selection, device, voice, video, draw }: RecoveredRecordingsOptions) {
+  const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
+
+  async function findVoice(thread: OpenThread): Promise<boolean> {
+    thread.recovered.voice = await voice.read(...placeOf(thread)).catch(() => null);
+    draw();
+    return thread.recovered.voice !== null;
+  }
+
+  async function findVideo(thread: OpenThread): Promise<void> {
+    thread.recovered.video = await video.read(...placeOf(thread)).catch(() => null);
+    draw();
+  }
+
+  async function drop(thread: OpenThread, kind: keyof RecordingCopies): Promise<void> {
+    const copy = thread.recovered[kind];
+    if (!copy) return;
+    const store = kind === "voice" ? voice : video;
+    if (!(await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch()))) return;
+    if (thread.recovered[kind] === copy) thread.recovered[kind] = null;
+    draw();
+  }
+
+  /** Puts the recording into the composer; it is safe there before its copy goes. */
+  async function restore(
+    thread: OpenThread,
+    kind: keyof RecordingCopies,
+    question: string,
+    finish: (file: File) => Promise<File>,
+  ): Promise<void> {
+    const copy = thread.recovered[kind]?.file;
+    if (!copy) return;
+    const replaces = { title: "Восстановить запись", text: question, yes: "Заменить" };
+    if (selection.get(thread) && !(await ask(replaces))) return;
+    const attachment = await selection.select(thread, { file: await finish(copy) }, thread.isOpen);
+    if (!attachment) return;
+    if (await attachment.saved) return drop(thread, kind);
+    await selection.giveBack(thread, attachment);
+    if (kind === "video") throw new Error("Не удалось сохранить восстановленное видео. Резервная часть не удалена.");
+  }
+
+  return {
+    findVoice,
+
+    /** Looks for them, and again when a camera of this page has left one. */
+    async find(thread: OpenThread): Promise<void> {
+      const [owner, scope, target] = placeOf(thread);
+      thread.life.listen(
+        window,
+        "quilba-video-recovery-updated",
+        ({ detail }: CustomEvent<Record<string, unknown>>) => {
+          if (detail.owner === owner && detail.scope === scope && detail.target === target) void findVideo(thread);
+        },
+      );
+      await Promise.all([findVoice(thread), findVideo(thread)]);
+    },
+
+    actions: {
+      restoreVoice: (thread: OpenThread) =>
+        restore(thread, "voice", "Заменить выбранное вложение восстановленной записью?", async (file) => {
+          const { finishRecoveredVoice } = await onDemand(import("../media/voice-recovery-webm"));
+          return finishRecoveredVoice(file);
+        }),
+
+      restoreVideo: (thread: OpenThread) =>
+        restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {
+          const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
+          // what nobody can measure may still be worth seeing
+          return prepareForMessage(file, thread.isOpen).catch(() => file);
+        }),
+
+      dropVoice: (thread: OpenThread) => drop(thread, "voice"),
+
+      async dropVideo(thread: OpenThread): Promise<void> {
+        const text = "Убрать ссылку на недоступную резервную видеозапись?";
+        if (await ask({ title: "Резервная запись", text, yes: "Убрать" })) await drop(thread, "video");
+      },
+    },
+  };
+}
+
+export type RecoveredRecordings = ReturnType<typeof createRecoveredRecordings>;

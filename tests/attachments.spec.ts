@@ -1,0 +1,114 @@
+import { createHash } from "node:crypto";
+import { readFileSync } from "node:fs";
+import type { Locator, Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { test as base, expect, openApp } from "./service";
+
+/** Anna, on a phone behind a slow line, and Boris at his desk send each other files. */
+
+const test = base.extend<{ network: FaultyNetwork; boris: Page; anna: Page }>({
+  network: async ({ service }, use) => {
+    const network = await openFaultyNetwork(service);
+    await use(network);
+    await network.close();
+  },
+  boris: async ({ page, context, service }, use) => {
+    await service.signIn(context, "Борис");
+    await openApp(page, service);
+    await use(page);
+  },
+  anna: async ({ browser, service, network, boris }, use) => {
+    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, network, "#people");
+    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+    await expect(page.locator("#messageInput")).toBeVisible();
+    await expect(boris.locator(".inbox")).toBeVisible();
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await use(page);
+    await context.close();
+  },
+});
+
+const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
+const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
+
+const choose = async (page: Page, file: typeof photo) => {
+  await page.locator("#chatUpload").setInputFiles(file);
+  await expect(card(page)).toContainText(file.name);
+};
+const card = (page: Page): Locator => page.locator('[data-part="file"]');
+const send = (page: Page) => page.locator("#sendForm [type=submit]").click();
+const bubble = (page: Page, text: string): Locator => page.locator(".bubble", { hasText: text });
+const width = (image: Locator) => image.evaluate((element: HTMLImageElement) => element.naturalWidth);
+const digest = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
+
+/** Saves the file of a message as its reader does. */
+async function saved(page: Page, message: Locator): Promise<{ name: string; digest: string }> {
+  const download = page.waitForEvent("download");
+  await message.locator(".media-download").click();
+  const file = await download;
+  return { name: file.suggestedFilename(), digest: digest(readFileSync(await file.path())) };
+}
+
+test("a photo and a document outlive reloads without a network, and arrive as they were", async ({
+  anna,
+  boris,
+  network,
+}) => {
+  const context = anna.context();
+  await choose(anna, photo);
+  await anna.locator("#messageInput").fill("Вот такой рассвет");
+  await expect.poll(() => network.calls).toContain("POST /api/chat-options");
+  await anna.reload();
+  await expect(anna.locator("#messageInput")).toHaveValue("Вот такой рассвет");
+  await expect(card(anna)).toContainText("Ладога.png0.0 МБ · ещё не отправлено");
+
+  await context.setOffline(true);
+  await anna.reload();
+  await expect(card(anna)).toContainText("Ладога.png");
+  await send(anna);
+  await choose(anna, report);
+  await send(anna);
+  await expect(card(anna)).toHaveCount(0);
+  // the device has both
+  await expect(anna.locator("[data-queue-cancel]")).toHaveCount(2);
+  await anna.reload();
+  await expect.poll(() => width(anna.locator(".bubble img"))).toBe(512);
+  await expect(card(anna)).toHaveCount(0);
+
+  await context.setOffline(false);
+  await boris.locator(".chat-row").click();
+  const sunrise = bubble(boris, "Вот такой рассвет");
+  await expect.poll(() => width(sunrise.locator("img")), { timeout: 30_000 }).toBe(512);
+  expect(await saved(boris, sunrise)).toEqual({ name: photo.name, digest: digest(photo.buffer) });
+  expect(await saved(boris, bubble(boris, "Открыть документ"))).toEqual({
+    name: report.name,
+    digest: digest(report.buffer),
+  });
+  await expect(boris.locator(".bubble")).toHaveCount(2);
+  await expect(anna.locator("[data-message-waiting]")).toHaveCount(0);
+  await expect(anna.locator(".bubble")).toHaveCount(2);
+
+  await choose(boris, photo);
+  await send(boris);
+  await expect.poll(() => width(anna.locator(".bubble:not(.mine) img")), { timeout: 15_000 }).toBe(512);
+});
+
+test("on a slow line a sent photo is seen at once, and never fetched back", async ({ anna, network, boris }) => {
+  await choose(anna, photo);
+  const fetched: string[] = [];
+  anna.on("request", (request) => request.resourceType() === "image" && fetched.push(request.url()));
+  network.delayMs = 1500;
+  const atOnce = { timeout: 1000 };
+  await send(anna);
+  await expect(card(anna)).toHaveCount(0, atOnce);
+  await expect(anna.locator(".bubble.mine img")).toBeVisible(atOnce);
+  const address = await anna.locator(".bubble img").getAttribute("src");
+  await boris.locator(".chat-row").click();
+  await expect(anna.locator(".message-receipt")).toHaveAccessibleName("Прочитано", { timeout: 40_000 });
+  await expect(anna.locator(".media-download")).toBeVisible();
+  expect(await anna.locator(".bubble img").getAttribute("src")).toBe(address);
+  expect(fetched.filter((url) => url.includes("chat-file"))).toEqual([]);
+});
