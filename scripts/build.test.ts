@@ -40,10 +40,15 @@ test("the same source gives the same bytes, and the worker knows every one of th
   const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
 
-  const packed = firstStartOf(first ?? "").map((script) =>
-    brotliCompressSync(script, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }),
+  // with the headers of each reply, as bench/start counts it
+  const sent = firstStartOf(first ?? "").map(
+    (script) => 300 + brotliCompressSync(script, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }).length,
   );
-  expect(packed.reduce((sum, { length }) => sum + length, 0)).toBeLessThan(60 * 1024);
+  const advice = "script of the first start: what the chat list doesn't need comes behind it (`early`, `import()`)";
+  expect(
+    sent.reduce((sum, length) => sum + length, 0),
+    advice,
+  ).toBeLessThan(60 * 1024);
 });
 
 /** Builds a project of its own from these files. */

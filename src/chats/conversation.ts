@@ -6,7 +6,7 @@ import type { ChatMessage, InboxRow } from "./chat-records";
 import { savePositionBeforeLeave } from "./demo-position-departure";
 import type { MessageChange } from "./message-changes";
 import { createOpenThread, type OpenThread } from "./open-thread";
-import { createThreadParts, type ThreadPartsOptions } from "./thread-parts";
+import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
 export interface ConversationOptions extends ThreadPartsOptions {
   /** Of overlapping departures only the newest goes on; each saves the reading place first. */
@@ -17,13 +17,25 @@ export interface ConversationOptions extends ThreadPartsOptions {
   needProfile: () => boolean;
 }
 
-/** Which conversation is open: found, opened and left. What happens in it is the matter of its parts. */
+/**
+ * Which conversation is open: found, opened and left. What happens in it is the matter of its parts, whose code comes
+ * right behind the chat list.
+ */
 export function createConversation(options: ConversationOptions) {
   const { app, depart, saveScreen, rememberNavigationHistory, needProfile } = options;
   const { state } = app;
-  const parts = createThreadParts({ ...options, leave, flushThreadPosition });
   const starts = createTickets(() => JSON.stringify([app.getOwner(), state.route, state.chat]));
+  let parts: ReturnType<typeof createThreadParts> | undefined;
   let opened: OpenThread | null = null;
+
+  async function loadParts(): Promise<ReturnType<typeof createThreadParts>> {
+    const code = await import("./thread-parts").catch(() => {
+      // the browser may remember that the file didn't come: then only a new page can try again
+      throw new Error("Переписка не загрузилась. Проверьте интернет и обновите страницу.");
+    });
+    parts ??= code.createThreadParts({ ...options, leave, flushThreadPosition });
+    return parts;
+  }
 
   const currentChat = (): InboxRow | undefined => state.chats.find((row) => row.id === state.chat);
 
@@ -54,6 +66,7 @@ export function createConversation(options: ConversationOptions) {
   }
 
   async function openChat(id: string): Promise<void> {
+    const parts = await loadParts();
     if (!(await depart())) return;
     closeConversation();
     state.chat = id;
@@ -87,6 +100,8 @@ export function createConversation(options: ConversationOptions) {
   }
 
   return {
+    /** Brings the code before somebody waits for it. */
+    prepare: (): void => void loadParts().catch(() => undefined),
     currentChat,
     openChat,
     closeConversation,
@@ -102,20 +117,20 @@ export function createConversation(options: ConversationOptions) {
     isSearching: (): boolean => opened !== null && (opened.search !== "" || opened.session?.canAcknowledge() === false),
 
     async refreshMessages(): Promise<void> {
-      if (opened) await parts.refresh(opened);
+      if (opened) await parts?.refresh(opened);
     },
     /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
-      if (opened) await parts.change(opened, id, change, save);
+      if (opened) await parts?.change(opened, id, change, save);
     },
     async refreshQueuedMessages(): Promise<void> {
-      if (opened?.isOpen()) await parts.refreshQueued(opened);
+      if (opened?.isOpen()) await parts?.refreshQueued(opened);
     },
     beginMessageReply(message: ChatMessage | undefined): void {
-      if (opened) parts.reply(opened, message);
+      if (opened) parts?.reply(opened, message);
     },
     async jumpToReplyOriginal(id: string): Promise<void> {
-      if (opened) await parts.jump(opened, id);
+      if (opened) await parts?.jump(opened, id);
     },
 
     /** Opens the personal chat with somebody; makes it when there is none. */

@@ -173,9 +173,11 @@ const boot = createBoot({
     const fragment = location.hash.slice(1);
     const saved = screenResume.read(fragment, { resumeSameRoute: true });
     state.chat = saved.chat;
+    if (saved.chat) conversation.prepare();
     return fragment || saved.route;
   },
   settle() {
+    conversation.prepare();
     queueTriggers.resume();
     void sections.openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
