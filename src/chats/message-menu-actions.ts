@@ -1,5 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { watchCutText } from "./cut-text-notice";
+import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
 import type { MessageMenuContext } from "./message-menu-dialog";
 import type { MessageMenuAction } from "./message-menu-entries";
@@ -51,6 +52,7 @@ export function messageMenuActions(
       // a poll may have brought a newer record of it
       conversation.beginMessageReply(app.state.messages.find(({ id }) => id === message.id));
     },
+    external: () => externalMessageShare(app, conversation.openAddress, [message]),
     favorite() {
       const active = !message.favorite;
       return mark({ action: "favorite", active }, withFields({ favorite: active ? 1 : 0 }));

@@ -4,7 +4,7 @@ import { isReadOnly } from "./chat-screen";
 import { mediaUrl } from "./message-media";
 
 export type MessageMenuAction =
-  "copy" | "reply" | "favorite" | "pin" | "private" | "report" | "block" | "edit" | "delete" | "hide";
+  "copy" | "reply" | "external" | "favorite" | "pin" | "private" | "report" | "block" | "edit" | "delete" | "hide";
 
 const entry = (action: MessageMenuAction, label: Markup | string): Markup =>
   html`<button type="button" data-msg="${action}">${label}</button>`;
@@ -22,6 +22,7 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
     message.body !== "" && entry("copy", "Копировать текст"),
     message.media && html`<a data-msg="download" href="${file}" download>${marked("↓", "Скачать вложение")}</a>`,
     !isReadOnly(row, owner) && entry("reply", "Ответить"),
+    entry("external", marked("↗", "В другой мессенджер / почту")),
     entry("favorite", message.favorite ? "Убрать из избранного" : marked("☆", "В избранное")),
     (row.scope === "chat" || isGroupOwner) && entry("pin", message.pinned ? "Открепить" : marked("⚑", "Закрепить")),
     !isMine && entry("private", "Ответить лично"),

@@ -91,17 +91,22 @@ beforeEach(() => {
 
 const group = { scope: "group" as const, owner: "vera" };
 for (const [name, shown, row, expected] of [
-  ["somebody's message", message(), {}, "copy reply favorite pin private report block hide"],
-  ["an own one", message(mine), {}, "copy reply favorite pin edit delete hide"],
+  ["somebody's message", message(), {}, "copy reply external favorite pin private report block hide"],
+  ["an own one", message(mine), {}, "copy reply external favorite pin edit delete hide"],
   [
     "a file without words",
     message({ media: "f", body: "" }),
     {},
-    "download reply favorite pin private report block hide",
+    "download reply external favorite pin private report block hide",
   ],
-  ["somebody's group", message(), group, "copy reply favorite private report block hide"],
-  ["the own group", message(), { ...group, owner: "anna" }, "copy reply favorite pin private report block delete hide"],
-  ["somebody's channel", message(), { ...group, format: "Канал" }, "copy favorite private report block hide"],
+  ["somebody's group", message(), group, "copy reply external favorite private report block hide"],
+  [
+    "the own group",
+    message(),
+    { ...group, owner: "anna" },
+    "copy reply external favorite pin private report block delete hide",
+  ],
+  ["somebody's channel", message(), { ...group, format: "Канал" }, "copy external favorite private report block hide"],
   ["a deleted message", message({ ...mine, deleted: 1 }), {}, "hide"],
 ] as const) {
   test(`the menu of ${name}`, async () => {

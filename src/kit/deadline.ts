@@ -1,19 +1,28 @@
-/** Runs `work` with an abort signal; after `ms` aborts it and fails with what `late` gives, whatever the work does. */
+/**
+ * Runs `work` with an abort signal; after `ms` aborts it and fails with what `late` gives, whatever the work does. `more`
+ * begins the time anew: called with each piece that arrives, only a silent line ends the work.
+ */
 export async function withDeadline<Result>(
   ms: number,
-  work: (signal: AbortSignal) => Promise<Result>,
+  work: (signal: AbortSignal, more: () => void) => Promise<Result>,
   late: () => Error,
 ): Promise<Result> {
   const controller = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let fail: (error: Error) => void = () => undefined;
   const deadline = new Promise<never>((_, reject) => {
+    fail = reject;
+  });
+  const more = () => {
+    clearTimeout(timer);
     timer = setTimeout(() => {
-      reject(late());
+      fail(late());
       controller.abort();
     }, ms);
-  });
+  };
+  more();
   try {
-    return await Promise.race([work(controller.signal), deadline]);
+    return await Promise.race([work(controller.signal, more), deadline]);
   } finally {
     clearTimeout(timer);
   }

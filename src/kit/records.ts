@@ -15,6 +15,9 @@ export function messageOf(error: unknown, fallback = "Не удалось вып
   return error instanceof Error && isSentence(error) ? error.message : fallback;
 }
 
+/** Called off: by the person, or by who had begun it. */
+export const isAbort = (error: unknown): boolean => isRecord(error) && error.name === "AbortError";
+
 /** The HTTP status of a refusal; 0 for an error of another kind. */
 export const statusOf = (error: unknown): number =>
   isRecord(error) && typeof error.status === "number" ? error.status : 0;

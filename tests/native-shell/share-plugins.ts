@@ -11,6 +11,9 @@ declare global {
   interface Phone {
     sharing: PhoneSharing;
   }
+  interface Window {
+    phone: Phone;
+  }
 }
 
 export function sharePlugins(): void {
@@ -44,6 +47,8 @@ export function sharePlugins(): void {
       cache.delete(path);
     },
     async writeFile({ path, data }) {
+      // Android's limit, in bytes
+      if (new TextEncoder().encode(path.split("/").at(-1)).length > 255) throw new Error("File name too long");
       cache.set(path, decode(data));
     },
     async appendFile({ path, data }) {

@@ -1,0 +1,9 @@
+/** Three bytes give four signs, so that pieces of this length can simply be joined. */
+const pieceLength = 3 * 4096;
+
+export function base64(bytes: Uint8Array): string {
+  let text = "";
+  for (let start = 0; start < bytes.length; start += pieceLength)
+    text += btoa(String.fromCharCode(...bytes.subarray(start, start + pieceLength)));
+  return text;
+}

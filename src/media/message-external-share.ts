@@ -1,0 +1,157 @@
+import { cutText } from "../kit/cut-text";
+import { withDeadline } from "../kit/deadline";
+import { readPreviewBody } from "../kit/preview-body";
+import { messageOf } from "../kit/records";
+import { type Fetcher, readFailed } from "../kit/request-json";
+
+/** Messages in the form in which another app takes them: one text, and the attachments as files. */
+
+export interface MessageSharePayload {
+  text?: string;
+  files?: File[];
+}
+
+export interface ShareableMessage {
+  deleted?: unknown;
+  body: string;
+  media: string | null;
+  media_mime?: string;
+  media_name?: string;
+  filename?: string;
+}
+
+export interface MessageShareOptions<Message> {
+  /** The account that reads the attachments. */
+  owner: string | null;
+  /** Holds while the conversation, its account and the dialog are those that it began with. */
+  isCurrent: () => boolean;
+  /** The address of a message's attachment. */
+  urlFor: (message: Message) => string;
+  fetcher?: Fetcher;
+  origin?: string;
+  /** How long the line may be silent. */
+  silenceMs?: number;
+}
+
+const mostMessages = 20;
+export const mostSharedBytes = 30 * 1024 * 1024;
+const longestName = 180;
+
+export const tooLargeToShare = "Выберите вложения общим размером до 30 МБ";
+const unavailable = "Вложение недоступно для пересылки";
+const platformFetch: Fetcher = (url, options) => fetch(url, options);
+
+const extensions: Record<string, string> = {
+  "audio/webm": "webm",
+  "audio/mp4": "m4a",
+  "audio/mpeg": "mp3",
+  "audio/ogg": "ogg",
+  "image/jpeg": "jpg",
+  "image/png": "png",
+  "video/mp4": "mp4",
+  "application/pdf": "pdf",
+};
+
+function defaultName(position: number, mime: string): string {
+  const type = mime.split(";", 1)[0]?.trim().toLowerCase() ?? "";
+  return `Сообщение-${position}.${Object.hasOwn(extensions, type) ? extensions[type] : "bin"}`;
+}
+
+/** Other apps tell a file by the end of its name, so a long one is cut before that. */
+function sharedName(name: string): string {
+  const plain = name.replace(/[\\/\p{Cc}\p{Cf}]/gu, "_");
+  const extension = /\.[^.]{1,12}$/.exec(plain)?.[0] ?? "";
+  return cutText(plain.slice(0, plain.length - extension.length), longestName - extension.length) + extension;
+}
+
+function requireCurrent(isCurrent: () => boolean): void {
+  if (!isCurrent()) throw new Error("Переписка изменилась. Выберите сообщение заново.");
+}
+
+export async function prepareMessageShare<Message extends ShareableMessage>(
+  messages: readonly Message[],
+  {
+    owner,
+    isCurrent,
+    urlFor,
+    fetcher = platformFetch,
+    origin = location.origin,
+    silenceMs = 15_000,
+  }: MessageShareOptions<Message>,
+): Promise<MessageSharePayload> {
+  const check = () => requireCurrent(() => owner !== null && owner !== "" && isCurrent());
+  check();
+  if (messages.length < 1 || messages.length > mostMessages)
+    throw new Error("Для внешней пересылки выберите от 1 до 20 сообщений");
+  let bytesLeft = mostSharedBytes;
+
+  async function download(address: string): Promise<Blob> {
+    const url = URL.canParse(address, origin) ? new URL(address, origin) : null;
+    if (url?.origin !== origin || url.username || url.password) throw new Error("Неподдерживаемый адрес вложения");
+    const read = async (signal: AbortSignal, more: () => void) => {
+      const response = await fetcher(url.href, {
+        credentials: "same-origin",
+        headers: { "x-quilba-account": owner ?? "" },
+        // whoever sends it elsewhere gets nothing of the account
+        redirect: "manual",
+        signal,
+      });
+      check();
+      // the worker's answer when it has neither a connection nor a copy
+      if (!response.ok) throw new Error(response.status === 503 ? readFailed : unavailable);
+      return readPreviewBody(response, bytesLeft, () => {
+        more();
+        check();
+      });
+    };
+    const blob = await withDeadline(silenceMs, read, () => new Error(readFailed)).catch((error) => {
+      // what the browser itself reports here is the connection
+      throw new Error(messageOf(error, readFailed));
+    });
+    if (!blob) throw new Error(tooLargeToShare);
+    bytesLeft -= blob.size;
+    return blob;
+  }
+
+  const texts: string[] = [];
+  const files: File[] = [];
+  for (const message of messages) {
+    check();
+    if (message.deleted) throw new Error("Удалённое сообщение нельзя переслать");
+    if (message.body) texts.push(message.body);
+    if (!message.media) continue;
+    const blob = await download(urlFor(message));
+    check();
+    const type = message.media_mime || blob.type || "application/octet-stream";
+    const name = message.media_name || message.filename || defaultName(files.length + 1, type);
+    files.push(new File([blob], sharedName(name), { type }));
+  }
+  return { ...(texts.length > 0 && { text: texts.join("\n\n") }), ...(files.length > 0 && { files }) };
+}
+
+type Chooser = Partial<Pick<Navigator, "share" | "canShare">>;
+
+/** Fails when this browser gives nothing of this kind to other apps. */
+export function requireChooser({ files }: MessageSharePayload, chooser: Chooser = navigator): void {
+  if (chooser.share && (!files || chooser.canShare?.({ files }))) return;
+  throw new Error(
+    files
+      ? "Этот вариант приложения не поддерживает пересылку файлов. Сохраните вложение и прикрепите его в нужном мессенджере."
+      : "Этот вариант приложения не поддерживает пересылку. Скопируйте текст и вставьте его в нужном мессенджере.",
+  );
+}
+
+export interface SystemShareOptions {
+  isCurrent: () => boolean;
+  navigatorObject?: Chooser;
+}
+
+/** Called right from a press: without one as its cause the system opens nothing. */
+export async function sharePreparedMessage(
+  payload: MessageSharePayload,
+  { isCurrent, navigatorObject = navigator }: SystemShareOptions,
+): Promise<void> {
+  requireCurrent(isCurrent);
+  requireChooser(payload, navigatorObject);
+  await navigatorObject.share?.(payload);
+}
