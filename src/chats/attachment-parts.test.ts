@@ -156,10 +156,13 @@ describe("a chosen file", () => {
     expect(card()).toBeNull();
   });
 
-  test("that another window has sent leaves this one; one that it has chosen instead comes", async () => {
+  test("in another window comes here, and goes when it was sent there", async () => {
     const { choose, thread, follow } = await openPage();
-    await choose(thread, photo("Ладога.png"));
     const other = createAttachmentDraftStore(createOfflineStore({ name }));
+    await other.save(...place, photo("Ладога.png"), "r1");
+    await follow(thread);
+    expect(card()).toBe("Ладога.png");
+    await choose(thread, photo("Волга.png"));
     await other.save(...place, photo("Онега.png"), "r2");
     await follow(thread);
     expect(card()).toBe("Онега.png");

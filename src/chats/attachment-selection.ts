@@ -177,14 +177,16 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       );
     },
 
-    /** Another window has sent it or put something else in its place: it must not go out from here as well. */
+    /** Other windows choose and send here, too. What one of them has sent must not go out from here as well. */
     async follow(thread: OpenThread): Promise<void> {
-      const attachment = get(thread);
-      if (attachment?.storage !== "saved" || !attachment.draftRevision) return;
       const { owner, address } = thread;
+      await leaving.get(keyOf(thread));
+      const attachment = get(thread);
+      // what only this page has, no other window can have changed
+      if (attachment && (attachment.storage !== "saved" || !attachment.draftRevision)) return;
       const revision = await files.revision(owner, address.scope, address.target);
-      if (revision === attachment.draftRevision || get(thread) !== attachment) return;
-      release(thread, attachment);
+      if (revision === (attachment?.draftRevision ?? null) || get(thread) !== attachment) return;
+      if (attachment) release(thread, attachment);
       await restore(thread);
     },
 

@@ -309,6 +309,15 @@ describe("a sent message leaves the queue", () => {
     expect(await entries()).toMatchObject([{ body: "Борису" }]);
   });
 
+  test("although its text was cut inside an emoji", async () => {
+    const { write, sync, entries, saveHistory, server } = await createTestDevice();
+    await write("Привет 😀".slice(0, -1));
+    await sync();
+    await saveHistory();
+    await sync();
+    expect([server.bodies(), await entries()]).toEqual([["Привет"], []]);
+  });
+
   for (const [reason, more] of [
     ["somebody else wrote it", { sender: "boris" }],
     ["it says something else", { body: "Другое" }],

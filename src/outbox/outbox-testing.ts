@@ -114,7 +114,8 @@ export function createTestServer(owner: string) {
           sender: owner,
           scope,
           target,
-          body: text,
+          // as UTF-8 can hold it
+          body: new TextDecoder().decode(new TextEncoder().encode(text)),
           media,
           reply_to: replyTo,
           deleted: 0,

@@ -1,3 +1,4 @@
+import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
@@ -44,6 +45,8 @@ export type CheckedMessage = Pick<
   | "externalFile"
 >;
 
+const longestText = 4000;
+
 const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= most;
 const isTextOrNull = (value: unknown, most: number) => value === null || isText(value, most);
@@ -63,7 +66,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   const isSound =
     (scope === "chat" || scope === "group") &&
     isText(target, 200) &&
-    (message.body === "" || isText(message.body, 4000)) &&
+    (message.body === "" || isText(message.body, longestText)) &&
     isText(revision, 100) &&
     isTextOrNull(media, 100);
   if (!isSound) throw new Error("Не удалось подготовить сообщение");
@@ -73,7 +76,8 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   if (replyTo !== null && !isId(replyTo)) throw new Error("Некорректное исходное сообщение ответа");
   const externalFile = message.externalFile && externalFileMetadata(message.externalFile);
   if (externalFile && (file || media)) throw new Error("Выберите один источник вложения");
-  const body = message.body.trim();
+  // the server would store half an emoji as another character, and its message would never pass for this one
+  const body = cutText(message.body, longestText).trim();
   if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
   const checked = { scope, target, chatName, revision, body, media, attachmentRevision, replyTo };
   if (!externalFile) return { ...checked, file: file && fileRecord(file) };
