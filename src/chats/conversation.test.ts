@@ -249,6 +249,18 @@ test("a text that was sent in another window leaves this one, unless somebody ha
   expect(field().value).toBe("Нет, в восемь");
 });
 
+test("a text that stands in two windows is one message, whichever sends it", async () => {
+  const sent: OutgoingMessage[] = [];
+  const { openChat, refreshMessages, otherWindow } = await setUp({ enqueue: async (one) => sent.push(one) });
+  await otherWindow.save(me, "chat", "c1", "Смотри", "r1");
+  await openChat("c1");
+  // a photo was chosen there
+  await otherWindow.save(me, "chat", "c1", "Смотри", "r2");
+  await refreshMessages();
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(sent.map(({ body, revision }) => [body, revision])).toEqual([["Смотри", "r2"]]));
+});
+
 test("what arrives below the view is offered until somebody has seen it", async () => {
   server.threads.c1 = several(20);
   const { openChat, refreshMessages } = await setUp();

@@ -3,8 +3,9 @@ import type { OpenThread } from "./open-thread";
 
 /** The server's copy of what is being written, for other devices: after a pause, and never of a text that was replaced. */
 export function createDraftServerCopy(app: App, pauseMs = 600) {
-  async function copy(thread: OpenThread, revision: string): Promise<void> {
+  async function copy(thread: OpenThread): Promise<void> {
     const { owner, address, draft } = thread;
+    const { revision } = draft;
     const isCurrent = () => draft.revision === revision && app.getOwner() === owner;
     if (!(await draft.saved) || draft.conflict || !isCurrent()) return;
     const { text } = draft;
@@ -25,14 +26,14 @@ export function createDraftServerCopy(app: App, pauseMs = 600) {
     /** The text has changed. */
     renew(thread: OpenThread): void {
       stop(thread);
-      thread.draft.serverCopy = setTimeout(copy, pauseMs, thread, thread.draft.revision ?? "");
+      thread.draft.serverCopy = setTimeout(copy, pauseMs, thread);
     },
 
     /** The text of this revision leaves as a message, which takes only itself off the server: an older copy would come back. */
     remove(thread: OpenThread, sent: string | null): void {
       stop(thread);
-      const { copied, revision } = thread.draft;
-      if (copied !== null && copied !== sent) void copy(thread, revision ?? "");
+      const { copied } = thread.draft;
+      if (copied !== null && copied !== sent) void copy(thread);
     },
   };
 }

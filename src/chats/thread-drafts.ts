@@ -136,7 +136,12 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
       if (!(await draft.saved) || !isUntouched()) return false;
       const newer = await drafts.readNewerDraft(owner, address.scope, address.target, isUntouched);
-      if (!newer || (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null))) return false;
+      if (!newer) return false;
+      if (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null)) {
+        // the same text with another file: sent from both windows, it must be one message
+        draft.revision = newer.revision;
+        return false;
+      }
       serverCopy.stop(thread);
       show(thread, newer);
       // the other window sees to the server's copy
