@@ -94,7 +94,10 @@ describe("a chosen file", () => {
     await choose(thread, photo("Ладога.png"));
     for (const [file, text] of [
       [new File([new Uint8Array(15 * 1024 * 1024 + 1)], "Отчёт.pdf"), "Файл должен быть не больше 15 МиБ"],
-      [new File([mp4({ seconds: 301 })], "Отпуск.mp4", { type: "video/mp4" }), "Файл должен быть не больше 15 МиБ"],
+      [
+        new File([mp4({ seconds: 301 })], "Отпуск.mp4", { type: "video/mp4" }),
+        "Видео должно быть не длиннее 5 минут и не больше 15 МиБ",
+      ],
       [
         await mediaFile("fragments.mp4", "video/mp4"),
         "Не удалось проверить длительность. Сохраните видео как обычный MP4 или WebM и повторите.",

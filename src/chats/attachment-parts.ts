@@ -7,7 +7,7 @@ import { attachmentDraft } from "../store/attachment-draft";
 import type { OfflineStore } from "../store/offline-store";
 import { createAttachmentChoice } from "./attachment-choice";
 import { createAttachmentDrafts } from "./attachment-drafts";
-import { drawAttachment } from "./attachment-preview";
+import { drawAttachment, showUnseen } from "./attachment-preview";
 import { createAttachmentSelection } from "./attachment-selection";
 import type { OpenThread } from "./open-thread";
 import { createRecoveredRecordings } from "./recovered-recordings";
@@ -50,7 +50,9 @@ export function createAttachmentParts({ app, drafts, device, stores = deviceStor
 
   /** One press at a time on each button over the message field. */
   function bind(thread: OpenThread): void {
-    thread.part("attachmentPreview").onclick = async ({ target }) => {
+    const box = thread.part("attachmentPreview");
+    thread.life.listen(box, "error", showUnseen, { capture: true });
+    box.onclick = async ({ target }) => {
       const button = target instanceof Element ? target.closest("button") : null;
       const act = actions[button?.dataset.act ?? ""];
       if (!button || !act || !thread.isOpen()) return;

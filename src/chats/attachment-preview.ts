@@ -1,4 +1,4 @@
-import { html, type Markup } from "../kit/html";
+import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { ComposerAttachment } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
@@ -14,6 +14,11 @@ function look({ file: { type }, url }: ComposerAttachment): Markup {
   if (type.startsWith("audio/"))
     return html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${url}" aria-label="Прослушать перед отправкой"></audio>`;
   return html`<span data-icon="file">▻</span>`;
+}
+
+/** A photo of a kind that this browser can't show. */
+export function showUnseen({ target }: Event): void {
+  if (target instanceof HTMLImageElement) target.replaceWith(elementOf(html`<span data-icon="photo">▻</span>`));
 }
 
 const card = (attachment: ComposerAttachment): Markup =>

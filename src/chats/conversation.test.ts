@@ -249,6 +249,20 @@ test("a text that was sent in another window leaves this one, unless somebody ha
   expect(field().value).toBe("Нет, в восемь");
 });
 
+test("whoever has sent his own version goes on with the other window's text", async () => {
+  const enqueue = vi.fn(async ({ revision }: OutgoingMessage) => otherWindow.sent(me, "chat", "c1", revision));
+  const { openChat, refreshMessages, otherWindow } = await setUp({ enqueue });
+  await openChat("c1");
+  await otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
+  type("#messageInput", "Отсюда");
+  const strip = find(".draft-versions-strip");
+  await vi.waitFor(() => expect(strip.hidden).toBe(false));
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect(enqueue).toHaveBeenCalled());
+  await refreshMessages();
+  expect([field().value, strip.hidden]).toEqual(["Из другого окна", true]);
+});
+
 test("a text that stands in two windows is one message, whichever sends it", async () => {
   const sent: OutgoingMessage[] = [];
   const { openChat, refreshMessages, otherWindow } = await setUp({ enqueue: async (one) => sent.push(one) });

@@ -17,7 +17,7 @@ export interface ThreadDraftsOptions {
 }
 
 /** What leaves the composer with a message. */
-export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved">;
+export type SentDraft = Pick<ThreadDraft, "text" | "revision" | "reply" | "saved" | "conflict">;
 
 /** The frame round the screens fits the field to its text whenever somebody enters it. */
 export const fitField = (field: HTMLElement): boolean => field.dispatchEvent(new Event("focusin", { bubbles: true }));
@@ -139,7 +139,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       if (!newer) return false;
       if (newer.body === draft.text && newer.replyTo === (draft.reply?.id ?? null)) {
         // the same text with another file: sent from both windows, it must be one message
-        draft.revision = newer.revision;
+        take(thread, newer);
+        showVersions(thread);
         return false;
       }
       serverCopy.stop(thread);
@@ -152,7 +153,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     /** The text is on its way, and the next one begins. `queued` resolves when the message is safe. */
     clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
       const { draft } = thread;
-      const { text, revision, reply, saved } = draft;
+      const { text, revision, reply, saved, conflict } = draft;
       const isTaken = queued.then(
         () => true,
         () => false,
@@ -162,9 +163,12 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
       draft.text = "";
       draft.reply = null;
       draft.revision = uuid();
-      serverCopy.remove(thread, revision);
+      draft.conflict = false;
+      // what the server has is the other window's text
+      if (conflict) serverCopy.stop(thread);
+      else serverCopy.remove(thread, revision);
       showText(thread);
-      return { text, revision, reply, saved };
+      return { text, revision, reply, saved, conflict };
     },
 
     /** The message was refused: it stands in the field again, before what was written since. */

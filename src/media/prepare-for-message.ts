@@ -1,5 +1,5 @@
 import { requiresStagedAttachment } from "./attachment-route";
-import { tooLarge } from "./media-policy";
+import { enforceMedia, MEDIA_BYTES, tooLarge } from "./media-policy";
 import { prepareAttachment } from "./video";
 
 /**
@@ -7,6 +7,10 @@ import { prepareAttachment } from "./video";
  * `isCurrent`: the conversation that it was chosen in is still there.
  */
 export async function prepareForMessage(file: File, isCurrent: () => boolean): Promise<File> {
-  if (await requiresStagedAttachment(file, { isCurrent })) throw new Error(tooLarge);
+  if (await requiresStagedAttachment(file, { isCurrent })) {
+    // a long video says so, when it is small enough
+    if (file.size <= MEDIA_BYTES) enforceMedia(await file.arrayBuffer());
+    throw new Error(tooLarge);
+  }
   return prepareAttachment(file);
 }
