@@ -12,7 +12,6 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { createAttachmentParts } from "./attachment-parts";
 import type { InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
-import { outgoingFile } from "./composer-attachment";
 import { createOpenThread, type OpenThread } from "./open-thread";
 
 const me = "anna";
@@ -55,6 +54,10 @@ async function openPage() {
   return { ...parts, stores, state, open, thread: await open() };
 }
 
+/** What would go out now. */
+const outgoing = async ({ selected, outgoing: take }: Awaited<ReturnType<typeof openPage>>, thread: OpenThread) =>
+  take(thread, selected(thread) ?? expect.fail());
+
 const photo = (title: string, text = title) => new File([text], title, { type: "image/png" });
 const card = () => document.querySelector("#attachmentPreview b")?.textContent ?? null;
 const press = (selector: string) => (document.querySelector<HTMLElement>(selector) ?? expect.fail(selector)).click();
@@ -79,7 +82,7 @@ describe("a chosen file", () => {
 
     const next = await openPage();
     expect(card()).toBe("Ладога.png");
-    const { file, ...more } = await outgoingFile(next.selected(next.thread) ?? expect.fail());
+    const { file, ...more } = await outgoing(next, next.thread);
     expect([await file?.text(), more.media]).toEqual(["Ладога.png", null]);
     expect(more.attachmentRevision).toBe((await next.stores.files.read(...place))?.revision);
     press("#removeAttachment");
@@ -117,9 +120,9 @@ describe("a chosen file", () => {
   });
 
   test("from the camera is a film like any other", async () => {
-    const { choose, thread, selected } = await openPage();
-    expect([await choose(thread, await recordVideo(1500)), notices]).toEqual([true, []]);
-    const { file } = await outgoingFile(selected(thread) ?? expect.fail());
+    const page = await openPage();
+    expect([await page.choose(page.thread, await recordVideo(1500)), notices]).toEqual([true, []]);
+    const { file } = await outgoing(page, page.thread);
     expect(await durationOf(file ?? expect.fail())).toBeLessThan(10);
     const player = document.querySelector("video") ?? expect.fail();
     await vi.waitFor(() => expect(player.videoWidth).toBeGreaterThan(0));
@@ -133,18 +136,19 @@ describe("a chosen file", () => {
   });
 
   test("that the device doesn't take stays, and is tried again", async () => {
-    const { choose, thread, stores, selected, open } = await openPage();
+    const page = await openPage();
+    const { choose, thread, stores } = page;
     const { save } = stores.files;
     stores.files.save = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
     expect(await choose(thread, photo("Ладога.png"))).toBe(false);
     expect(notices).toEqual(["Вложение пока не сохранено на устройстве. Не закрывайте экран."]);
-    await expect(outgoingFile(selected(thread) ?? expect.fail())).rejects.toThrow("Не удалось сохранить вложение.");
-    const again = await open();
+    await expect(outgoing(page, thread)).rejects.toThrow("Не удалось сохранить вложение.");
+    const again = await page.open();
     expect([card(), offers()]).toEqual(["Ладога.png", ["Повторить сохранение записи"]]);
     stores.files.save = save;
     press(".recovery button");
     await vi.waitFor(() => expect(offers()).toEqual([]));
-    expect((await outgoingFile(selected(again) ?? expect.fail())).file).toBeInstanceOf(File);
+    expect((await outgoing(page, again)).file).toBeInstanceOf(File);
   });
 
   test("goes with its message, and comes back when the queue refuses that", async () => {
@@ -160,7 +164,8 @@ describe("a chosen file", () => {
   });
 
   test("in another window comes here, and goes when it was sent there", async () => {
-    const { choose, thread, follow } = await openPage();
+    const page = await openPage();
+    const { choose, thread, follow } = page;
     const other = createAttachmentDraftStore(createOfflineStore({ name }));
     await other.save(...place, photo("Ладога.png"), "r1");
     await follow(thread);
@@ -170,6 +175,10 @@ describe("a chosen file", () => {
     await follow(thread);
     expect(card()).toBe("Онега.png");
     await other.clear(...place, "r2");
+    // a quick hand
+    const refused = outgoing(page, thread);
+    page.leave(thread, refused);
+    await expect(refused).rejects.toThrow("Сообщение изменилось. Подготовьте новую отправку.");
     await follow(thread);
     expect(card()).toBeNull();
   });

@@ -69,6 +69,7 @@ export function createAttachmentParts({ app, drafts, device, stores = deviceStor
 
   return {
     selected: selection.get,
+    outgoing: selection.outgoing,
     leave: selection.leave,
     follow: selection.follow,
     arrived: selection.arrived,

@@ -109,9 +109,23 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     set(thread, null);
   }
 
+  /** Other windows choose and send here, too. What one of them has sent must not go out from here as well. */
+  async function follow(thread: OpenThread): Promise<void> {
+    const { owner, address } = thread;
+    await leaving.get(keyOf(thread));
+    const attachment = get(thread);
+    // what only this page has, no other window can have changed
+    if (attachment && (attachment.storage !== "saved" || !attachment.draftRevision)) return;
+    const revision = await files.revision(owner, address.scope, address.target);
+    if (revision === (attachment?.draftRevision ?? null) || get(thread) !== attachment) return;
+    if (attachment) release(thread, attachment);
+    await restore(thread);
+  }
+
   return {
     get,
     restore,
+    follow,
 
     /** Once more to the device. */
     async retry(thread: OpenThread): Promise<void> {
@@ -166,28 +180,23 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       );
     },
 
+    /** What the queue takes of it, as soon as the device has it. */
+    async outgoing({ owner, address }: OpenThread, { file, uploaded, draftRevision, saved }: ComposerAttachment) {
+      if (!(await saved)) throw new Error("Не удалось сохранить вложение. Не закрывайте экран.");
+      // the window beside this one was faster
+      if (draftRevision && draftRevision !== (await files.revision(owner, address.scope, address.target)))
+        throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
+      return { media: uploaded, file: file instanceof Blob ? file : null, attachmentRevision: draftRevision };
+    },
+
     /** It goes with a message. When the queue refuses that, it stands in the composer again. */
     leave(thread: OpenThread, queued: Promise<unknown>): void {
       const attachment = get(thread);
       if (!attachment) return;
       set(thread, null);
-      hold(
-        thread,
-        queued.catch(() => set(thread, attachment)),
-      );
-    },
-
-    /** Other windows choose and send here, too. What one of them has sent must not go out from here as well. */
-    async follow(thread: OpenThread): Promise<void> {
-      const { owner, address } = thread;
-      await leaving.get(keyOf(thread));
-      const attachment = get(thread);
-      // what only this page has, no other window can have changed
-      if (attachment && (attachment.storage !== "saved" || !attachment.draftRevision)) return;
-      const revision = await files.revision(owner, address.scope, address.target);
-      if (revision === (attachment?.draftRevision ?? null) || get(thread) !== attachment) return;
-      if (attachment) release(thread, attachment);
-      await restore(thread);
+      const refused = queued.catch(() => set(thread, attachment));
+      hold(thread, refused);
+      queued.catch(() => follow(thread)).catch(() => undefined);
     },
 
     /** The message of an earlier version that had this file has arrived. */

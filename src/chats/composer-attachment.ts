@@ -26,13 +26,6 @@ export interface ComposerAttachment {
   saved: Promise<boolean>;
 }
 
-/** What the queue takes of it, as soon as the device has it. */
-export async function outgoingFile(attachment: ComposerAttachment) {
-  if (!(await attachment.saved)) throw new Error("Не удалось сохранить вложение. Не закрывайте экран.");
-  const { file, uploaded: media, draftRevision: attachmentRevision } = attachment;
-  return { media, file: file instanceof Blob ? file : null, attachmentRevision };
-}
-
 export function createComposerAttachments(options: AttachmentPartsOptions) {
   let parts: AttachmentParts | null = null;
 

@@ -3,7 +3,7 @@ import { uuid } from "../kit/ids";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { App } from "../shell/app";
-import { type ComposerAttachment, type ComposerAttachments, outgoingFile } from "./composer-attachment";
+import type { ComposerAttachment, ComposerAttachments } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
 import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
@@ -64,8 +64,8 @@ export function createMessageSending(options: MessageSendingOptions) {
     const { id, replyTo } = row;
     // whoever writes faster than the device stores keeps the order of his lines
     const queued = inTurn(async () => {
-      const file = attachment && (await outgoingFile(attachment));
       const epoch = await claimDevice(device, app, owner);
+      const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
       return enqueue({ owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file });
     });
     const sent = drafts.clear(thread, queued);
