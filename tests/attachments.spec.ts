@@ -34,6 +34,8 @@ const test = base.extend<{ network: FaultyNetwork; boris: Page; anna: Page }>({
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
 
+const film = { name: "Волны.mp4", mimeType: "video/mp4", buffer: readFileSync("tests/media/film.mp4") };
+
 const choose = async (page: Page, file: typeof photo) => {
   await page.locator("#chatUpload").setInputFiles(file);
   await expect(card(page)).toContainText(file.name);
@@ -52,7 +54,7 @@ async function saved(page: Page, message: Locator): Promise<{ name: string; dige
   return { name: file.suggestedFilename(), digest: digest(readFileSync(await file.path())) };
 }
 
-test("a photo and a document outlive reloads without a network, and arrive as they were", async ({
+test("a photo, a film and a document outlive reloads without a network, and arrive as they were", async ({
   anna,
   boris,
   network,
@@ -69,11 +71,13 @@ test("a photo and a document outlive reloads without a network, and arrive as th
   await anna.reload();
   await expect(card(anna)).toContainText("Ладога.png");
   await send(anna);
-  await choose(anna, report);
-  await send(anna);
+  for (const file of [report, film]) {
+    await choose(anna, file);
+    await send(anna);
+  }
   await expect(card(anna)).toHaveCount(0);
-  // the device has both
-  await expect(anna.locator("[data-queue-cancel]")).toHaveCount(2);
+  // the device has them all
+  await expect(anna.locator("[data-queue-cancel]")).toHaveCount(3);
   await anna.reload();
   await expect.poll(() => width(anna.locator(".bubble img"))).toBe(512);
   await expect(card(anna)).toHaveCount(0);
@@ -87,9 +91,12 @@ test("a photo and a document outlive reloads without a network, and arrive as th
     name: report.name,
     digest: digest(report.buffer),
   });
-  await expect(boris.locator(".bubble")).toHaveCount(2);
+  const player = boris.locator(".bubble video");
+  await player.evaluate(async (video: HTMLVideoElement) => video.play());
+  await expect.poll(() => player.evaluate((video: HTMLVideoElement) => video.ended)).toBe(true);
+  await expect(boris.locator(".bubble")).toHaveCount(3);
   await expect(anna.locator("[data-message-waiting]")).toHaveCount(0);
-  await expect(anna.locator(".bubble")).toHaveCount(2);
+  await expect(anna.locator(".bubble")).toHaveCount(3);
 
   await choose(boris, photo);
   await send(boris);

@@ -26,6 +26,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
   return {
     /** Answers whether it stands there now, safe on the device. Of several choices the newest one counts. */
     async choose(thread: OpenThread, file: File): Promise<boolean> {
+      if (!thread.isOpen()) return false;
       const ticket = choices.take();
       const isCurrent = () => thread.isOpen() && ticket.isCurrent();
       try {

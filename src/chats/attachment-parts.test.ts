@@ -239,6 +239,15 @@ describe("an interrupted recording", () => {
     expect(await stores.voice.read(...place)).toBeNull();
   });
 
+  test("that another window has taken is not offered for ever", async () => {
+    const other = createVoiceRecoveryStore(createOfflineStore({ name }));
+    await (await other.start(...place)).checkpoint(new File(["voice"], "a.webm", { type: "audio/webm" }));
+    await openPage();
+    await other.clear(...place, (await other.read(...place))?.revision ?? "", await device.offlineEpoch());
+    press("[data-act=dropVoice]");
+    await vi.waitFor(() => expect(offers()).toEqual([]));
+  });
+
   test("of a video is offered as soon as the camera has left it, and says so when the device has lost it", async () => {
     const { stores } = await openPage();
     const recording = await stores.video.start(...place);

@@ -40,9 +40,9 @@ export function createRecoveredRecordings({ selection, device, voice, video, dra
     const copy = thread.recovered[kind];
     if (!copy) return;
     const store = kind === "voice" ? voice : video;
-    if (!(await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch()))) return;
-    if (thread.recovered[kind] === copy) thread.recovered[kind] = null;
-    draw();
+    await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch());
+    // another window may have taken it, or left a newer one
+    await (kind === "voice" ? findVoice(thread) : findVideo(thread));
   }
 
   /** Puts the recording into the composer; it is safe there before its copy goes. */
