@@ -79,6 +79,8 @@ describe("a chosen file", () => {
     const page = await openPage();
     expect(await page.choose(page.thread, photo("Ладога.png"))).toBe(true);
     expect([card(), revisions]).toEqual(["Ладога.png", 1]);
+    // the next Enter sends it
+    expect(document.activeElement?.id).toBe("messageInput");
 
     const next = await openPage();
     expect(card()).toBe("Ладога.png");

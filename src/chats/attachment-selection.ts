@@ -3,6 +3,7 @@ import type { App } from "../shell/app";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import type { AttachmentDraftStore } from "../store/attachment-draft";
 import type { FileRecord } from "../store/kept-file";
+import { focusMessage } from "./composer";
 import type { ComposerAttachment } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
 import { claimDevice, type ThreadDevice } from "./thread-device";
@@ -155,6 +156,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       set(thread, attachment);
       void save(thread, attachment, after);
       drafts.change(thread);
+      focusMessage(thread);
       return attachment;
     },
 
@@ -171,6 +173,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       const { owner, address } = thread;
       release(thread, attachment);
       drafts.change(thread);
+      focusMessage(thread);
       const { draftRevision, saved } = attachment;
       if (!draftRevision) return;
       const cleared = saved.then(() => files.clear(owner, address.scope, address.target, draftRevision));

@@ -15,6 +15,11 @@ export interface ComposerOptions {
 /** With a mouse there are real keys; drawn ones have no other way to a new line. */
 const hasKeys = () => matchMedia("(pointer: fine)").matches;
 
+/** Real keys write on at once; drawn ones would cover the history. Somebody who writes elsewhere stays there. */
+export function focusMessage(thread: OpenThread): void {
+  if (hasKeys() && !document.activeElement?.matches("input, textarea")) thread.part("messageInput").focus();
+}
+
 const doublePressMs = 1000;
 
 /** The message field and its button, as a hand uses them. */
@@ -56,7 +61,6 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
       };
     }
     if (field.value) fitField(field);
-    // real keys write at once; drawn ones would cover the history
-    if (hasKeys()) field.focus();
+    focusMessage(thread);
   };
 }

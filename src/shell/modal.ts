@@ -11,7 +11,9 @@ export function createModal(
       body,
       html`<div class="modal-head"><h2 tabindex="-1" autofocus>${title}</h2><button data-close type="button" aria-label="Закрыть">×</button></div>${content}`,
     );
-    if (!dialog.open) dialog.showModal();
+    // the pressed button has gone with the old content
+    if (dialog.open) body.querySelector("h2")?.focus();
+    else dialog.showModal();
     return dialog;
   };
 }
