@@ -165,6 +165,15 @@ describe("a chosen file", () => {
     expect(card()).toBeNull();
   });
 
+  test("that the device can't forget stays out of the composer", async () => {
+    const { choose, thread, stores, follow } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    stores.files.clear = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
+    press("#removeAttachment");
+    await follow(thread);
+    expect([card(), notices]).toEqual([null, ["Не удалось убрать выбранное вложение; файл сохранён"]]);
+  });
+
   test("in another window comes here, and goes when it was sent there", async () => {
     const page = await openPage();
     const { choose, thread, follow } = page;

@@ -35,6 +35,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
   const selected = new Map<string, ComposerAttachment>();
   /** What is leaving a composer: until that is done, the device still has it. */
   const leaving = new Map<string, Promise<unknown>>();
+  /** Revisions that have left. A device that could not forget them does not bring them back. */
+  const gone = new Set<string>();
 
   const keyOf = ({ owner, address }: OpenThread) => JSON.stringify([owner, address.target]);
   const get = (thread: OpenThread): ComposerAttachment | null => selected.get(keyOf(thread)) ?? null;
@@ -45,8 +47,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     draw();
   }
 
-  function hold(thread: OpenThread, departure: Promise<unknown>): void {
+  function hold(thread: OpenThread, { draftRevision }: ComposerAttachment, departure: Promise<unknown>): void {
     const key = keyOf(thread);
+    if (draftRevision) gone.add(draftRevision);
     const done = departure.finally(() => {
       if (leaving.get(key) === done) leaving.delete(key);
     });
@@ -117,8 +120,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     const attachment = get(thread);
     // what only this page has, no other window can have changed
     if (attachment && (attachment.storage !== "saved" || !attachment.draftRevision)) return;
-    const revision = await files.revision(owner, address.scope, address.target);
-    if (revision === (attachment?.draftRevision ?? null) || get(thread) !== attachment) return;
+    const revision = (await files.revision(owner, address.scope, address.target)) ?? undefined;
+    if (revision === attachment?.draftRevision || (revision && gone.has(revision)) || get(thread) !== attachment)
+      return;
     if (attachment) release(thread, attachment);
     await restore(thread);
   }
@@ -179,6 +183,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       const cleared = saved.then(() => files.clear(owner, address.scope, address.target, draftRevision));
       hold(
         thread,
+        attachment,
         cleared.catch(() => app.notice("Не удалось убрать выбранное вложение; файл сохранён")),
       );
     },
@@ -198,7 +203,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       if (!attachment) return;
       set(thread, null);
       const refused = queued.catch(() => set(thread, attachment));
-      hold(thread, refused);
+      hold(thread, attachment, refused);
       queued.catch(() => follow(thread)).catch(() => undefined);
     },
 
