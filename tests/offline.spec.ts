@@ -172,12 +172,10 @@ test("the next release takes over when a page asks for it, and not before", asyn
   const [, added] = await cacheNames(page);
   expect(added).toContain(nextRelease.SHELL);
 
-  await page.evaluate(async () => {
-    const { waiting } = await navigator.serviceWorker.ready;
-    const taken = new Promise((resolve) => navigator.serviceWorker.addEventListener("controllerchange", resolve));
-    waiting?.postMessage({ type: "quilba-activate-shell", idle: true });
-    await taken;
-  });
+  // the page still starts: its requests must not hold up the hand-over
+  const taken = page.waitForEvent("load");
+  await page.locator("[data-web-release-notice] button").click();
+  await taken;
   expect(await versionOf(page)).toEqual({ version: "3.0", versionCode: 999 });
   await expect.poll(() => cacheNames(page)).toEqual([added]);
   await service.kill();

@@ -8,6 +8,8 @@ import { isRecord } from "../kit/records";
  */
 const requestType = "quilba-activate-shell";
 const pauseMs = 5000;
+const silenceMs = 1000;
+const handOverMs = 3000;
 
 /** No call, no recording, no chosen file, no open dialog. The native shell updates itself. */
 export function shellActivationIdle({
@@ -23,7 +25,54 @@ export function shellActivationIdle({
   return [...fields].every((field) => !field.files?.length);
 }
 
-export const requestActivation = (worker: ServiceWorker): void => worker.postMessage({ type: requestType, idle: true });
+let isSilent = false;
+
+/** Resolves once the page has loaded nothing for a while, also no part of itself. */
+function fallSilent(): Promise<void> {
+  return new Promise((resolve) => {
+    let timer = setTimeout(finish, silenceMs);
+    const observer = new PerformanceObserver(() => {
+      clearTimeout(timer);
+      timer = setTimeout(finish, silenceMs);
+    });
+    observer.observe({ type: "resource" });
+    function finish(): void {
+      observer.disconnect();
+      resolve();
+    }
+  });
+}
+
+/**
+ * The browser hands over in a moment in which the old worker has nothing to do. A request that comes just then starts
+ * it again, and the new one waits for minutes: so the page sends nothing meanwhile.
+ */
+async function askInSilence(worker: ServiceWorker, ask: () => void): Promise<void> {
+  if (isSilent) return;
+  isSilent = true;
+  const send = globalThis.fetch;
+  let endSilence = () => {};
+  const isOver = new Promise<void>((resolve) => {
+    endSilence = resolve;
+  });
+  globalThis.fetch = async (...request) => {
+    await isOver;
+    return send(...request);
+  };
+  await fallSilent();
+  worker.addEventListener("statechange", endSilence, { once: true });
+  setTimeout(endSilence, handOverMs);
+  ask();
+  await isOver;
+  globalThis.fetch = send;
+  isSilent = false;
+}
+
+export function requestActivation(worker: ServiceWorker): void {
+  const ask = () => worker.postMessage({ type: requestType, idle: true });
+  if (navigator.serviceWorker?.controller) void askInSilence(worker, ask);
+  else ask();
+}
 
 /** Calls `onState` now and at each new state of the worker, until it has taken over or is given up. */
 export function followWorker(worker: ServiceWorker, onState: () => void): () => void {
