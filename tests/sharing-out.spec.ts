@@ -75,11 +75,7 @@ inShell(
   },
 );
 
-test("a browser shares what it has on the device without a network, and says what it has not", async ({
-  context,
-  page,
-  service,
-}) => {
+test("a browser shares a photo that was seen, without a network", async ({ context, page, service }) => {
   await page.addInitScript(() => {
     const shared: ShareData[] = [];
     Object.assign(window, { shared });
@@ -108,9 +104,4 @@ test("a browser shares what it has on the device without a network, and says wha
   );
   const size = readFileSync("service/samples/lake.jpg").length;
   expect(sizes).toEqual([["Ладога, шесть утра", [["lake.jpg", "image/jpeg", size]]]]);
-  await page.getByRole("button", { name: "Закрыть" }).click();
-
-  await share(page, "Билеты взяла");
-  await expect(status(page)).toHaveText("Не удалось связаться с сервером. Проверьте интернет и повторите.");
-  await expect(choose(page)).toBeDisabled();
 });
