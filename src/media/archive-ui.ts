@@ -1,0 +1,90 @@
+import { isAbort, messageOf } from "../kit/records";
+import { decryptArchive, encryptArchive, extraBytes, MAX_BYTES } from "./archive-crypto";
+import { saveNativeDocument } from "./native-document-save";
+import { supportsNativeDocumentSave } from "./native-saver";
+
+/** The page of the personal archive: a file becomes an archive, or an archive its file. Nothing leaves the device. */
+
+const ways = {
+  encrypt: {
+    isNew: true,
+    most: MAX_BYTES,
+    work: encryptArchive,
+    nameOf: (name: string) => `${name}.quilba`,
+    prepared: "Архив подготовлен к скачиванию.",
+    advice: "Проверьте сохранение файла и восстановление, затем загрузите его в своё облако.",
+  },
+  decrypt: {
+    isNew: false,
+    most: MAX_BYTES + extraBytes,
+    work: decryptArchive,
+    nameOf: (name: string) => name.replace(/\.quilba$/i, "") || "restored.bin",
+    prepared: "Файл расшифрован и подготовлен к скачиванию.",
+    advice: "Проверьте его содержимое.",
+  },
+};
+
+const form = document.querySelector("#archiveForm") as HTMLFormElement;
+const result = document.querySelector("#result") as HTMLElement;
+const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+
+function enable(isEnabled: boolean): void {
+  for (const button of form.querySelectorAll("button")) button.disabled = !isEnabled;
+}
+
+function tell(text: string, isFailure = false): void {
+  result.textContent = text;
+  result.className = isFailure ? "form-error error" : "";
+  result.scrollIntoView({ block: "nearest" });
+}
+
+function download(file: File): void {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(file);
+  link.download = file.name;
+  link.rel = "noopener";
+  link.click();
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}
+
+async function run({ isNew, most, work, nameOf, prepared, advice }: (typeof ways)["encrypt"]): Promise<void> {
+  const [file] = field("file").files ?? [];
+  const password = field("password").value;
+  if (!file || file.size > most) throw new Error("Выберите файл в пределах лимита 25 МиБ");
+  if (isNew && password !== field("confirm").value) throw new Error("Пароли не совпадают");
+  tell("Обрабатываем на устройстве…");
+  const bytes = await file.arrayBuffer().catch(() => {
+    throw new Error("Не удалось прочитать файл. Выберите его ещё раз.");
+  });
+  const made = new File([await work(new Uint8Array(bytes), password)], nameOf(file.name), {
+    type: "application/octet-stream",
+  });
+  if (supportsNativeDocumentSave()) {
+    // the Android shell has no downloads
+    tell("Выберите место сохранения в системном окне.");
+    await saveNativeDocument(made, made.name);
+    tell(`${made.name} · Сохранено в выбранную вами папку. ${advice}`);
+  } else {
+    download(made);
+    tell(`${prepared} ${advice}`);
+  }
+  field("password").value = "";
+  field("confirm").value = "";
+}
+
+form.onsubmit = async (event) => {
+  event.preventDefault();
+  const pressed = event.submitter instanceof HTMLButtonElement ? event.submitter.value : "";
+  if (pressed !== "encrypt" && pressed !== "decrypt") return;
+  enable(false);
+  form.ariaBusy = "true";
+  try {
+    await run(ways[pressed]);
+  } catch (error) {
+    tell(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
+  }
+  form.ariaBusy = null;
+  enable(true);
+};
+// pressed earlier, they would send the password with the address of the page
+enable(true);
