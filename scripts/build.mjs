@@ -43,6 +43,12 @@ const importsOf = (file) =>
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
+/** Type is written in px, as it is drawn, and served in rem: it grows with the reader's own setting. */
+const scaleType = (styles) =>
+  styles.replace(/(?<![\w-])(?:font|font-size|line-height|--t-[a-z]+):[^;}]+/g, (rule) =>
+    rule.replace(/([\d.]+)px/g, (_, size) => `${size / 16}rem`),
+  );
+
 /** What is served as it is: the pages with their folders, and whatever lies beside the code of a section. */
 function findAssets(source) {
   const files = filesBelow(source).filter((file) => ![".ts", ".md"].includes(extname(file)));
@@ -119,7 +125,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   for (const [name, file] of findAssets(source)) {
     const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
-    if (extname(file) === ".css") writeFileSync(target, joinStyles(file));
+    if (extname(file) === ".css") writeFileSync(target, scaleType(joinStyles(file)));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
   }

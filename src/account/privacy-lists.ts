@@ -18,11 +18,11 @@ function readMembers(value: unknown): Member[] {
 }
 
 const contactCard = ({ id, name, city }: Member): Markup => html`<article class="card"><h3>${name}</h3><p>${city}</p>
-  <div class="card-actions"><button class="secondary" type="button" data-privacy-remove="contacts" data-user="${id}">Убрать из контактов</button>
-    <button class="secondary" type="button" data-block="${id}">Заблокировать</button></div></article>`;
+  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="contacts" data-user="${id}">Убрать из контактов</button>
+    <button class="text-button danger" type="button" data-block="${id}">Заблокировать</button></div></article>`;
 
 const blockCard = ({ id, name }: Member): Markup => html`<article class="card"><h3>${name}</h3>
-  <div class="card-actions"><button class="secondary" type="button" data-privacy-remove="blocks" data-user="${id}">Разблокировать</button></div></article>`;
+  <div class="text-actions"><button class="text-button" type="button" data-privacy-remove="blocks" data-user="${id}">Разблокировать</button></div></article>`;
 
 const section = (title: string, cards: Markup[], nobody: string): Markup =>
   html`<h2 class="section-title">${title}</h2>${cards.length > 0 ? html`<div class="cards">${cards}</div>` : html`<p class="lead">${nobody}</p>`}`;

@@ -10,7 +10,7 @@ export const createCopyText =
       await navigator.clipboard.writeText(text);
       notice("Скопировано");
     } catch {
-      openDialog(html`<dialog aria-label="Скопировать текст"><h2>Скопировать текст</h2>
+      openDialog(html`<dialog class="sheet" aria-label="Скопировать текст"><h2>Скопировать текст</h2>
         <p class="hint">Выделите текст и скопируйте его.</p><textarea class="copy-area" readonly autocomplete="off" aria-label="Текст">${text}</textarea>
         <form method="dialog"><button class="secondary">Закрыть</button></form></dialog>`);
     }

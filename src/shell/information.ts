@@ -7,39 +7,39 @@ import { integrationCapabilities } from "./integration-capabilities";
 /** The overview of all sections, and what the service can do. */
 
 /** A tile shows as soon as its section is in the list. */
-type Tile = readonly [route: string, title: string, subtitle: string, glyph?: string];
+type Tile = readonly [route: string, icon: string, title: string, subtitle: string, glyph?: string];
 
 const sections: Tile[] = [
-  ["dating", "Знакомства", "Отдельная анкета · PIN", "♡"],
-  ["features", "Возможности", "Что уже работает", "✓"],
-  ["bookings", "Бронирования", "Мои заявки и объекты", "▦"],
-  ["clinics", "Клиники", "Данные лицензии", "✚"],
-  ["tariffs", "Тарифы", "Услуги, цены и условия", "₽"],
-  ["about", "О нас и реквизиты", "Компания и поддержка", "ⓘ"],
-  ["suggestions", "Предложить улучшение", "Пожелания к функциям", "✎"],
-  ["vb", "Вирбала", "Посты, рилсы, сторис", "▧"],
-  ["privacy", "Конфиденциальность", "Контакты и блокировки", "◈"],
-  ["people", "Люди", "Поиск участников", "◎"],
-  ["beauty", "Lumessa", "Мастера и салонный уход", "✦"],
-  ["market", "Rozo-vozide", "Товары, услуги и заявки", "▱"],
-  ["couriers", "Курьеры", "Пешие, авто и вело", "◇"],
-  ["jobs", "Работа рядом", "Курьерские задания", "▤"],
-  ["groups", "Сообщества", "Чаты, форумы, каналы", "◉"],
-  ["stories", "Сторис", "Публикации на 24 часа", "◎"],
-  ["saved", "Сохранённое", "Закладки публикаций", "☆"],
-  ["calendar", "Календарь", "Личная занятость", "▦"],
-  ["places", "Места и Яндекс", "Кафе, рестораны, адреса", "⌖"],
+  ["dating", "heart", "Знакомства", "Отдельная анкета · PIN", "♡"],
+  ["features", "check", "Возможности", "Что уже работает", "✓"],
+  ["bookings", "home", "Бронирования", "Мои заявки и объекты", "▦"],
+  ["clinics", "clinic", "Клиники", "Данные лицензии", "✚"],
+  ["tariffs", "price", "Тарифы", "Услуги, цены и условия", "₽"],
+  ["about", "info", "О нас и реквизиты", "Компания и поддержка", "ⓘ"],
+  ["suggestions", "edit", "Предложить улучшение", "Пожелания к функциям", "✎"],
+  ["vb", "feed", "Вирбала", "Посты, рилсы, сторис", "▧"],
+  ["privacy", "shield", "Конфиденциальность", "Контакты и блокировки", "◈"],
+  ["people", "find-person", "Люди", "Поиск участников", "◎"],
+  ["beauty", "beauty", "Lumessa", "Мастера и салонный уход", "✦"],
+  ["market", "shop", "Rozo-vozide", "Товары, услуги и заявки", "▱"],
+  ["couriers", "delivery", "Курьеры", "Пешие, авто и вело", "◇"],
+  ["jobs", "work", "Работа рядом", "Курьерские задания", "▤"],
+  ["groups", "groups", "Сообщества", "Чаты, форумы, каналы", "◉"],
+  ["stories", "stories", "Сторис", "Публикации на 24 часа", "◎"],
+  ["saved", "mark", "Сохранённое", "Закладки публикаций", "☆"],
+  ["calendar", "calendar", "Календарь", "Личная занятость", "▦"],
+  ["places", "place", "Места и Яндекс", "Кафе, рестораны, адреса", "⌖"],
 ];
 
 const working: Tile[] = [
-  ["chats", "Переписка", "Личные чаты, группы и каналы"],
-  ["market", "Объявления и заявки", "Публикация, поиск, отклики, выбор исполнителя"],
-  ["groups", "Группы и каналы", "Вступление по запросу, одобрение создателем"],
-  ["vb", "Лента и сторис", "Посты, рилсы, лайки, комментарии"],
-  ["notebook", "Блокнот", "Папки, заметки, даты в календаре"],
-  ["calendar", "Личный календарь", "Занятость и предупреждения о пересечениях"],
-  ["bookings", "Бронирования", "Заявки аренды, подтверждение, заезд и выезд"],
-  ["people", "Люди и территории", "Роли, города, районы и поиск"],
+  ["chats", "chats", "Переписка", "Личные чаты, группы и каналы"],
+  ["market", "shop", "Объявления и заявки", "Публикация, поиск, отклики, выбор исполнителя"],
+  ["groups", "groups", "Группы и каналы", "Вступление по запросу, одобрение создателем"],
+  ["vb", "feed", "Лента и сторис", "Посты, рилсы, лайки, комментарии"],
+  ["notebook", "note", "Блокнот", "Папки, заметки, даты в календаре"],
+  ["calendar", "calendar", "Личный календарь", "Занятость и предупреждения о пересечениях"],
+  ["bookings", "home", "Бронирования", "Заявки аренды, подтверждение, заезд и выезд"],
+  ["people", "find-person", "Люди и территории", "Роли, города, районы и поиск"],
 ];
 
 export function openSection(app: App) {
@@ -47,7 +47,7 @@ export function openSection(app: App) {
     list
       .filter(([route]) => app.hasScreen(route))
       .map(
-        ([route, title, subtitle, glyph]) => html`<button class="tile" type="button" data-route="${route}">
+        ([route, icon, title, subtitle, glyph]) => html`<button class="tile" type="button" data-route="${route}" data-icon="${icon}">
           ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`,
       );
 
@@ -57,8 +57,8 @@ export function openSection(app: App) {
         fill(
           app.main,
           html`${head("Ваш QUILBA")}
-            <div class="tiles">${tiles(sections)}
-              <a class="tile" href="/account"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
+            <div class="tiles joined">${tiles(sections)}
+              <a class="tile" href="/account" data-icon="key"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
             <h2 class="section-title">Документы</h2>
             <nav class="document-links" aria-label="Документы">
               <a href="/terms.html">Публичная оферта</a>
@@ -74,9 +74,9 @@ export function openSection(app: App) {
           app.main,
           html`${head("Возможности Квилба")}
             <p class="lead">Возможности QUILBA и состояние подключений.</p>
-            <div class="tiles">${tiles(working)}</div>
+            <div class="tiles joined">${tiles(working)}</div>
             <h2 class="section-title">Состояние подключений</h2>
-            <div class="cards">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,
+            <div class="cards joined">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,
         );
       },
     },

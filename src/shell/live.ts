@@ -76,7 +76,7 @@ const api = createApi({
   onInbox: (owner, rows) => setTimeout(showPhotos, 0, owner, rows),
   onSignedOut: departure.signedOut,
 });
-const sections = createSections(sectionList, { getApp: () => app });
+const sections = createSections(sectionList, { getApp: () => app, sharedStyle: "parts" });
 const screenResume = createScreenResume({
   getOwner,
   getScreen: () => state,

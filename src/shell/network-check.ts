@@ -90,10 +90,10 @@ export function mountNetworkCheck({
 
   function openDialog(): Lifetime {
     const life = createLifetime();
-    const dialog = elementOf(html`<dialog class="network-check" aria-label="Соединение QUILBA">
+    const dialog = elementOf(html`<dialog class="sheet" aria-label="Соединение QUILBA">
       <h2>Соединение QUILBA</h2><p role="status"></p>
       <button class="primary" type="button">Проверить снова</button>
-      <button class="secondary" type="button">Закрыть</button></dialog>`) as HTMLDialogElement;
+      <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`) as HTMLDialogElement;
     const [status] = dialog.getElementsByTagName("p");
     const [again, close] = dialog.getElementsByTagName("button");
 
@@ -133,7 +133,7 @@ export function mountNetworkCheck({
   }
 
   let open: Lifetime | null = null;
-  const entry = elementOf(html`<button type="button">Проверить соединение</button>`);
+  const entry = elementOf(html`<button type="button" data-icon="globe">Проверить соединение</button>`);
   entry.onclick = () => {
     if (!open || open.ended) open = openDialog();
   };

@@ -47,15 +47,32 @@ function loadStyle(name: string): Promise<void> {
   });
 }
 
+export interface SectionsOptions {
+  getApp: () => App;
+  /** The sheet that those of the sections build on. It stands before them. */
+  sharedStyle?: string;
+  reload?: () => void;
+}
+
 /** Loads each section when it is first used, and gives the router and the buttons their part of it at once. */
 export function createSections(
   list: readonly Section[],
-  { getApp, reload = () => location.reload() }: { getApp: () => App; reload?: () => void },
+  { getApp, sharedStyle, reload = () => location.reload() }: SectionsOptions,
 ) {
   const opened = new Map<Section, Promise<SectionCode>>();
+  let shared: Promise<void> | undefined;
+
+  async function loadShared(): Promise<void> {
+    if (!sharedStyle) return;
+    shared ??= loadStyle(sharedStyle);
+    shared.catch(() => {
+      shared = undefined;
+    });
+    await shared;
+  }
 
   async function load({ load, style }: Section): Promise<SectionCode> {
-    const files = Promise.all([load(), style && loadStyle(style)]);
+    const files = Promise.all([load(), loadShared(), style && loadStyle(style)]);
     const [{ openSection }] = await files.catch(() => {
       throw new SectionMissing();
     });
@@ -98,7 +115,7 @@ export function createSections(
     actions,
     /** Without a connection it fails silently: call it again when there is one. */
     async openEarly(): Promise<void> {
-      await Promise.allSettled(list.filter(({ early }) => early).map(open));
+      await Promise.allSettled([loadShared(), ...list.filter(({ early }) => early).map(open)]);
     },
   };
 }

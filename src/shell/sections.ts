@@ -21,6 +21,6 @@ export const sections = [
     actions: ["contact", "block", "privacyRemove"],
     load: () => import("../account/privacy-lists"),
   }),
-  section({ early: true, load: () => import("../account/demo-avatar-viewer") }),
+  section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
 ];

@@ -30,7 +30,7 @@ const section = (title: string, body: string, revision: string, discard?: Markup
 </section>`;
 
 const dialogMarkup = ({ body, revision, conflicts }: TextDraftView): Markup =>
-  html`<dialog class="draft-versions" aria-label="Сохранённые версии черновика">
+  html`<dialog class="sheet draft-versions" aria-label="Сохранённые версии черновика">
   <h2>Версии черновика</h2>
   <p>Выберите текст для поля сообщения. При выборе другой версии текущая сохранится в этом списке.</p>
   <p class="draft-status" role="status"></p>
@@ -38,7 +38,7 @@ const dialogMarkup = ({ body, revision, conflicts }: TextDraftView): Markup =>
   ${conflicts.map((copy, index) =>
     section(`Отдельная версия ${index + 1}`, copy.body, copy.revision, discardButton(copy.revision)),
   )}
-  <button class="primary" type="button" data-close>Закрыть</button>
+  <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
 /** Gives nothing when it showed no dialog. */
