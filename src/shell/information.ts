@@ -42,14 +42,12 @@ const working: Tile[] = [
   ["people", "find-person", "Люди и территории", "Роли, города, районы и поиск"],
 ];
 
+const tile = ([route, icon, title, subtitle, glyph]: Tile): Markup =>
+  html`<button class="tile" type="button" data-route="${route}" data-icon="${icon}">
+    ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`;
+
 export function openSection(app: App) {
-  const tiles = (list: Tile[]): Markup[] =>
-    list
-      .filter(([route]) => app.hasScreen(route))
-      .map(
-        ([route, icon, title, subtitle, glyph]) => html`<button class="tile" type="button" data-route="${route}" data-icon="${icon}">
-          ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`,
-      );
+  const tiles = (list: Tile[]): Markup[] => list.filter(([route]) => app.hasScreen(route)).map(tile);
 
   return {
     screens: {

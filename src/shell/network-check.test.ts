@@ -53,7 +53,7 @@ test("closing ends the check, and the next one starts afresh", async () => {
   });
   entry?.click();
   expect(document.querySelectorAll("dialog")).toHaveLength(1);
-  document.querySelector<HTMLButtonElement>("dialog .secondary")?.click();
+  document.querySelector<HTMLButtonElement>("dialog [data-close]")?.click();
   await expect.poll(() => document.querySelector("dialog")).toBeNull();
   expect(signals[0]?.aborted).toBe(true);
   entry?.click();
