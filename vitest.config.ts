@@ -1,12 +1,14 @@
 import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { chromiumPath } from "./scripts/machine.mjs";
+import { operatorConstants } from "./scripts/operator.mjs";
 
 /** Browser code runs in the real browser, the local service in Node. Journeys have a runner of their own (tests/). */
 export default defineConfig({
   test: {
     projects: [
       {
+        define: operatorConstants,
         // found late, they would reload the page in the middle of a test
         optimizeDeps: { include: ["idb", "libphonenumber-js/min"] },
         test: {

@@ -6,6 +6,7 @@ import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
 import { firstScreen, planChunks, reach } from "./chunks.mjs";
 import { countryCodes } from "./country-codes.mjs";
+import { nameOperator, operatorConstants } from "./operator.mjs";
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const tsconfig = join(root, "tsconfig.json");
@@ -85,6 +86,7 @@ async function bundle(pages, modules, out) {
     platform: "browser",
     tsconfig,
     plugins: [plan.plugin],
+    transform: { define: operatorConstants },
     onLog: (level, log, handler) => (log.code === "EMPTY_BUNDLE" ? undefined : handler(level, log)),
   });
   const { output } = await build.write({
@@ -126,6 +128,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
     if (extname(file) === ".css") writeFileSync(target, scaleType(joinStyles(file)));
+    else if (extname(file) === ".html") writeFileSync(target, nameOperator(readFileSync(file, "utf8")));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
   }
@@ -143,6 +146,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     JSON.stringify(Object.fromEntries(names.map((name) => [`/${name}`, sha256(readFileSync(join(out, name)))])));
   const shell = digestsOf(files.filter((name) => !heavy.has(name)));
   const define = {
+    ...operatorConstants,
     __SHELL_HASHES__: shell,
     __HEAVY_HASHES__: digestsOf([...heavy]),
     __SHELL_DIGEST__: JSON.stringify(sha256(shell).slice(0, 16)),

@@ -94,6 +94,13 @@ test("what lies beside the code of a section is served, and what is heavy holds 
   for (const path of heavy) expect([shellTable?.includes(path), heavyTable?.includes(path)]).toEqual([false, true]);
 });
 
+test("the pages name who runs the installation, and none goes out with a gap", async () => {
+  const site = await buildOf("operator", { ...app, "shell/live.ts": "", "pages/legal.html": "<p>{{company}}</p>" });
+  expect(readFileSync(join(site, "legal.html"), "utf8")).toMatch(/^<p>[^{<]+<\/p>$/);
+  const gap = buildOf("gap", { ...app, "shell/live.ts": "", "pages/legal.html": "<p>{{owner}}</p>" });
+  await expect(gap).rejects.toThrow("operator.json");
+});
+
 test("the first start loads the same whatever the sections share", async () => {
   const sections = Array.from({ length: 12 }, (_, index) => `section-${index}`);
   const shared = Array.from({ length: 6 }, (_, index) => `shared-${index}`);

@@ -4,7 +4,7 @@ import { installPackages, isStale, must, requireNode } from "./machine.mjs";
 
 requireNode();
 installPackages();
-const sources = ["src", "service", "scripts", "package-lock.json"];
+const sources = ["src", "service", "scripts", "operator.json", "package-lock.json"];
 if (isStale("dist/site/sw.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
 const server = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], { stdio: "inherit" });
 // whoever ends this process means the server, which would go on holding its port

@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import { rolldown } from "rolldown";
+import { operatorConstants } from "../scripts/operator.mjs";
 
 export interface ModulePage {
   address: string;
@@ -8,7 +9,8 @@ export interface ModulePage {
 
 /** One module of the source with everything that it imports. */
 export async function bundleModule(file: string): Promise<string> {
-  const build = await rolldown({ input: file, platform: "browser", tsconfig: "tsconfig.json" });
+  const transform = { define: operatorConstants };
+  const build = await rolldown({ input: file, platform: "browser", tsconfig: "tsconfig.json", transform });
   const { output } = await build.generate({ format: "esm", codeSplitting: false });
   await build.close();
   return output[0].code;

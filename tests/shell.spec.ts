@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { welcome } from "../service/samples";
 import { expect, openApp, test } from "./service";
 
 const phase = (page: Page) => page.locator("html").getAttribute("data-quilba-startup");
@@ -223,5 +224,23 @@ test.describe("on a phone", () => {
     // over the title: buttons keep their touches
     await swipe(100, 300, 90);
     await expect(title(page)).toHaveText("Чаты");
+  });
+
+  test("the keyboard takes the room of the bar, and the way back stays", async ({ page, context, service }) => {
+    const anna = await service.signIn(context, "Анна");
+    service.change((own) => welcome(own, anna));
+    await openApp(page, service);
+    await page.getByRole("button", { name: "Марина" }).click();
+    const bar = page.locator(".bottom");
+    await page.locator("#messageInput").focus();
+    await expect(bar).toBeVisible();
+    await page.setViewportSize({ width: 390, height: 500 });
+    await expect(bar).toBeHidden();
+    await page.setViewportSize({ width: 390, height: 844 });
+    await expect(bar).toBeVisible();
+    await page.setViewportSize({ width: 390, height: 500 });
+    await page.getByRole("button", { name: "Назад к чатам" }).click();
+    await expect(title(page)).toHaveText("Чаты");
+    await expect(bar).toBeVisible();
   });
 });

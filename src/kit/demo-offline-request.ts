@@ -17,12 +17,8 @@ export interface DemoOfflineRequestOptions extends Partial<Omit<ReviewRequestOpt
 /** The service worker has no page, and so no review layer. */
 const pageOrigin = () => (typeof document === "undefined" ? "" : location.origin);
 
-/** The deployment names its review host in the page's head. */
-function isReviewOrigin(origin: string): boolean {
-  if (localOrigins.includes(origin)) return true;
-  const host = typeof document === "undefined" ? null : document.querySelector('meta[name="quilba-review-origin"]');
-  return host !== null && host.getAttribute("content") === origin;
-}
+const isReviewOrigin = (origin: string) =>
+  localOrigins.includes(origin) || (origin !== "" && origin === __OPERATOR__.reviewOrigin);
 
 function isOwnAddress(address: string, origin: string): boolean {
   try {

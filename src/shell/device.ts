@@ -12,6 +12,21 @@ function fitHeight(): void {
   if (window.visualViewport && matchMedia(phoneLayout).matches)
     root.style.setProperty("--app-height", `${window.visualViewport.height}px`);
   else root.style.removeProperty("--app-height");
+  markKeyboard();
+}
+
+/** The free height before somebody began to write, at this width of the screen. */
+const whole = { width: 0, height: 0 };
+
+/** The bar of sections makes room for the words while the on-screen keyboard is up. No browser names that moment. */
+function markKeyboard(): void {
+  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 };
+  const free = height * scale; // zoomed in, one sees less of the page, but it is no smaller
+  if (whole.width !== innerWidth) Object.assign(whole, { width: innerWidth, height: 0 });
+  const isWriting = document.activeElement?.matches("input, textarea") === true;
+  if (!isWriting || free > whole.height) whole.height = free;
+  // the browser's own bars, which come and go, are lower than any keyboard
+  root.classList.toggle("keyboard-up", isWriting && whole.height - free > 150);
 }
 
 /** Classes, because a style that asks what lies deep in the page is worked out again with every message that comes. */
@@ -46,4 +61,6 @@ document.addEventListener("click", (event) => {
 });
 document.addEventListener("input", growMessageField);
 document.addEventListener("focusin", growMessageField);
+// the focus may go on to another field
+document.addEventListener("focusout", () => setTimeout(markKeyboard));
 if (/android/i.test(navigator.userAgent)) document.body.classList.add("quilba-android");

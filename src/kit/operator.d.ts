@@ -1,0 +1,5 @@
+/** Who runs this installation: the build puts the values of operator.json here. */
+declare const __OPERATOR__: {
+  /** The address of the review host; "" when there is none. */
+  readonly reviewOrigin: string;
+};
