@@ -1,6 +1,7 @@
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf, statusOf } from "../kit/records";
+import { offerMediaPermissions } from "../media/permission-offer";
 import type { App } from "../shell/app";
 import type { ButtonActions } from "../shell/button-actions";
 import type { InboxRow } from "./chat-records";
@@ -103,6 +104,8 @@ export function createChatList(options: ChatListOptions) {
     if (!isKnown) await rows.load();
     if (!ticket.isCurrent()) return;
     showScreen();
+    // a new account begins with its profile
+    if (state.me?.profile) void offerMediaPermissions();
     // the list is there already: a failure of its refresh is the next poll's business
     if (isKnown) reload().catch(() => undefined);
     if (state.chat) await openChat(state.chat);

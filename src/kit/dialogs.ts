@@ -1,9 +1,15 @@
 import { elementOf, html, type Markup } from "./html";
 
-/** Shows a dialog of its own over whatever is open. It leaves the page when it closes. */
+/** Shows a dialog of its own over whatever is open. It has a button with `data-close`, and leaves the page when it closes. */
 export function openDialog(markup: Markup): HTMLDialogElement {
   const dialog = elementOf(markup) as HTMLDialogElement;
   dialog.addEventListener("close", () => dialog.remove());
+  dialog.addEventListener("click", (event) => {
+    if (!(event.target instanceof Element) || !event.target.closest("[data-close]")) return;
+    // the button of one dialog must not close another one below it
+    event.stopPropagation();
+    dismiss(dialog);
+  });
   document.body.append(dialog);
   dialog.showModal();
   return dialog;
@@ -12,6 +18,14 @@ export function openDialog(markup: Markup): HTMLDialogElement {
 /** Closes a dialog for the user. It may refuse, or ask first. */
 export function dismiss(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
+}
+
+/** A press beside the dialog closes it, too. */
+export function closeFromOutside(dialog: HTMLDialogElement): void {
+  dialog.addEventListener("click", ({ target, clientX: x, clientY: y }) => {
+    const { left, right, top, bottom } = dialog.getBoundingClientRect();
+    if (target === dialog && (x < left || x > right || y < top || y > bottom)) dismiss(dialog);
+  });
 }
 
 export interface Question {

@@ -9,13 +9,16 @@ export interface PhonePermissions {
 }
 
 declare global {
+  interface Window {
+    phone: Phone;
+  }
   interface Phone {
     permissions: PhonePermissions;
   }
 }
 
 export function mediaPermissions(): void {
-  const permissions: PhonePermissions = { microphone: false, camera: false, answer: "allow", settingsOpened: 0 };
+  const permissions: PhonePermissions = { microphone: true, camera: true, answer: "allow", settingsOpened: 0 };
   window.phone = Object.assign(window.phone ?? {}, { permissions });
   const tell = (type: string, detail: object) => window.dispatchEvent(new CustomEvent(type, { detail }));
   const state = () => ({ microphone: permissions.microphone, camera: permissions.camera });

@@ -1,0 +1,81 @@
+import { isRecord } from "../kit/records";
+
+/** Whether this device lets the app use its microphone and its camera, and in which words to say why not. */
+
+/** As it follows "Доступ к". */
+export type MediaKind = "микрофону" | "камере" | "камере и микрофону" | "микрофону и камере";
+
+export const needsMicrophone = (kind: MediaKind): boolean => kind.includes("микрофон");
+export const needsCamera = (kind: MediaKind): boolean => kind.includes("камер");
+
+/** What is exactly true for everything that this kind needs; so with false for anything of it. */
+const everyNeeded = (kind: MediaKind, access: Record<string, unknown>) =>
+  (!needsMicrophone(kind) || access.microphone === true) && (!needsCamera(kind) || access.camera === true);
+const anyRefused = (kind: MediaKind, access: Record<string, unknown>) =>
+  (needsMicrophone(kind) && access.microphone === false) || (needsCamera(kind) && access.camera === false);
+
+/** What the Android shell answers; null in a browser, and in a shell that doesn't tell. */
+export function readMediaAccess(): Record<string, unknown> | null {
+  try {
+    const access: unknown = JSON.parse(String(window.QuilbaDevice?.mediaAccessState?.()));
+    return isRecord(access) ? access : null;
+  } catch {
+    return null;
+  }
+}
+
+export const isGranted = (kind: MediaKind, access: Record<string, unknown> | null): boolean =>
+  access !== null && everyNeeded(kind, access);
+
+const nameOf = (failure: unknown): string =>
+  isRecord(failure) && typeof failure.name === "string" ? failure.name : "";
+
+/** Why a request for the microphone or the camera has failed. */
+export function mediaPermissionMessage(kind: MediaKind = "микрофону", failure?: unknown): string {
+  switch (nameOf(failure)) {
+    case "NotFoundError":
+    case "DevicesNotFoundError":
+      return "Телефон не обнаружил нужный микрофон или камеру. Проверьте устройство; для аудиозвонка камера не требуется.";
+    case "OverconstrainedError":
+    case "ConstraintNotSatisfiedError":
+      return "Устройство не поддерживает выбранный режим микрофона или камеры. Попробуйте аудиозвонок или проверку устройств по отдельности.";
+    case "NotReadableError":
+    case "AbortError":
+      return "Микрофон или камера сейчас недоступны. Закройте другие приложения со звонками и проверьте системные переключатели микрофона и камеры.";
+  }
+  const access = readMediaAccess();
+  if (isGranted(kind, access))
+    return "Разрешения Android уже выданы. Приложение не получило доступ внутри встроенного браузера. Повторите проверку; если ошибка сохраняется, обновите приложение через меню ⋮.";
+  if (access && anyRefused(kind, access))
+    return "В Android не выдано нужное разрешение. Откройте настройки QUILBA → Разрешения → Микрофон / Камера.";
+  return "Приложение не получило доступ. Если в настройках телефона разрешения уже выданы, повторите проверку после обновления приложения.";
+}
+
+/** The version of the shell in the user agent; undefined in a browser. */
+export const shellVersion = (): string | undefined => /QUILBANative\/([\d.]*)/.exec(navigator.userAgent)?.[1];
+
+function readVersion(): string {
+  try {
+    const version = window.QuilbaDevice?.version?.();
+    if (version) return String(version);
+  } catch {
+    // an older shell
+  }
+  return shellVersion() || "браузер";
+}
+
+const flag = (value: unknown): string => (value === true ? "разрешён" : value === false ? "не разрешён" : "нет ответа");
+
+/** One line for whoever helps from afar. */
+export function mediaDiagnostic(failure?: unknown): string {
+  const { microphone, camera, webView } = readMediaAccess() ?? {};
+  const inside = typeof webView === "string" && webView ? webView : "нет ответа";
+  const parts = [
+    `QUILBA ${readVersion()}`,
+    `микрофон: ${flag(microphone)}`,
+    `камера: ${flag(camera)}`,
+    `доступ внутри приложения: ${inside}`,
+  ];
+  const name = nameOf(failure);
+  return (name ? [...parts, name] : parts).join(" · ");
+}

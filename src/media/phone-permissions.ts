@@ -1,0 +1,101 @@
+import { withDeadline } from "../kit/deadline";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import { shellVersion } from "./media-access";
+
+/** How the app asks the phone that it runs on: by a member of the shell's bridge, or by a link that the shell takes. */
+
+export const isNativeApp = (): boolean =>
+  window.QuilbaPlugins !== undefined || window.QuilbaDevice !== undefined || shellVersion() !== undefined;
+
+/** Shells since 1.18 take the link. */
+export const canAskPhone = (): boolean =>
+  window.QuilbaDevice?.requestMediaPermissions !== undefined ||
+  Number(/^1\.(\d+)$/.exec(shellVersion() ?? "")?.[1]) >= 18;
+
+interface Question {
+  ask: () => void;
+  /** The event that brings the answer. */
+  answer: string;
+  /** False: it is not the answer yet. */
+  isFinal?: (detail: Record<string, unknown>) => boolean;
+  timeoutMs: number;
+  late: string;
+}
+
+async function askShell({ ask, answer, isFinal, timeoutMs, late }: Question): Promise<Record<string, unknown>> {
+  const life = createLifetime();
+  const answered = new Promise<Record<string, unknown>>((resolve) => {
+    life.listen(window, answer, ({ detail }: CustomEvent<unknown>) => {
+      const given = isRecord(detail) ? detail : {};
+      if (isFinal?.(given) ?? true) resolve(given);
+    });
+  });
+  async function wait() {
+    ask();
+    return answered;
+  }
+  try {
+    return await withDeadline(timeoutMs, wait, () => new Error(late));
+  } finally {
+    life.end();
+  }
+}
+
+/** Android's own question. It answers what is allowed then; `settings`: the person was sent to the settings for it. */
+export async function askPhoneForMedia(): Promise<Record<string, unknown>> {
+  let isInSettings = false;
+  return askShell({
+    ask() {
+      if (window.QuilbaDevice?.requestMediaPermissions) window.QuilbaDevice.requestMediaPermissions();
+      else location.href = "quilba://media-permissions";
+    },
+    answer: "quilba-media-result",
+    isFinal({ phase, settings, microphone, camera }) {
+      // the settings have opened: what was allowed there comes with the next report
+      const isGranted = microphone === true && camera === true;
+      const hasJustOpened = phase === "settings-opened" || (!isInSettings && settings === true && !isGranted);
+      isInSettings ||= hasJustOpened;
+      return !hasJustOpened;
+    },
+    timeoutMs: 60_000,
+    late: "Телефон не подтвердил запрос разрешений",
+  });
+}
+
+async function openByLink(): Promise<void> {
+  const { opened } = await askShell({
+    ask() {
+      location.href = "quilba://app-settings";
+    },
+    answer: "quilba-settings-result",
+    timeoutMs: 2500,
+    late: "Нет ответа Android",
+  });
+  if (opened !== true) throw new Error("Android не открыл настройки");
+}
+
+/** Opens what Android lets the app do, and answers by which way. In a browser it opens nothing. */
+export async function openAppPermissionSettings(): Promise<"browser" | "native-link" | "plugin" | "legacy"> {
+  if (!isNativeApp()) return "browser";
+  if (shellVersion() !== undefined) {
+    await openByLink();
+    return "native-link";
+  }
+  const late = () => new Error("Нет ответа Android-модуля");
+  try {
+    await withDeadline(
+      2000,
+      async () => {
+        if (!window.QuilbaPlugins?.PhoneContacts) throw late();
+        await window.QuilbaPlugins.PhoneContacts.openSettings();
+      },
+      late,
+    );
+    return "plugin";
+  } catch (error) {
+    if (!window.QuilbaDevice?.openSettings) throw error;
+    window.QuilbaDevice.openSettings();
+    return "legacy";
+  }
+}
