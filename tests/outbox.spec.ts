@@ -1,9 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type BrowserContext, chromium, type Page } from "@playwright/test";
-import { chromiumPath } from "../scripts/machine.mjs";
+import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { bundleModule } from "./module-page";
 import { expect, openApp, type TestService, test } from "./service";
@@ -217,65 +212,22 @@ test("although its window was closed: the service worker sends it", async ({ con
   await expect.poll(arrived).toEqual(["Уже закрываю", "Ладога"]);
 });
 
-test.describe("although everything is killed", () => {
-  let folder = "";
-  let running: ChildProcess | null = null;
+test("although everything is killed: the server, then the browser", async ({ killable, service }) => {
+  const { page, target, anna, arrived } = await openChat(await killable.start(), service);
+  await send(page, "До обрыва");
+  await expect.poll(arrived).toHaveLength(1);
+  await service.kill();
+  await send(page, "Без сервера");
+  await sendPhoto(page, anna, target, "И фото");
+  await killable.kill();
 
-  /** A browser of its own, which can be killed like a phone kills it. */
-  async function startBrowser(): Promise<BrowserContext> {
-    // containers have little shared memory
-    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage"];
-    const args = [...system, "--remote-debugging-port=0", `--user-data-dir=${folder}`];
-    const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
-    running = child;
-    const endpoint = await new Promise<string>((found, fail) => {
-      let text = "";
-      child.stderr.on("data", (part: Buffer) => {
-        text += part;
-        const address = /DevTools listening on (ws:\S+)/.exec(text)?.[1];
-        if (address) found(address);
-      });
-      child.once("exit", () => fail(new Error(text)));
-    });
-    const [context] = (await chromium.connectOverCDP(endpoint)).contexts();
-    if (!context) throw new Error("no window");
-    return context;
-  }
-
-  async function killBrowser(): Promise<void> {
-    const child = running;
-    running = null;
-    if (!child || child.exitCode !== null) return;
-    const ended = new Promise((done) => child.once("exit", done));
-    child.kill("SIGKILL");
-    await ended;
-  }
-
-  test.beforeEach(async () => {
-    folder = await mkdtemp(join(tmpdir(), "quilba-browser-"));
-  });
-  test.afterEach(async () => {
-    await killBrowser();
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
-  });
-
-  test("the server, then the browser", async ({ service }) => {
-    const { page, target, anna, arrived } = await openChat(await startBrowser(), service);
-    await send(page, "До обрыва");
-    await expect.poll(arrived).toHaveLength(1);
-    await service.kill();
-    await send(page, "Без сервера");
-    await sendPhoto(page, anna, target, "И фото");
-    await killBrowser();
-
-    await service.start();
-    const context = await startBrowser();
-    // the browser had no time to store its cookie
-    await service.signIn(context, "Анна");
-    const restarted = await context.newPage();
-    await openApp(restarted, service);
-    await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И фото"]);
-  });
+  await service.start();
+  const context = await killable.start();
+  // the browser had no time to store its cookie
+  await service.signIn(context, "Анна");
+  const restarted = await context.newPage();
+  await openApp(restarted, service);
+  await expect.poll(arrived).toEqual(["До обрыва", "Без сервера", "И фото"]);
 });
 
 test("before an exit", async ({ context, service }) => {

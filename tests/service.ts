@@ -7,6 +7,7 @@ import { type BrowserContext, test as base, type Page } from "@playwright/test";
 import { openService, type Service } from "../service/service";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
+import { KillableBrowser } from "./killable-browser";
 
 /** A real service with data of its own: it can be stopped, killed and started again where it was. */
 export class TestService {
@@ -94,12 +95,18 @@ export async function openApp(page: Page, service: Pick<TestService, "address">,
   await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
 }
 
-export const test = base.extend<{ service: TestService }>({
+export const test = base.extend<{ service: TestService; killable: KillableBrowser }>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   service: async ({}, use) => {
     const service = await TestService.open();
     await use(service);
     await service.close();
+  },
+  // biome-ignore lint/correctness/noEmptyPattern: as above
+  killable: async ({}, use) => {
+    const browser = await KillableBrowser.create();
+    await use(browser);
+    await browser.close();
   },
 });
 

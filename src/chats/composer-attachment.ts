@@ -57,7 +57,6 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
           if (file) choose(file).catch(tell);
         };
       upload.quilbaAttachFile = choose;
-      thread.part("attachFile").onclick = () => upload.click();
       thread.part("cameraCapture").onclick = () => camera.click();
     },
 

@@ -4,9 +4,9 @@ export const recordingMark = '[data-recording="1"], [aria-label="Заверши�
 /** The call screen, and the button that leads back to it. */
 const callMark = "dialog[open] [data-remote], [data-resume-call]";
 
-function isCallRunning(events: Window | null): boolean {
+export function isCallInProgress(page = document, events: Window | null = page.defaultView): boolean {
   try {
-    return events?.quilbaCallInProgress?.() === true;
+    return page.querySelector(callMark) !== null || events?.quilbaCallInProgress?.() === true;
   } catch {
     // better to wait for a call that has ended than to disturb one
     return true;
@@ -15,4 +15,4 @@ function isCallRunning(events: Window | null): boolean {
 
 /** A call or a recording runs: what takes the line, the microphone or the page itself stands aside. */
 export const isMediaInUse = (page = document, events: Window | null = page.defaultView): boolean =>
-  page.querySelector(`${callMark}, ${recordingMark}`) !== null || isCallRunning(events);
+  page.querySelector(recordingMark) !== null || isCallInProgress(page, events);

@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { keepScreenOn } from "./keep-screen-on";
 import { MEDIA_BYTES } from "./media-policy";
 import { seek } from "./open-video";
 import { openVideoProgress } from "./video-progress";
@@ -83,12 +84,6 @@ const pageHidden = (life: Lifetime): Promise<never> =>
     life.listen(document, "visibilitychange", check);
     check();
   });
-
-/** A phone that turns its screen off hides the page, too. */
-async function keepScreenOn(life: Lifetime): Promise<void> {
-  const lock = await navigator.wakeLock?.request("screen").catch(() => undefined);
-  life.own(() => void lock?.release());
-}
 
 /** The fragment as a new file, and where in the source it has ended. */
 export async function encodeFragment(

@@ -21,6 +21,7 @@ export const sections = [
     actions: ["contact", "block", "privacyRemove"],
     load: () => import("../account/privacy-lists"),
   }),
+  section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
 ];

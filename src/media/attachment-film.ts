@@ -1,0 +1,109 @@
+import { createLifetime } from "../kit/lifetime";
+import type { AttachmentCameraOptions } from "./attachment-camera";
+import { releaseStream } from "./camera";
+import { type CameraRecording, recordCamera } from "./camera-recording";
+import type { CaptureRecoveryHandle } from "./capture-recovery";
+import { keepScreenOn } from "./keep-screen-on";
+import { MEDIA_BYTES, MediaLimits } from "./media-policy";
+import { videoCaptureRecovery } from "./video-capture-recovery";
+
+const again = "Повторить прикрепление";
+
+/** A film for the open conversation. Whatever interrupts it, it is in the composer then, or offered there. */
+export function createAttachmentFilm({
+  dialog,
+  life,
+  target,
+  tell,
+  recovery = videoCaptureRecovery,
+}: AttachmentCameraOptions) {
+  const items = dialog.querySelector(".attach-items") as HTMLElement;
+  /** From its first frame until the film has found its place. */
+  let recording: CameraRecording | null = null;
+
+  /** False when there is nothing to end. */
+  function finish(): boolean {
+    if (!recording) return false;
+    recording.stop();
+    tell("Завершаем запись и прикрепляем видео…");
+    return true;
+  }
+
+  function announceCopy(): void {
+    window.dispatchEvent(new CustomEvent("quilba-video-recovery-updated", { detail: target.place }));
+  }
+
+  async function deliver(film: File, copy: CaptureRecoveryHandle, button: HTMLButtonElement): Promise<void> {
+    button.disabled = true;
+    try {
+      if (film.size > MEDIA_BYTES)
+        return tell("Видео превышает15МиБ. Сохранившаяся часть доступна для восстановления.");
+      if (!target.isCurrent()) return;
+      if (!(await target.attach(film))) throw new Error("the composer has not taken it");
+      await copy.discard().catch(() => undefined);
+      dialog.close();
+    } catch {
+      const failed = "Не удалось прикрепить видео. Запись остаётся здесь — повторите попытку.";
+      tell(button.textContent === again ? "Сохранить видео пока не удалось. Повторите попытку." : failed);
+      button.textContent = again;
+      button.onclick = () => deliver(film, copy, button);
+      button.disabled = false;
+    } finally {
+      announceCopy();
+    }
+  }
+
+  function begin(stream: MediaStream, copy: CaptureRecoveryHandle): CameraRecording {
+    const onUnsaved = () => tell("Часть видео пока не сохранена. Не закрывайте приложение.");
+    try {
+      return recordCamera({ stream, recovery: copy, onUnsaved });
+    } catch (cause) {
+      releaseStream(stream);
+      const text = "Не удалось начать запись видео. Выберите видео из галереи или откройте камеру ещё раз.";
+      throw new Error(text, { cause });
+    }
+  }
+
+  /** From the first press on the button to the film in the composer. Refuses with a sentence. */
+  async function start(stream: MediaStream, button: HTMLButtonElement): Promise<void> {
+    const { owner, scope, target: chat } = target.place;
+    if (!owner || !chat) throw new Error("Откройте переписку заново для безопасного сохранения видео");
+    const copy = await recovery.start(owner, scope, chat);
+    const running = createLifetime();
+    let film: File;
+    try {
+      // the dialog or the camera was closed meanwhile
+      if (life.ended || !stream.active) return;
+      recording = begin(stream, copy);
+      void keepScreenOn(running);
+      const timer = setTimeout(finish, MediaLimits.cameraSeconds * 1000);
+      running.own(() => clearTimeout(timer));
+      dialog.dataset.recording = "1";
+      items.inert = true;
+      button.textContent = "Остановить и прикрепить";
+      button.onclick = finish;
+      // the second press of a quick hand is not meant to end it
+      await recording.begun;
+      button.disabled = false;
+      film = await recording.ended;
+    } finally {
+      running.end();
+      releaseStream(stream);
+      delete dialog.dataset.recording;
+      await copy.finish().catch(() => undefined);
+    }
+    announceCopy();
+    await deliver(film, copy, button);
+    recording = null;
+    items.inert = false;
+  }
+
+  life.own(() => recording?.stop());
+  return {
+    start,
+    finish,
+    get recorder(): MediaRecorder | null {
+      return recording?.recorder ?? null;
+    },
+  };
+}

@@ -1,0 +1,50 @@
+import { createLifetime } from "../kit/lifetime";
+import { releaseStream } from "./camera";
+
+export interface AttachmentCaptureLifecycleOptions {
+  document?: Document;
+  events?: EventTarget;
+  getCapture: () => { stream: MediaStream | null; recorder: MediaRecorder | null };
+  /** Nothing was being recorded. */
+  onIdleHidden: () => void;
+  onRecordingStopped?: () => void;
+  onError?: () => void;
+}
+
+/** The camera looks only while somebody looks at the page: it ends when the page is out of sight or left, or a call begins. */
+export function bindAttachmentCaptureLifecycle({
+  document: page = document,
+  events = window,
+  getCapture,
+  onIdleHidden,
+  onRecordingStopped = () => undefined,
+  onError = () => undefined,
+}: AttachmentCaptureLifecycleOptions): () => void {
+  const life = createLifetime();
+  let stopped: MediaRecorder | null = null;
+
+  function interrupt(): void {
+    const { stream, recorder } = getCapture();
+    if (recorder && recorder === stopped) return;
+    if (!recorder || recorder.state === "inactive") {
+      onIdleHidden();
+      return;
+    }
+    stopped = recorder;
+    try {
+      recorder.stop();
+      onRecordingStopped();
+    } catch {
+      onError();
+    } finally {
+      releaseStream(stream);
+    }
+  }
+
+  life.listen(page, "visibilitychange", () => {
+    if (page.hidden) interrupt();
+  });
+  life.listen(events, "pagehide", interrupt);
+  life.listen(events, "quilba-call-starting", interrupt);
+  return life.end;
+}

@@ -1,0 +1,76 @@
+import { openDialog } from "../kit/dialogs";
+import { createLifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { type AttachmentCameraOptions, createAttachmentCamera } from "./attachment-camera";
+import { showContacts } from "./attachment-contacts";
+import { type AttachmentItem, attachmentMenuMarkup, contactDraft } from "./attachment-menu";
+import { findAttachmentTarget } from "./attachment-target";
+
+export interface AttachmentMenuOptions extends Pick<App, "api">, Pick<AttachmentCameraOptions, "recovery"> {}
+
+/** The dialog "Прикрепить": everything that can go with a message of the open conversation. */
+export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): void {
+  const target = findAttachmentTarget();
+  if (!target) return;
+  const dialog = openDialog(attachmentMenuMarkup());
+  const life = createLifetime();
+  life.listen(dialog, "close", life.end);
+  const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
+  const tell = (text: string) => {
+    part("[role=status]").textContent = text;
+  };
+  const camera = createAttachmentCamera({ dialog, life, target, tell, recovery });
+
+  function choose(accept: string): void {
+    dialog.close();
+    target?.choose(accept);
+  }
+
+  function addContact(contact: Record<string, unknown>): void {
+    try {
+      if (!target?.addText(contactDraft(contact)))
+        throw new Error("Сообщение слишком длинное. Сначала отправьте текущий текст.");
+      dialog.close();
+    } catch (error) {
+      tell(messageOf(error));
+    }
+  }
+
+  const items: Record<AttachmentItem, () => void | Promise<void>> = {
+    gallery: () => choose("image/*,video/*"),
+    photo: () => camera.open("photo"),
+    video: () => camera.open("video"),
+    doc: () => choose(""),
+    contact() {
+      camera.stop();
+      const isCurrent = () => !life.ended;
+      return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });
+    },
+  };
+  for (const [name, act] of Object.entries(items)) {
+    const button = part(`[data-${name}]`);
+    button.onclick = async () => {
+      if (button.ariaDisabled) return;
+      button.ariaDisabled = "true";
+      try {
+        await act();
+      } catch (error) {
+        tell(messageOf(error));
+      } finally {
+        button.ariaDisabled = null;
+      }
+    };
+  }
+
+  dialog.addEventListener("cancel", (event) => {
+    // a film that runs is finished first, and closes the dialog itself
+    if (camera.finish()) event.preventDefault();
+  });
+  // another screen, another conversation: what is chosen here has no place to go any more
+  const watcher = new MutationObserver(() => target.isCurrent() || dialog.close());
+  watcher.observe(document.body, { childList: true, subtree: true });
+  life.own(() => watcher.disconnect());
+}
+
+export const openSection = (app: App) => ({ actions: { attach: () => openAttachmentMenu({ api: app.api }) } });

@@ -1,0 +1,117 @@
+import type { BrowserContext, Page } from "@playwright/test";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** What Anna takes with the camera of her phone reaches Boris. */
+
+/** Opens her chat with him, and his page beside it. */
+async function openChat(context: BrowserContext, service: TestService): Promise<Page> {
+  await service.signIn(context, "Анна");
+  const page = await context.newPage();
+  await openApp(page, service, "#people");
+  await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator("#messageInput")).toBeVisible();
+  return page;
+}
+
+const attach = async (page: Page, item: string) => {
+  await page.getByRole("button", { name: "Прикрепить файл" }).click();
+  await page.locator(".attach").getByRole("button", { name: item, exact: true }).click();
+};
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+const card = (page: Page) => page.locator('[data-part="file"]');
+
+/** How long a film plays; it has to come to its end. */
+const playToEnd = (page: Page, selector: string) =>
+  page.locator(selector).evaluate(async (film: HTMLVideoElement) => {
+    film.muted = true;
+    film.playbackRate = 4;
+    const ended = new Promise((resolve, reject) => {
+      film.onended = resolve;
+      film.onerror = () => reject(new Error(film.error?.message));
+    });
+    await film.play();
+    await ended;
+    return film.currentTime;
+  });
+
+test.use({ viewport: { width: 390, height: 844 } });
+
+test("a photo and a film, taken in the conversation", async ({ browser, context, service }) => {
+  const desk = await browser.newContext();
+  await service.signIn(desk, "Борис");
+  const boris = await desk.newPage();
+  await openApp(boris, service);
+  const anna = await openChat(context, service);
+
+  await attach(anna, "Камера");
+  await press(anna, "Сделать фото");
+  await expect(card(anna)).toContainText("photo.jpg");
+  await anna.locator("#sendForm [type=submit]").click();
+
+  await attach(anna, "Видео");
+  await press(anna, "Начать запись");
+  await expect(anna.locator(".attach")).toHaveAttribute("data-recording", "1");
+  await anna.waitForTimeout(4000);
+  await press(anna, "Остановить и прикрепить");
+  await expect(card(anna)).toContainText("video.webm");
+  await expect(anna.locator('[data-part="video"]')).toHaveCount(0);
+  await anna.locator("#sendForm [type=submit]").click();
+
+  await boris.locator(".chat-row", { hasText: "Анна" }).click();
+  await expect(boris.locator(".bubble img")).toBeVisible({ timeout: 20_000 });
+  expect(await playToEnd(boris, ".bubble video")).toBeGreaterThan(3);
+  await desk.close();
+});
+
+test("a film that was cut off by a killed browser", async ({ browser, killable, service }) => {
+  const desk = await browser.newContext();
+  await service.signIn(desk, "Борис");
+  const anna = await openChat(await killable.start(), service);
+  await attach(anna, "Видео");
+  await press(anna, "Начать запись");
+  // the second copy holds five seconds more than the first one
+  await anna.waitForTimeout(7500);
+  await killable.kill();
+
+  const again = await openChat(await killable.start(), service);
+  await press(again, "Восстановить сохранённую часть видео");
+  await expect(card(again)).toContainText("video.webm");
+  await expect(again.locator('[data-part="video"]')).toHaveCount(0);
+  expect(await playToEnd(again, '[data-part="file"] video')).toBeGreaterThan(4);
+  await again.locator("#sendForm [type=submit]").click();
+
+  const boris = await desk.newPage();
+  await openApp(boris, service);
+  await boris.locator(".chat-row", { hasText: "Анна" }).click();
+  expect(await playToEnd(boris, ".bubble video")).toBeGreaterThan(4);
+  await desk.close();
+});
+
+test("a portrait for the profile, framed by hand", async ({ context, service }) => {
+  await service.signIn(context, "Анна");
+  const page = await context.newPage();
+  await openApp(page, service);
+  const openProfile = async () => {
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("button", { name: "Мой профиль и настройки" }).click();
+  };
+  await openProfile();
+  await press(page, "Изменить фото");
+  await press(page, "Снять камерой");
+  await press(page, "Сделать снимок");
+  const picture = page.locator(".avatar-editor canvas");
+  await page.getByLabel("Масштаб").fill("2");
+  const framed = () => picture.evaluate((canvas: HTMLCanvasElement) => canvas.toDataURL());
+  const before = await framed();
+  const { x = 0, y = 0, width = 0, height = 0 } = (await picture.boundingBox()) ?? {};
+  await page.mouse.move(x + width / 2, y + height / 2);
+  await page.mouse.down();
+  await page.mouse.move(x + width, y + height / 2, { steps: 3 });
+  await page.mouse.up();
+  expect(await framed()).not.toBe(before);
+  await press(page, "Сохранить фото");
+  await expect(page.getByText("Фото профиля сохранено.")).toBeVisible();
+  await page.reload();
+  await openProfile();
+  await expect(page.getByAltText("Фото моего профиля")).toBeVisible();
+});

@@ -1,0 +1,52 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type BrowserContext, chromium } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+
+/** A browser of its own, which can be killed like a phone kills it, and started again where it was. */
+export class KillableBrowser {
+  private child: ChildProcess | null = null;
+
+  private constructor(private readonly folder: string) {}
+
+  static async create(): Promise<KillableBrowser> {
+    return new KillableBrowser(await mkdtemp(join(tmpdir(), "quilba-browser-")));
+  }
+
+  async start(): Promise<BrowserContext> {
+    // containers have little shared memory
+    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage"];
+    const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
+    const args = [...system, ...media, "--remote-debugging-port=0", `--user-data-dir=${this.folder}`];
+    const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
+    this.child = child;
+    const endpoint = await new Promise<string>((found, fail) => {
+      let text = "";
+      child.stderr.on("data", (part: Buffer) => {
+        text += part;
+        const address = /DevTools listening on (ws:\S+)/.exec(text)?.[1];
+        if (address) found(address);
+      });
+      child.once("exit", () => fail(new Error(text)));
+    });
+    const [context] = (await chromium.connectOverCDP(endpoint)).contexts();
+    if (!context) throw new Error("no window");
+    return context;
+  }
+
+  async kill(): Promise<void> {
+    const { child } = this;
+    this.child = null;
+    if (!child || child.exitCode !== null) return;
+    const ended = new Promise((done) => child.once("exit", done));
+    child.kill("SIGKILL");
+    await ended;
+  }
+
+  async close(): Promise<void> {
+    await this.kill();
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
