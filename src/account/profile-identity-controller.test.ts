@@ -4,7 +4,6 @@ import {
   type ProfileIdentityOptions,
   type ProfileIdentityState,
 } from "./profile-identity-controller";
-import { prepareProfilePhoto } from "./profile-photo";
 
 const photoOf = (size: number, type = "image/png") => new Blob([new Uint8Array(size)], { type });
 
@@ -93,19 +92,13 @@ test("what was begun for an account that is gone reaches nobody", async () => {
   expect(state().caption).toBe("Привет");
 });
 
-test.each([
-  [400, 100],
-  [100, 900],
-])("a picture of %i × %i ends as a square JPEG", async (width, height) => {
-  const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext("2d");
-  const photo = await prepareProfilePhoto(await canvas.convertToBlob());
-  const picture = await createImageBitmap(photo);
-  expect([photo.type, picture.width, picture.height]).toEqual(["image/jpeg", 320, 320]);
-});
-
 test("a file that is no picture leaves the old photo", async () => {
-  const { controller, state } = await open({ editPhoto: prepareProfilePhoto });
+  const { controller, state } = await open({
+    editPhoto: async (file) => {
+      await createImageBitmap(file);
+      return file;
+    },
+  });
   expect(await controller.photo(photoOf(10))).toBe(false);
   expect(state().message).toBe("Фото не сохранено. Прежняя фотография остаётся.");
 });

@@ -1,6 +1,8 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
+import { editAvatar } from "./avatar-editor";
+import { chooseAvatarSource } from "./avatar-source";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
 import {
   createProfileIdentityController,
@@ -8,7 +10,6 @@ import {
   type ProfileSaved,
 } from "./profile-identity-controller";
 import { mostRawLength, profileInformationLength, profileInformationLimit } from "./profile-information-policy";
-import { prepareProfilePhoto } from "./profile-photo";
 
 export interface ProfileIdentityPanelOptions {
   owner: string;
@@ -107,7 +108,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     readAvatar: network.read,
     saveCaption: (account, text, accountType) => write("account-details", { caption: text, accountType }, account),
     saveAvatar: network.save,
-    editPhoto: prepareProfilePhoto,
+    editPhoto: (file) => editAvatar(file, life),
     onState: draw,
     onSaved,
   });
@@ -117,7 +118,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     showImage(false);
     status.textContent = "Фото не удалось отобразить. Выберите другой файл.";
   };
-  edit.onclick = () => file.click();
+  edit.onclick = () => chooseAvatarSource(file, life);
   file.onchange = () => {
     const chosen = file.files?.[0];
     file.value = ""; // the same file can be chosen again

@@ -1,0 +1,83 @@
+import { closeFromOutside, openDialog } from "../kit/dialogs";
+import { fill, html } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { bindAttachmentCaptureLifecycle } from "../media/demo-attachment-capture-lifecycle";
+import { showAvatarCamera } from "./avatar-shot";
+import { showSymbolAvatar } from "./symbol-avatar";
+
+/** What one way to a photo works with. */
+export interface AvatarChoice {
+  view: HTMLElement;
+  tell: (text: string) => void;
+  /** Ends with the dialog, or when another way is chosen. */
+  life: Lifetime;
+  /** The photo that came out of it. */
+  submit: (photo: File) => void;
+}
+
+const dialogMarkup = html`<dialog class="sheet" aria-label="Моя аватарка">
+  <h2>Моя аватарка</h2>
+  <div><button class="choice" type="button" data-gallery data-icon="photo">Фото из галереи</button><button class="choice" type="button" data-shot data-icon="camera">Снять камерой</button><button class="choice" type="button" data-symbol data-icon="smile">Создать аватарку</button></div>
+  <button type="button" data-close aria-label="Закрыть">Закрыть</button>
+  <div data-view></div>
+  <p role="status"></p>
+</dialog>`;
+
+/** Does what the person does who chooses this file in this field. */
+function chooseFor(field: HTMLInputElement, file: File): void {
+  const files = new DataTransfer();
+  files.items.add(file);
+  field.files = files.files;
+  field.dispatchEvent(new Event("change", { bubbles: true }));
+}
+
+/** Asks where the photo of the account comes from. The file field gets it, as if it had been chosen there. */
+export function chooseAvatarSource(field: HTMLInputElement, owner: Lifetime): void {
+  if (owner.ended) return;
+  const dialog = openDialog(dialogMarkup);
+  const life = createLifetime();
+  const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
+  const view = part("[data-view]");
+  const tell = (text: string) => {
+    part("[role=status]").textContent = text;
+  };
+  let way = createLifetime();
+
+  function close(): void {
+    way.end();
+    dialog.close();
+  }
+
+  function start(show: (choice: AvatarChoice) => void): void {
+    way.end();
+    way = createLifetime();
+    const own = way;
+    fill(view, html``);
+    tell("");
+    show({
+      view,
+      tell,
+      life: own,
+      submit(photo) {
+        if (own.ended) return;
+        close();
+        chooseFor(field, photo);
+      },
+    });
+  }
+
+  part("[data-gallery]").onclick = () => {
+    close();
+    field.removeAttribute("capture");
+    field.click();
+  };
+  part("[data-shot]").onclick = () => start(showAvatarCamera);
+  part("[data-symbol]").onclick = () => start(showSymbolAvatar);
+  closeFromOutside(dialog);
+  life.listen(dialog, "close", life.end);
+  life.own(() => way.end());
+  life.own(
+    bindAttachmentCaptureLifecycle({ getCapture: () => ({ stream: null, recorder: null }), onIdleHidden: close }),
+  );
+  owner.own(close);
+}
