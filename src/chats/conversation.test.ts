@@ -263,6 +263,18 @@ test("whoever has sent his own version goes on with the other window's text", as
   expect([field().value, strip.hidden]).toEqual(["Из другого окна", true]);
 });
 
+test("a text that became a version of its own is the draft again when the other one was sent", async () => {
+  const { openChat, refreshMessages, otherWindow } = await setUp();
+  await openChat("c1");
+  await otherWindow.save(me, "chat", "c1", "Из другого окна", "r1");
+  type("#messageInput", "Отсюда");
+  const strip = find(".draft-versions-strip");
+  await vi.waitFor(() => expect(strip.hidden).toBe(false));
+  await otherWindow.sent(me, "chat", "c1", "r1");
+  await refreshMessages();
+  expect([strip.hidden, (await otherWindow.read(me, "chat", "c1"))?.body]).toEqual([true, "Отсюда"]);
+});
+
 test("a text that stands in two windows is one message, whichever sends it", async () => {
   const sent: OutgoingMessage[] = [];
   const { openChat, refreshMessages, otherWindow } = await setUp({ enqueue: async (one) => sent.push(one) });

@@ -132,6 +132,8 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
      */
     async follow(thread: OpenThread): Promise<boolean> {
       const { owner, address, draft } = thread;
+      // where the other text has gone, this one is the draft again
+      if (draft.conflict) draft.saved = save(thread);
       const { revision } = draft;
       const isUntouched = () => thread.isOpen() && draft.revision === revision && !draft.conflict;
       if (!(await draft.saved) || !isUntouched()) return false;

@@ -52,6 +52,14 @@ describe("a message arrives once", () => {
     expect(server.bodies()).toEqual(["Привет"]);
   });
 
+  test("but not instead of another file with the same text", async () => {
+    const { write, sync } = await createTestDevice();
+    await write("Смотри", { revision: "one", file: photo(), attachmentRevision: "a" });
+    await sync();
+    const other = write("Смотри", { revision: "one", file: photo(), attachmentRevision: "b" });
+    await expect(other).rejects.toThrow("Сообщение изменилось");
+  });
+
   test("and at once, although it was written while the last run ended", async () => {
     const { server, owner, openWindow, write } = await createTestDevice();
     const late: Promise<unknown>[] = [];

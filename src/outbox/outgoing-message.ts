@@ -87,7 +87,10 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
 
 export const sourceChanged = () => new Error("Исходное сообщение изменилось. Подготовьте новую отправку.");
 
-/** The entry that already carries this revision. What was accepted or cancelled once answers every later try. */
+/**
+ * The entry that already carries this revision. What was accepted or cancelled once answers every later try, unless that
+ * one has another file, which would be lost.
+ */
 export function existingEntry(entries: readonly QueuedMessage[], message: CheckedMessage): QueuedMessage | undefined {
   const entry = entries.find((other) => isSameChat(other, message) && other.revision === message.revision);
   if (!entry) return undefined;
@@ -97,6 +100,8 @@ export function existingEntry(entries: readonly QueuedMessage[], message: Checke
     entry.originalMedia === message.media &&
     sameData(entry.file, message.file) &&
     sameData(entry.externalFile, message.externalFile);
-  if (entry.status === "pending" && !isSame) throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
+  const hasOtherFile = message.file !== null && entry.attachmentRevision !== message.attachmentRevision;
+  if (hasOtherFile || (entry.status === "pending" && !isSame))
+    throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
   return entry;
 }

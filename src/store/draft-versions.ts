@@ -106,6 +106,7 @@ export const saveStep =
     if ((current?.revision ?? null) === seen) return { current: next, backup: next, copies };
     const others = copies.filter((copy) => copy.writer !== writer);
     if (current && !current.body && !current.replyTo) return { current: next, backup: next, copies: others };
+    if (copies.some((copy) => copy.writer === writer && isSameText(copy, next))) return undefined;
     return { current, backup: backup ?? current, copies: [...others, { ...next, writer }] };
   };
 
