@@ -100,7 +100,8 @@ test("with its photo, although the page is loaded anew, both answers are lost an
     await expect(waiting(one)).toHaveCount(0);
     await expect(one.locator(".bubble")).toHaveCount(2);
   }
-  expect(await width()).toBe(600);
+  // the saved copy takes the place of the one that waited
+  await expect.poll(width).toBe(600);
   const { messages } = await (await asBoris(`thread?scope=chat&target=${target}`)).json();
   const file = await asBoris(`chat-file?scope=chat&target=${target}&message=${messages[0].id}`);
   expect([file.status, file.headers.get("content-type")]).toEqual([200, "image/png"]);

@@ -428,6 +428,13 @@ test("a voice message plays on while news arrive above, below and in its own bub
   expect(player.paused).toBe(false);
 });
 
+test("a photo that can't be shown is offered as a file", async () => {
+  const { openChat } = await setUp();
+  server.threads.c1 = [message(1, { media: "f1", media_mime: "image/heic" })];
+  await openChat("c1");
+  await vi.waitFor(() => expect(find(".message-media > a").textContent).toBe("▤ Открыть документ / файл"));
+});
+
 test("a search shows what the server finds, and its end the conversation again", async () => {
   server.threads.c1 = [
     message(1, { body: "чай" }),

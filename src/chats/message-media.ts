@@ -1,4 +1,4 @@
-import { html, type Markup } from "../kit/html";
+import { fill, html, type Markup } from "../kit/html";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
 
@@ -9,6 +9,8 @@ export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: Ch
 }
 
 type Attached = Pick<ChatMessage, "media" | "media_mime" | "deleted">;
+
+const fileLabel = html`<span class="glyph">▤ </span>Открыть документ / файл`;
 
 function player(mime: string, url: string, source: string): { kind: string; content: Markup } {
   if (mime.startsWith("audio/"))
@@ -21,7 +23,7 @@ function player(mime: string, url: string, source: string): { kind: string; cont
   const link = (content: Markup) => html`<a href="${url}" target="_blank" rel="noopener noreferrer">${content}</a>`;
   if (mime.startsWith("image/"))
     return { kind: "фото", content: link(html`<img src="${source}" loading="lazy" alt="Фото в сообщении">`) };
-  return { kind: "файл", content: link(html`<span class="glyph">▤ </span>Открыть документ / файл`) };
+  return { kind: "файл", content: link(fileLabel) };
 }
 
 /** `source`: where the page has the file already. */
@@ -29,4 +31,10 @@ export function mediaHtml(message: Attached, url: string, source = url): Markup 
   if (!message.media || message.deleted) return null;
   const { kind, content } = player(message.media_mime ?? "", url, source);
   return html`<div class="message-media">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
+}
+
+/** A photo that doesn't come, or of a kind that this browser can't show, is offered like any other file. */
+export function offerUnseenPhoto({ target }: Event): void {
+  const link = target instanceof HTMLImageElement && target.closest(".message-media > a");
+  if (link) fill(link, fileLabel);
 }

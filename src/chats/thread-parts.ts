@@ -15,6 +15,7 @@ import { createComposer } from "./composer";
 import { createComposerAttachments } from "./composer-attachment";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
 import type { JumpToMessage } from "./message-jump";
+import { offerUnseenPhoto } from "./message-media";
 import { createMessageReplies } from "./message-replies";
 import { createMessageSending, type MessageSendingOptions } from "./message-sending";
 import type { OpenThread } from "./open-thread";
@@ -166,6 +167,7 @@ export function createThreadParts(
       bindComposer(thread);
       attachments.bind(thread);
       thread.life.listen(window, "focus", () => followDraft(thread));
+      thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
     },
 
     async load(thread: OpenThread): Promise<void> {
