@@ -5,7 +5,6 @@ import type { AttachmentArchive } from "../store/attachment-archive";
 import type { AttachmentArchiveItem } from "../store/attachment-records";
 import { megabytes } from "./attachment-preview";
 import type { AttachmentSelection } from "./attachment-selection";
-import { focusMessage } from "./composer";
 import type { OpenThread } from "./open-thread";
 import { createThreadDialog } from "./thread-dialog";
 
@@ -48,9 +47,7 @@ export const createAttachmentDrafts =
       if (!item) return;
       if (!(item.file instanceof File))
         throw new Error("Это вложение доступно только после восстановления исходного файла");
-      if (!(await selection.select(thread, { file: item.file, archiveId: id }, isCurrent))) return;
-      close();
-      focusMessage(thread);
+      if (await selection.select(thread, { file: item.file, archiveId: id }, isCurrent)) close();
     }
 
     async function remove(id: string): Promise<void> {

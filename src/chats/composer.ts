@@ -17,7 +17,13 @@ const hasKeys = () => matchMedia("(pointer: fine)").matches;
 
 /** Real keys write on at once; drawn ones would cover the history. Somebody who writes elsewhere stays there. */
 export function focusMessage(thread: OpenThread): void {
-  if (hasKeys() && !document.activeElement?.matches("input, textarea")) thread.part("messageInput").focus();
+  const focus = () => {
+    if (hasKeys() && !document.activeElement?.matches("input, textarea")) thread.part("messageInput").focus();
+  };
+  const dialog = document.querySelector("dialog[open]");
+  // when it closes, it leads back to the button that opened it
+  if (dialog) thread.life.listen(dialog, "close", focus, { once: true });
+  else focus();
 }
 
 const doublePressMs = 1000;
