@@ -94,6 +94,7 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
     } catch (error) {
       // a preview that made room for another one fails, too
       if (life.ended || !opening.isCurrent()) return;
+      fill(view, html``);
       tell(cameraFailure(error, devices));
       if (isRefusal(error)) permissionHelp(devices, error);
     }

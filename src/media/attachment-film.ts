@@ -24,6 +24,8 @@ export function createAttachmentFilm({
   /** False when there is nothing to end. */
   function finish(): boolean {
     if (!recording) return false;
+    // its last frame stays in view
+    dialog.querySelector("video")?.pause();
     recording.stop();
     tell("Завершаем запись и прикрепляем видео…");
     return true;

@@ -186,6 +186,16 @@ describe("the camera", () => {
     expect(status()).toBe("");
   });
 
+  test("that can't film leaves no button for a photo of nothing", async () => {
+    openAttachmentMenu({ api: async () => [], recovery });
+    await press("Камера");
+    await expect.poll(() => dialog()?.querySelector("video")).toBeTruthy();
+    vi.mocked(navigator.mediaDevices.getUserMedia).mockRejectedValueOnce(new DOMException("busy", "NotReadableError"));
+    await press("Видео");
+    await expect.poll(status).toMatch(/^Микрофон или камера сейчас недоступны/);
+    expect(dialog()?.querySelector("video, .primary")).toBeNull();
+  });
+
   test("that comes after the dialog has closed is released", async () => {
     openAttachmentMenu({ api: async () => [], recovery });
     await press("Камера");
@@ -248,6 +258,21 @@ describe("a contact", () => {
     await press("Борис");
     expect(text().value).toBe("Позвони ему\nКонтакт: Борис\nТелефон: +79161234567");
     await expect.poll(dialog).toBeNull();
+  });
+
+  test("that comes late does not cover the camera", async () => {
+    let answer: (contacts: object[]) => void = () => undefined;
+    const book = new Promise<object[]>((resolve) => {
+      answer = resolve;
+    });
+    openAttachmentMenu({ api: () => book, recovery });
+    await press("Контакт");
+    await press("Камера");
+    await expect.poll(() => dialog()?.querySelector("video")).toBeTruthy();
+    answer(await api());
+    await book;
+    await press("Сделать фото");
+    await expect.poll(() => attach.mock.calls.length).toBe(1);
   });
 
   test("has no room in a full message", async () => {

@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { createTickets, type Ticket } from "../kit/ticket";
 import type { App } from "../shell/app";
 import { type AttachmentCameraOptions, createAttachmentCamera } from "./attachment-camera";
 import { showContacts } from "./attachment-contacts";
@@ -37,14 +38,14 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     }
   }
 
-  const items: Record<AttachmentItem, () => void | Promise<void>> = {
+  const choices = createTickets(() => life.ended);
+  const items: Record<AttachmentItem, (choice: Ticket) => void | Promise<void>> = {
     gallery: () => choose("image/*,video/*"),
     photo: () => camera.open("photo"),
     video: () => camera.open("video"),
     doc: () => choose(""),
-    contact() {
+    contact({ isCurrent }) {
       camera.stop();
-      const isCurrent = () => !life.ended;
       return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });
     },
   };
@@ -53,10 +54,11 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     button.onclick = async () => {
       if (button.ariaDisabled) return;
       button.ariaDisabled = "true";
+      const choice = choices.take();
       try {
-        await act();
+        await act(choice);
       } catch (error) {
-        tell(messageOf(error));
+        if (choice.isCurrent()) tell(messageOf(error));
       } finally {
         button.ariaDisabled = null;
       }
