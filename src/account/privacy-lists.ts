@@ -35,7 +35,7 @@ export function openSection(app: App) {
     if (!isRecord(lists)) throw new Error("Не удалось загрузить данные");
     fill(
       app.main,
-      html`${head("Конфиденциальность")}
+      html`${head("Конфиденци\u00ADальность")}
         <p class="lead">Публикации «Мои контакты» увидят только люди, которых вы добавили ниже. Блокировка действует в обе стороны: профиль, публикации, объявления и личный чат скрываются.</p>
         ${section("Мои контакты", readMembers(lists.contacts).map(contactCard), "Пока нет контактов. Добавьте их через раздел «Люди».")}
         ${section("Заблокированные", readMembers(lists.blocks).map(blockCard), "Нет заблокированных")}
