@@ -1,39 +1,13 @@
-import type { BrowserContext, Page } from "@playwright/test";
-import { expect, openApp, type TestService, test } from "./service";
+import type { Page } from "@playwright/test";
+import { card, openChat, playToEnd, press } from "./recordings";
+import { expect, openApp, test } from "./service";
 
 /** What Anna takes with the camera of her phone reaches Boris. */
-
-/** Opens her chat with him, and his page beside it. */
-async function openChat(context: BrowserContext, service: TestService): Promise<Page> {
-  await service.signIn(context, "Анна");
-  const page = await context.newPage();
-  await openApp(page, service, "#people");
-  await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-  await expect(page.locator("#messageInput")).toBeVisible();
-  return page;
-}
 
 const attach = async (page: Page, item: string) => {
   await page.getByRole("button", { name: "Прикрепить файл" }).click();
   await page.locator(".attach").getByRole("button", { name: item, exact: true }).click();
 };
-const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
-const card = (page: Page) => page.locator('[data-part="file"]');
-
-/** How long a film plays; it has to come to its end. */
-const playToEnd = (page: Page, selector: string) =>
-  page.locator(selector).evaluate(async (film: HTMLVideoElement) => {
-    film.muted = true;
-    film.playbackRate = 4;
-    const ended = new Promise((resolve, reject) => {
-      film.onended = resolve;
-      film.onerror = () => reject(new Error(film.error?.message));
-    });
-    await film.play();
-    await ended;
-    return film.currentTime;
-  });
-
 test.use({ viewport: { width: 390, height: 844 } });
 
 test("a photo and a film, taken in the conversation", async ({ browser, context, service }) => {

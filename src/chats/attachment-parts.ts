@@ -1,5 +1,7 @@
 import { messageOf } from "../kit/records";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
+import { bindVoice, stopVoice } from "../media/voice";
+import type { OnVoiceReady } from "../media/voice-attempt";
 import { voiceRecovery } from "../media/voice-recovery";
 import type { App } from "../shell/app";
 import { attachmentArchive } from "../store/attachment-archive";
@@ -76,6 +78,14 @@ export function createAttachmentParts({ app, drafts, device, stores = deviceStor
     choose: choice.choose,
     selectRecordedVoice: choice.selectRecordedVoice,
     openDrafts: createAttachmentDrafts({ app, selection, archive: stores.archive }),
+
+    /** Makes the microphone of the composer work. */
+    bindRecorder(thread: OpenThread): void {
+      const select: OnVoiceReady = (voice, recording) => choice.selectRecordedVoice(thread, voice, recording);
+      const recovery = { start: () => recordings.startVoice(thread) };
+      bindVoice(thread.part("recordVoice"), thread.part("voiceStatus"), select, app.notice, recovery);
+      thread.life.own(stopVoice);
+    },
 
     async restore(thread: OpenThread): Promise<void> {
       if (!thread.isOpen()) return;

@@ -38,10 +38,11 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
   ${isReadOnly(row, owner) && html`<p class="read-only" role="status">Публикации добавляет владелец канала.</p>`}
   <form id="sendForm" class="message-form" data-draft${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
-    <button id="attachFile" type="button" data-attach aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>
+    <button id="chatEmoji" type="button" aria-label="Эмодзи и стикеры" aria-expanded="false">☺</button><button id="attachFile" type="button" data-attach aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>
     <input id="chatCamera" type="file" accept="image/*" capture="environment" hidden><input id="chatUpload" type="file" hidden>
     <textarea id="messageInput" name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
 ${text}</textarea>
-    <button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>
+    <button id="recordVoice" type="button" aria-label="Записать голосовое сообщение" aria-pressed="false" data-offline-local="true">🎙</button><button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>
   </form>
+  <div id="voiceStatus" role="status"></div>
   <div class="sync-line"><div id="syncStatus" class="sync-status">Подключение…</div></div>`;

@@ -3,6 +3,7 @@ import { messageOf } from "../kit/records";
 import type { FileRecord } from "../store/kept-file";
 import type { AttachmentParts, AttachmentPartsOptions } from "./attachment-parts";
 import type { OpenThread } from "./open-thread";
+import { claimDevice } from "./thread-device";
 
 /**
  * The file that goes with the next message of a conversation. Its code comes behind the open conversation: here are only
@@ -37,6 +38,37 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
 
   const tell = (error: unknown) => options.app.notice(messageOf(error));
 
+  function bindRecorder(thread: OpenThread): void {
+    const button = thread.part("recordVoice");
+    button.onclick = async (press) => {
+      try {
+        const loaded = await load();
+        if (!thread.isOpen()) return;
+        // from now on the button is the recorder's, with this press
+        loaded.bindRecorder(thread);
+        button.dispatchEvent(new MouseEvent("click", press));
+      } catch (error) {
+        tell(error);
+      }
+    };
+  }
+
+  function bindStickers(thread: OpenThread, choose: (file: File) => Promise<boolean>): void {
+    const button = thread.part<HTMLButtonElement>("chatEmoji");
+    button.onclick = async () => {
+      button.disabled = true;
+      try {
+        const { openComposerStickers } = await onDemand(import("./composer-stickers"));
+        const epoch = await claimDevice(options.device, options.app, thread.owner);
+        openComposerStickers(thread, { epoch, choose });
+      } catch (error) {
+        if (thread.isOpen()) tell(error);
+      } finally {
+        button.disabled = false;
+      }
+    };
+  }
+
   return {
     load,
 
@@ -58,6 +90,8 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
         };
       upload.quilbaAttachFile = choose;
       thread.part("cameraCapture").onclick = () => camera.click();
+      bindRecorder(thread);
+      bindStickers(thread, choose);
     },
 
     /** Brings back what the device keeps of this conversation's files. */

@@ -1,5 +1,6 @@
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import { bindComposerActions } from "./composer-actions";
 import type { ComposerAttachments } from "./composer-attachment";
 import { watchCutText } from "./cut-text-notice";
 import type { OpenThread } from "./open-thread";
@@ -34,6 +35,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
     const form = thread.part<HTMLFormElement>("sendForm");
     const field = thread.part<HTMLTextAreaElement>("messageInput");
     const submit = form.querySelector<HTMLElement>("[type=submit]");
+    const hasAttachment = () => Boolean(attachments.parts?.selected(thread));
     let sentAt = Number.NEGATIVE_INFINITY;
 
     field.oninput = () => {
@@ -48,7 +50,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
     form.onsubmit = async (event) => {
       event.preventDefault();
       // the second press of a quick hand
-      const isEmpty = !field.value && !attachments.parts?.selected(thread);
+      const isEmpty = !field.value && !hasAttachment();
       if (isEmpty && event.timeStamp - sentAt < doublePressMs) return;
       sentAt = event.timeStamp;
       try {
@@ -66,6 +68,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
         if (submit === document.activeElement) field.focus();
       };
     }
+    thread.life.own(bindComposerActions({ form, hasAttachment }));
     if (field.value) fitField(field);
     focusMessage(thread);
   };

@@ -1,4 +1,5 @@
 import { fill, html, type Markup } from "../kit/html";
+import { isStickerName } from "../kit/sticker-name";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
 
@@ -8,7 +9,7 @@ export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: Ch
   return `/api/chat-file?${new URLSearchParams({ scope, target, message: message.id })}`;
 }
 
-type Attached = Pick<ChatMessage, "media" | "media_mime" | "deleted">;
+type Attached = Pick<ChatMessage, "media" | "media_mime" | "media_name" | "deleted">;
 
 const fileLabel = html`<span class="glyph">▤ </span>Открыть документ / файл`;
 
@@ -30,7 +31,7 @@ function player(mime: string, url: string, source: string): { kind: string; cont
 export function mediaHtml(message: Attached, url: string, source = url): Markup | null {
   if (!message.media || message.deleted) return null;
   const { kind, content } = player(message.media_mime ?? "", url, source);
-  return html`<div class="message-media">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
+  return html`<div class="message-media${isStickerName(message.media_name) && html` sticker`}">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
 }
 
 /** A photo that doesn't come, or of a kind that this browser can't show, is offered like any other file. */

@@ -1,7 +1,9 @@
 import { html, type Markup } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
 import { watchCutText } from "./cut-text-notice";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
+import { mediaUrl } from "./message-media";
 import type { MessageMenuContext } from "./message-menu-dialog";
 import type { MessageMenuAction } from "./message-menu-entries";
 import type { IsCurrent } from "./thread-dialog";
@@ -46,6 +48,15 @@ export function messageMenuActions(
       await copyText(message.body);
       // where the clipboard is refused, the text stands in the dialog
       if (isCurrent()) dialog.close();
+    },
+    async sticker(isCurrent) {
+      const owner = app.getOwner();
+      const address = conversation.openAddress();
+      if (!owner || !address) return;
+      const { saveAsSticker } = await onDemand(import("./message-sticker"));
+      if (!(await saveAsSticker(message, mediaUrl(message, address), owner, isCurrent))) return;
+      dialog.close();
+      app.notice("Стикер сохранён в «Мои» на этом устройстве. Это личная копия.");
     },
     reply() {
       dialog.close();

@@ -4,12 +4,25 @@ import { isReadOnly } from "./chat-screen";
 import { mediaUrl } from "./message-media";
 
 export type MessageMenuAction =
-  "copy" | "reply" | "external" | "favorite" | "pin" | "private" | "report" | "block" | "edit" | "delete" | "hide";
+  | "copy"
+  | "sticker"
+  | "reply"
+  | "external"
+  | "favorite"
+  | "pin"
+  | "private"
+  | "report"
+  | "block"
+  | "edit"
+  | "delete"
+  | "hide";
 
 const entry = (action: MessageMenuAction, label: Markup | string): Markup =>
   html`<button type="button" data-msg="${action}">${label}</button>`;
 
 const marked = (glyph: string, text: string): Markup => html`<span class="glyph">${glyph} </span>${text}`;
+
+const stickerTypes = ["image/png", "image/jpeg", "image/webp"];
 
 /** What this reader may do with a message of the open conversation, what harms last. */
 export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: string): Markup {
@@ -20,6 +33,7 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
   const file = `${mediaUrl(message, { scope: row.scope, target: row.id })}&download=1`;
   return html`${[
     message.body !== "" && entry("copy", "Копировать текст"),
+    message.media && stickerTypes.includes(message.media_mime ?? "") && entry("sticker", "Сохранить как стикер"),
     message.media && html`<a data-msg="download" href="${file}" download>${marked("↓", "Скачать вложение")}</a>`,
     !isReadOnly(row, owner) && entry("reply", "Ответить"),
     entry("external", marked("↗", "В другой мессенджер / почту")),

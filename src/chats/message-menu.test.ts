@@ -99,6 +99,12 @@ for (const [name, shown, row, expected] of [
     {},
     "download reply external favorite pin private report block hide",
   ],
+  [
+    "a photo",
+    message({ media: "f", media_mime: "image/webp", body: "" }),
+    {},
+    "sticker download reply external favorite pin private report block hide",
+  ],
   ["somebody's group", message(), group, "copy reply external favorite private report block hide"],
   [
     "the own group",

@@ -1,5 +1,6 @@
 import { ask } from "../kit/dialogs";
 import { onDemand } from "../kit/on-demand";
+import type { CaptureRecoveryHandle } from "../media/capture-recovery";
 import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
 import type { voiceRecovery } from "../media/voice-recovery";
 import type { AttachmentDraft } from "../store/attachment-draft";
@@ -16,7 +17,7 @@ export interface RecordingCopies {
 export interface RecoveredRecordingsOptions {
   selection: AttachmentSelection;
   device: Pick<OfflineStore, "offlineEpoch">;
-  voice: Pick<typeof voiceRecovery, "read" | "clear">;
+  voice: Pick<typeof voiceRecovery, "read" | "clear" | "start">;
   video: Pick<typeof videoCaptureRecovery, "read" | "clear">;
   draw: () => void;
 }
@@ -65,6 +66,17 @@ export function createRecoveredRecordings({ selection, device, voice, video, dra
 
   return {
     findVoice,
+
+    /** The copy of a new recording. What is left of it at the end is offered at once. */
+    async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {
+      const { checkpoint, finish, discard } = await voice.start(...placeOf(thread));
+      const find = () => findVoice(thread);
+      return {
+        checkpoint,
+        finish: () => finish().finally(find),
+        discard: () => discard().finally(find),
+      };
+    },
 
     /** Looks for them, and again when a camera of this page has left one. */
     async find(thread: OpenThread): Promise<void> {

@@ -7,3 +7,6 @@ export function base64(bytes: Uint8Array): string {
     text += btoa(String.fromCharCode(...bytes.subarray(start, start + pieceLength)));
   return text;
 }
+
+export const fromBase64 = (text: string): Uint8Array<ArrayBuffer> =>
+  Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0));

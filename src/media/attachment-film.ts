@@ -1,11 +1,12 @@
 import { createLifetime } from "../kit/lifetime";
 import type { AttachmentCameraOptions } from "./attachment-camera";
 import { releaseStream } from "./camera";
-import { type CameraRecording, recordCamera } from "./camera-recording";
 import type { CaptureRecoveryHandle } from "./capture-recovery";
 import { keepScreenOn } from "./keep-screen-on";
 import { MEDIA_BYTES, MediaLimits } from "./media-policy";
+import { type MediaRecording, recordMedia } from "./media-recording";
 import { videoCaptureRecovery } from "./video-capture-recovery";
+import { supportedVideoType, videoBitRates } from "./video-recording";
 
 const again = "Повторить прикрепление";
 
@@ -19,7 +20,7 @@ export function createAttachmentFilm({
 }: AttachmentCameraOptions) {
   const items = dialog.querySelector(".attach-items") as HTMLElement;
   /** From its first frame until the film has found its place. */
-  let recording: CameraRecording | null = null;
+  let recording: MediaRecording | null = null;
 
   /** False when there is nothing to end. */
   function finish(): boolean {
@@ -55,10 +56,11 @@ export function createAttachmentFilm({
     }
   }
 
-  function begin(stream: MediaStream, copy: CaptureRecoveryHandle): CameraRecording {
+  function begin(stream: MediaStream, copy: CaptureRecoveryHandle): MediaRecording {
     const onUnsaved = () => tell("Часть видео пока не сохранена. Не закрывайте приложение.");
     try {
-      return recordCamera({ stream, recovery: copy, onUnsaved });
+      const quality = { mimeType: supportedVideoType(), ...videoBitRates(MediaLimits.cameraSeconds) };
+      return recordMedia(stream, { name: "video.webm", recovery: copy, onUnsaved, ...quality });
     } catch (cause) {
       releaseStream(stream);
       const text = "Не удалось начать запись видео. Выберите видео из галереи или откройте камеру ещё раз.";
@@ -87,7 +89,7 @@ export function createAttachmentFilm({
       // the second press of a quick hand is not meant to end it
       await recording.begun;
       button.disabled = false;
-      film = await recording.ended;
+      film = (await recording.ended).file;
     } finally {
       running.end();
       releaseStream(stream);

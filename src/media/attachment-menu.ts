@@ -6,6 +6,7 @@ const items = [
   ["video", "video", "Видео"],
   ["doc", "doc", "Документ"],
   ["contact", "person", "Контакт"],
+  ["emoji", "smile", "Эмодзи"],
 ] as const;
 
 export type AttachmentItem = (typeof items)[number][0];

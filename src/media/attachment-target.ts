@@ -26,6 +26,10 @@ export function findAttachmentTarget(page = document) {
       files.click();
     },
 
+    openStickers(): void {
+      form.querySelector<HTMLElement>("#chatEmoji")?.click();
+    },
+
     /** Answers whether the file stands in the composer, safe on the device. */
     attach: async (file: File): Promise<boolean> => (await files.quilbaAttachFile?.(file)) ?? false,
 

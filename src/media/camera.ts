@@ -12,6 +12,8 @@ export function releaseStream(stream: MediaStream | null | undefined): void {
 export interface CameraOptions {
   getUserMedia?: (wanted: MediaStreamConstraints) => Promise<MediaStream>;
   timeoutMs?: number;
+  /** The sentence when nobody has answered in time. */
+  late?: string;
 }
 
 async function askDevice(wanted: MediaStreamConstraints): Promise<MediaStream> {
@@ -20,7 +22,11 @@ async function askDevice(wanted: MediaStreamConstraints): Promise<MediaStream> {
 }
 
 /** One stream at a time. What comes when nobody waits for it any more is released at once: no camera goes on looking. */
-export function createCamera({ getUserMedia = askDevice, timeoutMs = 20_000 }: CameraOptions = {}) {
+export function createCamera({
+  getUserMedia = askDevice,
+  timeoutMs = 20_000,
+  late = "Камера не ответила. Повторите запрос доступа.",
+}: CameraOptions = {}) {
   const requests = createTickets();
   let stream: MediaStream | null = null;
 
@@ -42,9 +48,8 @@ export function createCamera({ getUserMedia = askDevice, timeoutMs = 20_000 }: C
         if (request.isCurrent()) stream = opened;
         else releaseStream(opened);
       }
-      const late = () => new Error("Камера не ответила. Повторите запрос доступа.");
       try {
-        await withDeadline(timeoutMs, ask, late);
+        await withDeadline(timeoutMs, ask, () => new Error(late));
       } catch (error) {
         if (!request.isCurrent()) return null;
         stop();

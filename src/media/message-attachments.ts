@@ -44,6 +44,10 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     photo: () => camera.open("photo"),
     video: () => camera.open("video"),
     doc: () => choose(""),
+    emoji() {
+      dialog.close();
+      target.openStickers();
+    },
     contact({ isCurrent }) {
       camera.stop();
       return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });

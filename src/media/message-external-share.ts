@@ -1,8 +1,6 @@
 import { cutText } from "../kit/cut-text";
-import { withDeadline } from "../kit/deadline";
-import { readPreviewBody } from "../kit/preview-body";
-import { messageOf } from "../kit/records";
-import { type Fetcher, readFailed } from "../kit/request-json";
+import type { Fetcher } from "../kit/request-json";
+import { readMessageFile } from "./message-file";
 
 /** Messages in the form in which another app takes them: one text, and the attachments as files. */
 
@@ -39,7 +37,6 @@ const longestName = 180;
 
 export const tooLargeToShare = "Выберите вложения общим размером до 30 МБ";
 const unavailable = "Вложение недоступно для пересылки";
-const platformFetch: Fetcher = (url, options) => fetch(url, options);
 
 const extensions: Record<string, string> = {
   "audio/webm": "webm",
@@ -70,14 +67,7 @@ function requireCurrent(isCurrent: () => boolean): void {
 
 export async function prepareMessageShare<Message extends ShareableMessage>(
   messages: readonly Message[],
-  {
-    owner,
-    isCurrent,
-    urlFor,
-    fetcher = platformFetch,
-    origin = location.origin,
-    silenceMs = 15_000,
-  }: MessageShareOptions<Message>,
+  { owner, isCurrent, urlFor, fetcher, origin = location.origin, silenceMs }: MessageShareOptions<Message>,
 ): Promise<MessageSharePayload> {
   const check = () => requireCurrent(() => owner !== null && owner !== "" && isCurrent());
   check();
@@ -88,26 +78,8 @@ export async function prepareMessageShare<Message extends ShareableMessage>(
   async function download(address: string): Promise<Blob> {
     const url = URL.canParse(address, origin) ? new URL(address, origin) : null;
     if (url?.origin !== origin || url.username || url.password) throw new Error("Неподдерживаемый адрес вложения");
-    const read = async (signal: AbortSignal, more: () => void) => {
-      const response = await fetcher(url.href, {
-        credentials: "same-origin",
-        headers: { "x-quilba-account": owner ?? "" },
-        // whoever sends it elsewhere gets nothing of the account
-        redirect: "manual",
-        signal,
-      });
-      check();
-      // the worker's answer when it has neither a connection nor a copy
-      if (!response.ok) throw new Error(response.status === 503 ? readFailed : unavailable);
-      return readPreviewBody(response, bytesLeft, () => {
-        more();
-        check();
-      });
-    };
-    const blob = await withDeadline(silenceMs, read, () => new Error(readFailed)).catch((error) => {
-      // what the browser itself reports here is the connection
-      throw new Error(messageOf(error, readFailed));
-    });
+    const options = { owner: owner ?? "", unavailable, check, limit: bytesLeft, silenceMs, fetcher };
+    const blob = await readMessageFile(url.href, options);
     if (!blob) throw new Error(tooLargeToShare);
     bytesLeft -= blob.size;
     return blob;

@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { isStickerName } from "../kit/sticker-name";
 import type { QueuedMessageRow } from "./message-queue-view";
 
 /** What a bubble shows of a message that waits on this device. */
@@ -42,4 +43,4 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
 
 /** The attachment, played from this device. */
 export const queuedMediaHtml = (row: Partial<QueuedMessageRow>): Markup =>
-  html`<div class="message-media">${player(row)}</div>`;
+  html`<div class="message-media${isStickerName(row.media_name) && html` sticker`}">${player(row)}</div>`;

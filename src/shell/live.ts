@@ -90,7 +90,17 @@ const router = createRouter({
   notice,
   departures: [() => mayClose(main), () => conversation.flushThreadPosition()],
   saveScreen: screenResume.save,
-  screens: { chats: { draw: () => chatList.chats(), busyTitle: "Чаты" }, ...sections.screens },
+  screens: {
+    chats: {
+      draw(life) {
+        // a recording, for one, must not go on behind another screen
+        life.own(() => conversation.closeConversation());
+        return chatList.chats();
+      },
+      busyTitle: "Чаты",
+    },
+    ...sections.screens,
+  },
   fallback: "more",
 });
 const app: App = {

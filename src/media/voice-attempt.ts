@@ -1,0 +1,197 @@
+import { withDeadline } from "../kit/deadline";
+import { createLifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import { createCamera, isRefusal } from "./camera";
+import type { CaptureRecoveryHandle } from "./capture-recovery";
+import { keepScreenOn } from "./keep-screen-on";
+import { MEDIA_BYTES } from "./media-policy";
+import { type MediaRecording, recordMedia } from "./media-recording";
+import { showVoiceControls } from "./voice-controls";
+import { finalizeVoiceDuration } from "./voice-duration";
+
+/** One voice message, from the press on the button until it has found its place. */
+
+export interface VoiceAttempt {
+  /** What was said is delivered; what has not begun yet is given up. */
+  finish(): void;
+  /** Nothing is delivered. What the device has of it stays there. */
+  cancel(): void;
+  /** Never fails. */
+  ended: Promise<void>;
+}
+
+/** What goes with a finished recording. */
+export interface RecordedVoice {
+  /** Ends when the recorder has written its own copies. */
+  saved: Promise<void>;
+  /** The button is still there, and nobody has given the recording up. */
+  isCurrent: () => boolean;
+}
+
+const formats = [
+  { mimeType: "audio/webm;codecs=opus", name: "Голосовое сообщение.webm" },
+  { mimeType: "audio/mp4", name: "Голосовое сообщение.m4a" },
+  { mimeType: "audio/webm", name: "Голосовое сообщение.webm" },
+];
+
+/** Undefined where the browser can record no sound. */
+export const voiceFormat = () => formats.find(({ mimeType }) => MediaRecorder.isTypeSupported(mimeType));
+
+/** Answers true when the recording is safe there. With any other answer its copy stays on the device. */
+export type OnVoiceReady = (voice: File, recording: RecordedVoice) => Promise<boolean> | boolean;
+
+export interface VoiceAttemptOptions {
+  format: (typeof formats)[number];
+  button: HTMLButtonElement;
+  /** Where the recording is shown. */
+  status: HTMLElement;
+  onReady: OnVoiceReady;
+  notify: (text: string) => void;
+  recovery: { start: () => Promise<CaptureRecoveryHandle> } | null;
+}
+
+const copyMs = 10_000;
+
+async function prepareCopy(recovery: VoiceAttemptOptions["recovery"]): Promise<CaptureRecoveryHandle | null> {
+  try {
+    return recovery && (await withDeadline(copyMs, recovery.start, () => new Error("the device takes too long")));
+  } catch (cause) {
+    const text = "Не удалось подготовить сохранение голосовой записи. Повторите запись; прежние черновики сохранены.";
+    throw new Error(text, { cause });
+  }
+}
+
+function failureText(error: unknown): string {
+  if (isRefusal(error)) return "Приложение не получило доступ к микрофону. Откройте проверку доступа.";
+  return error instanceof DOMException ? "Микрофон недоступен." : messageOf(error, "Микрофон недоступен.");
+}
+
+function markButton(button: HTMLButtonElement, isRecording: boolean): void {
+  button.ariaLabel = isRecording ? "Остановить запись" : "Записать голосовое сообщение";
+  button.ariaPressed = String(isRecording);
+  if (isRecording) button.dataset.recording = "1";
+  else delete button.dataset.recording;
+}
+
+export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
+  const { format, button, status, onReady, notify, recovery } = options;
+  /** Until the recording ends. */
+  const life = createLifetime();
+  const microphone = createCamera({
+    late: "Разрешение микрофона не получено. Проверьте запрос доступа и повторите запись.",
+  });
+  let recording: MediaRecording | null = null;
+  let fate: "deliver" | "keep" | "drop" = "deliver";
+  const isCurrent = () => fate === "deliver" && button.isConnected;
+
+  function end(as = fate): void {
+    fate = as;
+    if (fate === "drop") recording?.drop();
+    else recording?.stop();
+    life.end();
+  }
+  const finish = () => end(recording ? fate : "keep");
+
+  /** The microphone, and the place for the copy; null when somebody has gone on meanwhile. */
+  async function prepare() {
+    button.disabled = true;
+    status.textContent = "Разрешите доступ к микрофону";
+    life.own(() => {
+      const hadFocus = status.contains(document.activeElement);
+      status.replaceChildren();
+      markButton(button, false);
+      button.disabled = false;
+      if (hadFocus) button.focus();
+    });
+    life.own(microphone.stop);
+    life.listen(window, "quilba-call-starting", finish);
+    life.listen(window, "pagehide", finish);
+    life.listen(document, "visibilitychange", () => document.hidden && finish());
+    const stream = await microphone.open({ audio: { echoCancellation: true, noiseSuppression: true } });
+    const copy = stream && (await prepareCopy(recovery));
+    return stream && isCurrent() ? { stream, copy } : null;
+  }
+
+  function begin(stream: MediaStream, copy: CaptureRecoveryHandle | null): MediaRecording {
+    let isWarned = false;
+    const onUnsaved = () => {
+      if (!isWarned) notify("Часть записи пока не сохранена. Не закрывайте приложение.");
+      isWarned = true;
+    };
+    const started = recordMedia(stream, { ...format, recovery: copy, onUnsaved });
+    const { recorder } = started;
+    recorder.onerror = () => {
+      notify("Не удалось записать голосовое сообщение.");
+      end("keep");
+    };
+    markButton(button, true);
+    button.disabled = false;
+    showVoiceControls({ status, stream, recorder, life, notify, onFinish: finish, onDrop: () => end("drop") });
+    void keepScreenOn(life);
+    return started;
+  }
+
+  /** Answers whether the recording is safe. */
+  async function deliver(voice: File, saved: Promise<void>): Promise<boolean> {
+    if (voice.size === 0) notify("Не удалось получить аудиоданные. Повторите запись. Прежний черновик не изменён.");
+    else if (voice.size > MEDIA_BYTES) notify("Запись слишком большая. Максимум 15 МБ.");
+    else {
+      notify("Запись остановлена. Подготавливаем к отправке…");
+      const finished = await finalizeVoiceDuration(voice);
+      return isCurrent() && (await onReady(finished, { saved, isCurrent }));
+    }
+    return false;
+  }
+
+  /** Its copy on the device has had its day, or is all that is left. */
+  async function settle(copy: CaptureRecoveryHandle | null, saved: Promise<void>, isSafe: boolean): Promise<void> {
+    await saved;
+    try {
+      await (isSafe || fate === "drop" ? copy?.discard() : copy?.finish());
+    } catch {
+      notify("Не удалось обновить голосовой черновик.");
+    }
+  }
+
+  async function record(): Promise<void> {
+    const prepared = await prepare();
+    if (!prepared) return;
+    const { stream, copy } = prepared;
+    recording = begin(stream, copy);
+    const { file, saved } = await recording.ended;
+    end();
+    // until it stands where it belongs, another one would take its place
+    button.ariaDisabled = "true";
+    let isSafe = false;
+    try {
+      isSafe = isCurrent() && (await deliver(file, saved)) === true;
+    } catch {
+      notify("Проверьте сохранение голосового черновика перед закрытием приложения.");
+    }
+    button.ariaDisabled = null;
+    void settle(copy, saved, isSafe);
+  }
+
+  async function explain(error: unknown): Promise<void> {
+    notify(failureText(error));
+    if (!isRefusal(error)) return;
+    const help = await import("./permission-help").catch(() => null);
+    if (isCurrent()) help?.permissionHelp("микрофону", error);
+  }
+
+  async function run(): Promise<void> {
+    try {
+      await record();
+    } catch (error) {
+      if (isCurrent()) void explain(error);
+    } finally {
+      life.end();
+    }
+  }
+
+  return {
+    finish,
+    cancel: () => end("keep"),
+    ended: run(),
+  };
+}

@@ -1,0 +1,35 @@
+import type { BrowserContext, Page } from "@playwright/test";
+import { expect, openApp, type TestService } from "./service";
+
+/** For journeys in which Anna records something for Boris. */
+
+/** Her chat with him. */
+export async function openChat(context: BrowserContext, service: TestService): Promise<Page> {
+  // so that there is somebody to write to
+  await service.signIn(context, "Борис");
+  await service.signIn(context, "Анна");
+  const page = await context.newPage();
+  await openApp(page, service, "#people");
+  await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator("#messageInput")).toBeVisible();
+  return page;
+}
+
+export const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+
+/** What stands in the composer. */
+export const card = (page: Page) => page.locator('[data-part="file"]');
+
+/** How long a recording plays; it has to come to its end. */
+export const playToEnd = (page: Page, selector: string) =>
+  page.locator(selector).evaluate(async (player: HTMLMediaElement) => {
+    player.muted = true;
+    player.playbackRate = 4;
+    const ended = new Promise((resolve, reject) => {
+      player.onended = resolve;
+      player.onerror = () => reject(new Error(player.error?.message));
+    });
+    await player.play();
+    await ended;
+    return player.currentTime;
+  });
