@@ -3,7 +3,6 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { chooseAvatarSource } from "./avatar-source";
 
-const getUserMedia = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
 const streams: MediaStream[] = [];
 const chosen = vi.fn();
 
@@ -24,9 +23,17 @@ const press = (words: string) =>
     })
     .toBe(words);
 
-/** The camera of a test has no sides. */
+/** A picture of its own: the browser's test camera is as wide as another test, which runs beside this one, has asked for. */
 async function openCamera(width = 640): Promise<MediaStream> {
-  const stream = await getUserMedia({ video: { width } });
+  // no camera is there at once
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  const picture = Object.assign(document.createElement("canvas"), { width, height: (width * 3) / 4 });
+  const pen = picture.getContext("2d");
+  const stream = picture.captureStream();
+  const timer = setInterval(() => {
+    pen?.fillRect(0, 0, width, width);
+    if (!stream.active) clearInterval(timer);
+  }, 50);
   streams.push(stream);
   return stream;
 }
