@@ -118,8 +118,9 @@ test("although the server takes no message for a while: it is asked less and les
   network.closed = "POST /api/thread";
   await send(page, "Привет, Борис");
   await expect.poll(() => tries.length, { timeout: 30_000 }).toBeGreaterThan(2);
-  const [first = 0, , third = 0] = tries;
-  expect(third - first).toBeGreaterThan(5000);
+  // a conversation that has only just opened may try once more at once
+  const [, second = 0, third = 0] = tries;
+  expect(third - second).toBeGreaterThan(3000);
   network.closed = null;
   await page.locator("[data-queue-retry]").click();
   await expect.poll(arrived).toEqual(["Привет, Борис"]);

@@ -39,17 +39,15 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   const tell = (error: unknown) => options.app.notice(messageOf(error));
 
   function bindRecorder(thread: OpenThread): void {
-    const button = thread.part("recordVoice");
+    const button = thread.part<HTMLButtonElement>("recordVoice");
     button.onclick = async (press) => {
-      try {
-        const loaded = await load();
-        if (!thread.isOpen()) return;
-        // from now on the button is the recorder's, with this press
-        loaded.bindRecorder(thread);
-        button.dispatchEvent(new MouseEvent("click", press));
-      } catch (error) {
-        tell(error);
-      }
+      button.disabled = true;
+      const loaded = await load().catch(tell);
+      button.disabled = false;
+      if (!loaded || !thread.isOpen()) return;
+      // from now on the button is the recorder's, with this press
+      loaded.bindRecorder(thread);
+      button.dispatchEvent(new MouseEvent("click", press));
     };
   }
 

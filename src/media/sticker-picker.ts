@@ -99,7 +99,7 @@ export function openStickerPicker({
       life.own(() => URL.revokeObjectURL(url));
       return ownTile(id, url);
     });
-    fill(grid, html`${tiles}`);
+    fill(grid, html`${tiles.length > 0 ? tiles : html`<span class="empty"></span>`}`);
   }
 
   async function show(tab: string): Promise<void> {

@@ -155,6 +155,16 @@ describe("a recording", () => {
     await vi.waitFor(() => expect(delivered).toHaveLength(1));
   });
 
+  test("is an MP4 where the browser makes no WebM", async () => {
+    vi.spyOn(MediaRecorder, "isTypeSupported").mockImplementation((type) => type === "audio/mp4");
+    await record(1);
+    press("#record");
+    await expectRest();
+    const [voice = expect.fail()] = delivered;
+    expect([voice.name, voice.type]).toEqual(["Голосовое сообщение.m4a", "audio/mp4"]);
+    expect(await durationOf(voice)).toBeGreaterThan(0.5);
+  });
+
   test("that no message could carry is not delivered, and what the device has of it stays", async () => {
     await record(1.2);
     const data = new Blob([new Uint8Array(15 * 1024 * 1024)]);
