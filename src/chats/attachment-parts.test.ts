@@ -250,6 +250,19 @@ describe("an interrupted recording", () => {
     expect(await stores.voice.read(...place)).toBeNull();
   });
 
+  test("of a voice makes room for the next one, and stays among the earlier attachments", async () => {
+    const { voice } = (await openPage()).stores;
+    await (await voice.start(...place)).checkpoint(await recordVoice(1500));
+    const { thread, stores, bindRecorder } = await openPage();
+    bindRecorder(thread);
+    press("#recordVoice");
+    await vi.waitFor(() => press("[data-voice-cancel]"), 5000);
+    await vi.waitFor(async () => expect([offers(), await stores.voice.read(...place)]).toEqual([[], null]));
+    const [{ id } = expect.fail()] = await stores.archive.list(...place);
+    const kept = await stores.archive.read(...place, id);
+    expect(await durationOf(kept?.file as File)).toBeLessThan(3);
+  });
+
   test("that another window has taken is not offered for ever", async () => {
     const other = createVoiceRecoveryStore(createOfflineStore({ name }));
     await (await other.start(...place)).checkpoint(new File(["voice"], "a.webm", { type: "audio/webm" }));

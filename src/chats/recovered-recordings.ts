@@ -3,6 +3,7 @@ import { onDemand } from "../kit/on-demand";
 import type { CaptureRecoveryHandle } from "../media/capture-recovery";
 import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
 import type { voiceRecovery } from "../media/voice-recovery";
+import type { AttachmentArchive } from "../store/attachment-archive";
 import type { AttachmentDraft } from "../store/attachment-draft";
 import type { OfflineStore } from "../store/offline-store";
 import type { AttachmentSelection } from "./attachment-selection";
@@ -16,6 +17,7 @@ export interface RecordingCopies {
 
 export interface RecoveredRecordingsOptions {
   selection: AttachmentSelection;
+  archive: Pick<AttachmentArchive, "save">;
   device: Pick<OfflineStore, "offlineEpoch">;
   voice: Pick<typeof voiceRecovery, "read" | "clear" | "start">;
   video: Pick<typeof videoCaptureRecovery, "read" | "clear">;
@@ -23,7 +25,8 @@ export interface RecoveredRecordingsOptions {
 }
 
 /** Offers them in the composer. A copy goes only when its recording is safe there, or when nobody wants it. */
-export function createRecoveredRecordings({ selection, device, voice, video, draw }: RecoveredRecordingsOptions) {
+export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
+  const { selection, archive, device, voice, video, draw } = options;
   const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
 
   async function findVoice(thread: OpenThread): Promise<boolean> {
@@ -44,6 +47,20 @@ export function createRecoveredRecordings({ selection, device, voice, video, dra
     await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch());
     // another window may have taken it, or left a newer one
     await (kind === "voice" ? findVoice(thread) : findVideo(thread));
+  }
+
+  async function finishVoice(file: File): Promise<File> {
+    const { finishRecoveredVoice } = await onDemand(import("../media/voice-recovery-webm"));
+    return finishRecoveredVoice(file);
+  }
+
+  /** A new recording needs the place of this one, which can be chosen again like every earlier attachment. */
+  async function archiveVoice(thread: OpenThread): Promise<void> {
+    const copy = thread.recovered.voice;
+    if (!copy) return;
+    const file = await finishVoice(copy.file).catch(() => copy.file);
+    await archive.save(...placeOf(thread), { file, draftRevision: copy.revision });
+    await drop(thread, "voice");
   }
 
   /** Puts the recording into the composer; it is safe there before its copy goes. */
@@ -69,6 +86,7 @@ export function createRecoveredRecordings({ selection, device, voice, video, dra
 
     /** The copy of a new recording. What is left of it at the end is offered at once. */
     async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {
+      await archiveVoice(thread);
       const { checkpoint, finish, discard } = await voice.start(...placeOf(thread));
       const find = () => findVoice(thread);
       return {
@@ -93,10 +111,7 @@ export function createRecoveredRecordings({ selection, device, voice, video, dra
 
     actions: {
       restoreVoice: (thread: OpenThread) =>
-        restore(thread, "voice", "Заменить выбранное вложение восстановленной записью?", async (file) => {
-          const { finishRecoveredVoice } = await onDemand(import("../media/voice-recovery-webm"));
-          return finishRecoveredVoice(file);
-        }),
+        restore(thread, "voice", "Заменить выбранное вложение восстановленной записью?", finishVoice),
 
       restoreVideo: (thread: OpenThread) =>
         restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {

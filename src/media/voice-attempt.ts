@@ -53,11 +53,11 @@ export interface VoiceAttemptOptions {
 const copyMs = 10_000;
 
 async function prepareCopy(recovery: VoiceAttemptOptions["recovery"]): Promise<CaptureRecoveryHandle | null> {
+  const failed = "Не удалось подготовить сохранение голосовой записи. Повторите запись; прежние черновики сохранены.";
   try {
-    return recovery && (await withDeadline(copyMs, recovery.start, () => new Error("the device takes too long")));
+    return recovery && (await withDeadline(copyMs, recovery.start, () => new Error(failed)));
   } catch (cause) {
-    const text = "Не удалось подготовить сохранение голосовой записи. Повторите запись; прежние черновики сохранены.";
-    throw new Error(text, { cause });
+    throw new Error(messageOf(cause, failed), { cause });
   }
 }
 

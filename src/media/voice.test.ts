@@ -201,7 +201,7 @@ for (const [what, arrange, text] of [
   [
     "on a device that can't keep it",
     () => {
-      startCopy = async () => Promise.reject(new Error("Аккаунт изменился"));
+      startCopy = async () => Promise.reject(new Error("no database"));
     },
     /^Не удалось подготовить сохранение голосовой записи/,
   ],
