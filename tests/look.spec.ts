@@ -1,0 +1,70 @@
+import type { Page } from "@playwright/test";
+import { welcome } from "../service/samples";
+import { expect, openApp, test } from "./service";
+
+const longWord = "Превысокомногорассмотрительствующий";
+
+/** What stands beyond the side of the screen, or lost its lower lines. */
+const cutOff = (page: Page) =>
+  page.evaluate(() => {
+    const parts = document.querySelectorAll<HTMLElement>("#main *, dialog[open], dialog[open] *, .top *, .bottom *");
+    const isSeen = (part: HTMLElement) => part.checkVisibility({ visibilityProperty: true }) && part.clientWidth > 1;
+    const mayScroll = (part: HTMLElement) => /auto|scroll/.test(getComputedStyle(part).overflowX);
+    const isBeside = (part: HTMLElement) => {
+      for (let around = part.parentElement; around; around = around.parentElement)
+        if (around.id !== "main" && around.scrollWidth > around.clientWidth && mayScroll(around)) return false;
+      return part.getBoundingClientRect().right > innerWidth + 1;
+    };
+    const isLow = (part: HTMLElement) =>
+      part.matches("button, strong, h1, h2, h3, small") &&
+      part.scrollHeight > part.clientHeight + 4 &&
+      getComputedStyle(part).overflowY === "hidden";
+    return [...parts]
+      .filter((part) => isSeen(part) && (isBeside(part) || isLow(part)))
+      .map((part) => `${part.tagName} ${part.className} ${part.textContent?.slice(0, 30)}`);
+  });
+
+test.describe("on a narrow phone", () => {
+  test.use({ viewport: { width: 360, height: 780 }, hasTouch: true, isMobile: true });
+
+  for (const size of [100, 130, 200])
+    test(`words of any length fit at a text size of ${size} %`, async ({ page, context, service }) => {
+      const anna = await service.signIn(context, "Анна");
+      service.change((own) => {
+        own.atomic(() => welcome(own, anna));
+        for (const id of ["sample-marina", "sample-ilya"]) {
+          const { profile } = own.one<{ profile: string }>("select profile from accounts where id = ?", id) ?? {};
+          const named = { ...JSON.parse(profile ?? ""), name: longWord, city: longWord, bio: longWord };
+          own.run("update accounts set profile = ? where id = ?", JSON.stringify(named), id);
+        }
+        own.run("update messages set body = ? where body = 'Едем туда?'", longWord.repeat(2));
+      });
+      // what a browser does when its reader asks for larger text
+      await page.addInitScript((percent) => {
+        document.addEventListener("DOMContentLoaded", () => {
+          document.documentElement.style.fontSize = `${percent}%`;
+        });
+      }, size);
+
+      await openApp(page, service);
+      await expect(page.locator(".chat-row").first()).toContainText(longWord);
+      expect(await cutOff(page)).toEqual([]);
+      for (const [route, shown] of [
+        ["people", ".person"],
+        ["privacy", ".card"],
+        ["more", ".tile"],
+      ]) {
+        await page.goto(`${service.address}/app#${route}`);
+        await page
+          .locator(shown ?? "")
+          .first()
+          .waitFor();
+        expect(await cutOff(page), route).toEqual([]);
+      }
+      await page.goto(`${service.address}/app#chats`);
+      await page.getByRole("button", { name: longWord }).first().click();
+      await page.getByRole("button", { name: "Действия" }).first().click();
+      await page.locator("dialog[open] button").first().waitFor();
+      expect(await cutOff(page)).toEqual([]);
+    });
+});
