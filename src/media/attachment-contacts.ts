@@ -18,6 +18,7 @@ const searchable = ({ name, phone, email }: Record<string, unknown>) =>
 
 /** Lets the person choose somebody from the address book. */
 export async function showContacts({ api, view, tell, isCurrent, onChosen }: AttachmentContactsOptions): Promise<void> {
+  fill(view, html``);
   tell("Загружаем контакты…");
   const contacts = readContacts(await api("address-book"));
   if (!isCurrent()) return;

@@ -266,7 +266,10 @@ describe("a contact", () => {
       answer = resolve;
     });
     openAttachmentMenu({ api: () => book, recovery });
+    await press("Камера");
+    await expect.poll(() => dialog()?.querySelector("video")).toBeTruthy();
     await press("Контакт");
+    expect(dialog()?.querySelector("video, .primary")).toBeNull();
     await press("Камера");
     await expect.poll(() => dialog()?.querySelector("video")).toBeTruthy();
     answer(await api());

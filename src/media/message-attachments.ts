@@ -53,18 +53,25 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
       return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });
     },
   };
+  let busy: HTMLElement | null = null;
+  function setBusy(button: HTMLElement | null): void {
+    if (busy) busy.ariaDisabled = null;
+    busy = button;
+    if (busy) busy.ariaDisabled = "true";
+  }
   for (const [name, act] of Object.entries(items)) {
     const button = part(`[data-${name}]`);
     button.onclick = async () => {
-      if (button.ariaDisabled) return;
-      button.ariaDisabled = "true";
+      if (button === busy) return;
+      setBusy(button);
       const choice = choices.take();
       try {
         await act(choice);
       } catch (error) {
         if (choice.isCurrent()) tell(messageOf(error));
       } finally {
-        button.ariaDisabled = null;
+        // whoever has pressed another one meanwhile waits for that one
+        if (choice.isCurrent()) setBusy(null);
       }
     };
   }
