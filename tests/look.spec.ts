@@ -13,7 +13,9 @@ const cutOff = (page: Page) =>
     const isBeside = (part: HTMLElement) => {
       for (let around = part.parentElement; around; around = around.parentElement)
         if (around.id !== "main" && around.scrollWidth > around.clientWidth && mayScroll(around)) return false;
-      return part.getBoundingClientRect().right > innerWidth + 1;
+      const { left, width } = part.getBoundingClientRect();
+      const isOpen = getComputedStyle(part).overflowX === "visible";
+      return left + (isOpen ? Math.max(width, part.scrollWidth) : width) > innerWidth + 1;
     };
     const isLow = (part: HTMLElement) =>
       part.matches("button, strong, h1, h2, h3, small") &&
@@ -49,16 +51,13 @@ test.describe("on a narrow phone", () => {
       await openApp(page, service);
       await expect(page.locator(".chat-row").first()).toContainText(longWord);
       expect(await cutOff(page)).toEqual([]);
-      for (const [route, shown] of [
-        ["people", ".person"],
-        ["privacy", ".card"],
-        ["more", ".tile"],
-      ]) {
+      for (const [route, title] of [
+        ["people", "Найти человека"],
+        ["privacy", "Конфиденциальность"],
+        ["more", "Ваш QUILBA"],
+      ] as const) {
         await page.goto(`${service.address}/app#${route}`);
-        await page
-          .locator(shown ?? "")
-          .first()
-          .waitFor();
+        await expect(page.locator("#main h1")).toHaveText(title);
         expect(await cutOff(page), route).toEqual([]);
       }
       await page.goto(`${service.address}/app#chats`);
