@@ -93,6 +93,8 @@ for (const [what, lose] of Object.entries(losses)) {
 test("nobody sees what another account has left on the device", async ({ context, service }) => {
   const anna = await service.signIn(context, "Анна");
   const page = await openInstalled(context, service);
+  // the app itself would go to the login between two questions
+  await page.goto(`${service.address}/terms.html`);
   await ask(page, "/api/me");
   await ask(page, "/api/people");
 
