@@ -312,3 +312,16 @@ describe("the database", () => {
     await expect.poll(() => store.offlineEpoch().catch(() => null)).toBe(0);
   });
 });
+
+test("other windows learn when the account changes, and only then", async () => {
+  const store = freshDevice();
+  const heard: unknown[] = [];
+  const channel = new BroadcastChannel(`${name}-owner`);
+  channel.onmessage = ({ data }) => heard.push(data);
+  // each read of the account activates it anew
+  for (const owner of ["anna", "anna", "boris", "boris"]) await store.activateOfflineOwner(owner, undefined, true);
+  await store.forgetOfflineOwner("anna");
+  await store.suspendSnapshots();
+  await expect.poll(() => heard).toEqual(["boris", null]);
+  channel.close();
+});

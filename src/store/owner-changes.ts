@@ -17,7 +17,10 @@ import { readSnapshotKey } from "./sealed-records";
 export interface OwnerChangesOptions {
   database: OfflineDatabase;
   queue: Chain;
-  /** Other windows listen to this key of the browser storage to learn that the account has changed. */
+  /**
+   * Under this name other windows learn that the account has changed: a key of the browser storage, and a channel for
+   * what the worker changes, which has no such storage.
+   */
   ownerStorageKey: string;
   /** Records at other paths go when the session ends without a sign-out; by default all stay. */
   outlivesSession?: (path: string) => boolean;
@@ -46,15 +49,24 @@ export function createOwnerChanges({ database, queue, ownerStorageKey, outlivesS
   }
 
   /** Null: the epoch has moved, or the change refuses. */
-  const move = (epoch: number | undefined, change: OwnerChange, clean?: Cleaning): Promise<OwnerState | null> =>
-    database.write(async (transaction) => {
+  async function move(epoch: number | undefined, change: OwnerChange, clean?: Cleaning): Promise<OwnerState | null> {
+    let before = epoch;
+    const next = await database.write(async (transaction) => {
       const state = await readOwnerState(transaction);
-      const next = epoch === undefined || epoch === state.epoch ? change(state) : null;
-      if (!next) return null;
+      before = state.epoch;
+      const changed = epoch === undefined || epoch === state.epoch ? change(state) : null;
+      if (!changed) return null;
       await clean?.(transaction);
-      await writeOwnerState(transaction, next);
-      return next;
+      await writeOwnerState(transaction, changed);
+      return changed;
     });
+    if (next && next.epoch !== before) {
+      const channel = new BroadcastChannel(ownerStorageKey);
+      channel.postMessage(next.active ?? null);
+      channel.close();
+    }
+    return next;
+  }
 
   async function close(epoch: number | undefined, change: OwnerChange, clean?: Cleaning): Promise<boolean> {
     if (!(await move(epoch, change, clean))) return false;
