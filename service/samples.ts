@@ -18,12 +18,24 @@ const people = {
 
 type Name = keyof typeof people;
 
+/** Name and type, as their senders' devices would give them. */
+const files = {
+  "lake.jpg": ["lake.jpg", "image/jpeg"],
+  "lights.jpg": ["lights.jpg", "image/jpeg"],
+  "tickets.pdf": ["Билеты до Приозерска.pdf", "application/pdf"],
+  "contract.docx": [
+    "Договор аренды зала.docx",
+    "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
+  ],
+  "food.xlsx": ["Раскладка по дням.xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"],
+} as const;
+
 interface Line {
   from: Name | "me";
   /** Minutes between this message and now. */
   ago: number;
   text?: string;
-  photo?: string;
+  file?: keyof typeof files;
   /** How many lines above the original of a reply stands. */
   answers?: number;
   reaction?: string;
@@ -48,9 +60,10 @@ const groups: {
     about: "Три дня у Ладоги: палатки, котёл и хорошая компания.",
     lines: [
       { from: "timur", ago: 1490, text: "Сбор в субботу в 7:20 у Финляндского вокзала, под часами", isPinned: true },
-      { from: "sonya", ago: 130, photo: "lake.jpg", text: "Стоянка у второго мыса, вид такой", reaction: "🔥" },
+      { from: "sonya", ago: 130, file: "lake.jpg", text: "Стоянка у второго мыса, вид такой", reaction: "🔥" },
       { from: "ilya", ago: 116, text: "От станции девять километров" },
       { from: "marina", ago: 103, text: "Значит, к обеду на месте. Котёл и чай беру", answers: 1 },
+      { from: "marina", ago: 98, file: "food.xlsx", text: "Раскладка: кто что несёт" },
       { from: "timur", ago: 91, text: "Палатку на четверых беру я" },
     ],
   },
@@ -63,7 +76,7 @@ const groups: {
     about: "Что печём сегодня и что осталось к вечеру.",
     lines: [
       { from: "anna", ago: 2900, text: "Завтра выходной: печь отдыхает, мы тоже" },
-      { from: "anna", ago: 1480, photo: "lights.jpg", text: "В окнах уже гирлянды. Заходите греться" },
+      { from: "anna", ago: 1480, file: "lights.jpg", text: "В окнах уже гирлянды. Заходите греться" },
       { from: "anna", ago: 340, text: "С утра ржаной на закваске и улитки с маком" },
     ],
   },
@@ -73,33 +86,45 @@ const talks: { with: Name; lines: Line[] }[] = [
   {
     with: "marina",
     lines: [
-      { from: "marina", ago: 75, photo: "lake.jpg", text: "Ладога, шесть утра" },
+      { from: "marina", ago: 75, file: "lake.jpg", text: "Ладога, шесть утра" },
       { from: "me", ago: 71, text: "Едем туда?" },
       { from: "marina", ago: 62, text: "Едем. Электричка в 7:40, с тебя термос и карта", answers: 1 },
       { from: "me", ago: 47, text: "Договорились" },
-      { from: "marina", ago: 41, text: "Билеты взяла, места у окна", reaction: "❤️" },
+      { from: "marina", ago: 41, file: "tickets.pdf", text: "Билеты взяла, места у окна", reaction: "❤️" },
       { from: "me", ago: 40, text: "До субботы 🙌" },
     ],
   },
   {
     with: "ilya",
-    lines: [{ from: "ilya", ago: 205, text: "Договор посмотрел, есть два вопроса. Когда удобно созвониться?" }],
+    lines: [
+      {
+        from: "ilya",
+        ago: 205,
+        file: "contract.docx",
+        text: "Договор посмотрел, есть два вопроса. Когда удобно созвониться?",
+      },
+    ],
   },
   { with: "olga", lines: [{ from: "olga", ago: 1600, text: "Запись подтверждаю: пятница, 10:30, кабинет 214" }] },
   { with: "sonya", lines: [{ from: "sonya", ago: 4300, text: "Спасибо за книгу, верну в пятницу" }] },
 ];
 
 const idOf = (name: Name) => `sample-${name}`;
-const photo = (file: string) => readFileSync(new URL(`samples/${file}`, import.meta.url));
+const bytesOf = (file: keyof typeof files) => readFileSync(new URL(`samples/${file}`, import.meta.url));
+
+function addSampleFile(service: Service, sender: string, file: keyof typeof files): string {
+  const [name, mime] = files[file];
+  return addFile(service, sender, bytesOf(file), { name, mime });
+}
 
 /** Each of the two reads what the other one writes. */
 function addLines(service: Service, chat: string, lines: Line[], me: string, peer: string): void {
   const { run, now } = service;
   const ids: string[] = [];
-  for (const { from, ago, text = "", photo: file, answers, reaction, isPinned } of lines) {
+  for (const { from, ago, text = "", file, answers, reaction, isPinned } of lines) {
     const id = randomUUID();
     const sender = from === "me" ? me : idOf(from);
-    const media = file ? addFile(service, sender, photo(file), { name: file, mime: "image/jpeg" }) : null;
+    const media = file ? addSampleFile(service, sender, file) : null;
     run(
       "insert into messages (id, chat, sender, body, media, reply_to, pinned, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
       id,
@@ -140,8 +165,8 @@ export function addSamples(service: Service): void {
         JSON.stringify(profile),
       );
     }
-    setAvatar(service, idOf("marina"), photo("lake.jpg"));
-    setAvatar(service, idOf("timur"), photo("lights.jpg"));
+    setAvatar(service, idOf("marina"), bytesOf("lake.jpg"));
+    setAvatar(service, idOf("timur"), bytesOf("lights.jpg"));
     for (const { id, owner, format, title, topic, about, lines } of groups) {
       run(
         `insert into chats (id, scope, owner, title, topic, format, description, country, city, created)

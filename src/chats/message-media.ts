@@ -1,9 +1,10 @@
 import { fill, html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
+import { fileViewerPage } from "../media/message-download-route";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
 
-/** The attachment of a message: played or shown on the spot, and saved to the device. */
+/** The attachment of a message: played on the spot or opened in the file viewer, and saved to the device. */
 
 export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: ChatAddress): string {
   return `/api/chat-file?${new URLSearchParams({ scope, target, message: message.id })}`;
@@ -21,7 +22,8 @@ function player(mime: string, url: string, source: string): { kind: string; cont
     };
   if (mime.startsWith("video/"))
     return { kind: "видео", content: html`<video controls playsinline preload="metadata" src="${source}"></video>` };
-  const link = (content: Markup) => html`<a href="${url}" target="_blank" rel="noopener noreferrer">${content}</a>`;
+  const link = (content: Markup) =>
+    html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${content}</a>`;
   if (mime.startsWith("image/"))
     return { kind: "фото", content: link(html`<img src="${source}" loading="lazy" alt="Фото в сообщении">`) };
   return { kind: "файл", content: link(fileLabel) };

@@ -8,6 +8,7 @@ import { createMessageMenu } from "../chats/message-menu";
 import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
 import { dismiss } from "../kit/dialogs";
+import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createOutbox } from "../outbox/outbox";
 import {
   activateOfflineOwner,
@@ -222,6 +223,7 @@ const press = bindButtonActions(
   notice,
 );
 messageMenu.bindGesture();
+bindNativeAttachmentDownloads();
 
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";

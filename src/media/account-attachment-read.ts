@@ -1,3 +1,4 @@
+import { withDeadline } from "../kit/deadline";
 import { networkFirst } from "../kit/fresh-read";
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
@@ -10,8 +11,17 @@ import { responseFileName } from "../store/attachment-file-name";
 const platformFetch: Fetcher = (url, options) => fetch(url, options);
 
 /** The connection is to blame, not the right to see the file. */
+export const isTemporarilyUnavailable = (error: unknown): boolean =>
+  isRecord(error) && error.temporarilyUnavailable === true;
 const unavailable = (text: string) => Object.assign(new Error(text), { temporarilyUnavailable: true });
+const noAccess = "Файл недоступен или доступ к переписке закрыт";
 const lostConnection = () => unavailable("Связь прервана. Подтвердите аккаунт после восстановления сети.");
+
+/** A copy of the device, or a server that can't answer now, confirms nothing. */
+function requireServerAnswer({ status, headers }: Response): void {
+  if (headers.has("x-quilba-offline") || status === 429 || status >= 500)
+    throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
+}
 
 /** The signed-in account, fresh from the server; fails when it is not the expected one. */
 export async function requireAttachmentOwner(
@@ -23,10 +33,7 @@ export async function requireAttachmentOwner(
   const response = await fetcher("/api/me", options).catch(() => {
     throw lostConnection();
   });
-  const { status, headers } = response;
-  if (headers.has("x-quilba-offline") || status === 429 || status >= 500) {
-    throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
-  }
+  requireServerAnswer(response);
   if (!response.ok) throw new Error("Подключитесь и подтвердите аккаунт перед открытием файла");
   const account: unknown = await response.json().catch((error: unknown) => {
     throw error instanceof SyntaxError ? error : lostConnection();
@@ -46,21 +53,50 @@ export interface AccountAttachment {
   mime: string;
 }
 
+export interface AttachmentLoadOptions {
+  fetcher?: Fetcher;
+  limit?: number;
+  /** How long the line may be silent. The whole file may take minutes. */
+  silenceMs?: number;
+}
+
 export async function loadAccountAttachment(
   url: string,
-  { fetcher = platformFetch, limit = previewLimit }: { fetcher?: Fetcher; limit?: number } = {},
+  { fetcher = platformFetch, limit = previewLimit, silenceMs = 20_000 }: AttachmentLoadOptions = {},
 ): Promise<AccountAttachment> {
   const owner = await requireAttachmentOwner(null, { fetcher });
-  const response = await fetcher(url, {
-    credentials: "same-origin",
-    cache: "no-store",
-    headers: { "x-quilba-account": owner },
-    signal: AbortSignal.timeout(20_000),
-  });
-  if (!response.ok) throw new Error("Файл недоступен или доступ к переписке закрыт");
-  const blob = await readPreviewBody(response, limit);
+  const load = async (signal: AbortSignal, more: () => void): Promise<AccountAttachment> => {
+    const headers = { "x-quilba-account": owner };
+    const response = await fetcher(url, { credentials: "same-origin", cache: "no-store", headers, signal });
+    if (!response.ok) throw new Error(noAccess);
+    const blob = await readPreviewBody(response, limit, more);
+    return { owner, blob, name: responseFileName(response), mime: response.headers.get("content-type") ?? "" };
+  };
+  const attachment = await withDeadline(
+    silenceMs,
+    load,
+    () => new Error("Файл не загрузился. Проверьте связь и повторите."),
+  );
   await requireAttachmentOwner(owner, { fetcher });
-  return { owner, blob, name: responseFileName(response), mime: response.headers.get("content-type") ?? "" };
+  return attachment;
+}
+
+/** Whether the account may still see a file that this device has already: the server is asked for a single byte. */
+export async function confirmAttachmentAccess(
+  url: string,
+  owner: string,
+  { fetcher = platformFetch }: { fetcher?: Fetcher } = {},
+): Promise<void> {
+  await requireAttachmentOwner(owner, { fetcher });
+  const headers = { "x-quilba-account": owner, range: "bytes=0-0" };
+  const signal = AbortSignal.timeout(8_000);
+  const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers, signal };
+  const response = await fetcher(url, options).catch(() => {
+    throw lostConnection();
+  });
+  response.body?.cancel().catch(() => undefined);
+  requireServerAnswer(response);
+  if (!response.ok) throw new Error(noAccess);
 }
 
 export interface AttachmentAccessGuardOptions {
@@ -99,7 +135,7 @@ export function createAttachmentAccessGuard({
         await verify(owner);
       } catch (error) {
         if (!isCurrent()) return;
-        if (isRecord(error) && error.temporarilyUnavailable === true) onUnavailable(error);
+        if (isTemporarilyUnavailable(error)) onUnavailable(error);
         else onDenied(error);
         return;
       }

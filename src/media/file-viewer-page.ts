@@ -1,0 +1,172 @@
+import { createLifetime, endWithPage } from "../kit/lifetime";
+import { previewLimit } from "../kit/preview-body";
+import type { Fetcher } from "../kit/request-json";
+import { createTickets, type Ticket } from "../kit/ticket";
+import {
+  confirmAttachmentAccess,
+  createAttachmentAccessGuard,
+  isTemporarilyUnavailable,
+  loadAccountAttachment,
+  requireAttachmentOwner,
+} from "./account-attachment-read";
+import { mostNativeBytes, supportsNativeDocumentSave } from "./native-saver";
+import { saveOnPhone } from "./phone-saving";
+import { readSavedChatFile, type SavedChatFile } from "./saved-chat-file";
+import { createViewerStage } from "./viewer-stage";
+
+export interface FileViewerOptions {
+  /** The address of a file of a conversation. */
+  source?: string | null;
+  fetcher?: Fetcher;
+  /** The copy that this device has of such a file. */
+  readSaved?: (url: URL, owner?: string) => Promise<SavedChatFile | null>;
+  device?: QuilbaDocumentSave;
+  /** How long the server may take before the device's copy is shown. */
+  patienceMs?: number;
+}
+
+const ownerKey = "quilba-offline-owner";
+
+/** Null: no file of a conversation lies there. */
+function parseSource(source: string): URL | null {
+  const url = URL.canParse(source, location.origin) ? new URL(source, location.origin) : null;
+  return url?.origin === location.origin && url.pathname === "/api/chat-file" ? url : null;
+}
+
+/**
+ * The page that shows a file. One of a conversation stays bound to the account that it was opened for: whenever the page
+ * comes back, or another window changes the account, that is asked again. One that was picked on this device stays here.
+ */
+export function startFileViewer({
+  source = new URLSearchParams(location.search).get("source"),
+  fetcher,
+  readSaved = readSavedChatFile,
+  device = window.QuilbaDocumentSave,
+  patienceMs = 1200,
+}: FileViewerOptions = {}): void {
+  const page = createLifetime();
+  endWithPage(page);
+  const stage = createViewerStage();
+  page.own(stage.clear);
+  const openings = createTickets();
+  const url = source ? parseSource(source) : null;
+  /** It could not be reached: the next return of the page or the network asks again. */
+  let isMissing = false;
+
+  /** The device has the file: the server only says whether it may be shown. Without an answer in time the device decides. */
+  async function openCopy(opening: Ticket, address: URL, { file, owner }: SavedChatFile): Promise<void> {
+    const answer = confirmAttachmentAccess(address.href, owner, { fetcher }).catch((error) => {
+      if (!isTemporarilyUnavailable(error)) throw error;
+    });
+    await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, patienceMs))]);
+    if (opening.isCurrent()) stage.open(file, owner);
+    await answer;
+  }
+
+  async function download(opening: Ticket, address: URL): Promise<void> {
+    const limit = supportsNativeDocumentSave(device) ? mostNativeBytes : previewLimit;
+    const { owner, blob, name, mime } = await loadAccountAttachment(address.href, { fetcher, limit });
+    if (!opening.isCurrent()) return;
+    if (blob) stage.open(new File([blob], name, { type: mime }), owner);
+    else stage.offerDownload(address, owner, name);
+  }
+
+  async function openSource(address: URL): Promise<void> {
+    const opening = openings.take();
+    isMissing = false;
+    stage.wait();
+    try {
+      const copy = await readSaved(address).catch(() => null);
+      await (copy?.file.size ? openCopy(opening, address, copy) : download(opening, address));
+    } catch (error) {
+      if (!opening.isCurrent()) return;
+      isMissing = isTemporarilyUnavailable(error);
+      stage.deny(isMissing ? new Error("Этот файл не сохранён для чтения без сети") : error);
+    }
+  }
+
+  /** Whether the file may still be shown to this account. Without a network the device's word counts, for what it keeps. */
+  async function confirm(owner: string): Promise<void> {
+    try {
+      await requireAttachmentOwner(owner, { fetcher });
+    } catch (error) {
+      const isKept = isTemporarilyUnavailable(error) && url && (await readSaved(url, owner).catch(() => null));
+      if (!isKept) throw error;
+    }
+  }
+
+  const guard = createAttachmentAccessGuard({
+    getOwner: () => stage.shown()?.owner ?? null,
+    getVersion: stage.shown,
+    verify: confirm,
+    onPending: stage.hide,
+    onVerified: stage.reveal,
+    onDenied: stage.deny,
+    onUnavailable: () =>
+      stage.explainHiding(
+        "Связь прервана. Файл временно скрыт. После восстановления сети проверим доступ снова; также можно вернуться в это окно.",
+      ),
+  });
+
+  const check = () => void guard.check();
+
+  function comeBack(): void {
+    if (document.hidden) return;
+    if (isMissing && url) void openSource(url);
+    else check();
+  }
+
+  async function saveHere(event: Event): Promise<void> {
+    const shown = stage.shown();
+    // otherwise the browser's own download goes ahead
+    if (!shown?.file || shown.file.size > mostNativeBytes || !supportsNativeDocumentSave(device)) return;
+    event.preventDefault();
+    const { file, life, owner } = shown;
+    const { save, tellOf } = stage;
+    if (save.ariaBusy) return;
+    save.ariaBusy = "true";
+    await saveOnPhone(file, {
+      device,
+      life,
+      confirm: async () => owner && confirm(owner),
+      tell: tellOf(shown),
+      onSaved: stage.offerReopening,
+    });
+    if (!life.ended) save.ariaBusy = null;
+  }
+
+  page.listen(stage.save, "click", saveHere);
+  page.listen(stage.pick, "change", () => {
+    const [file] = stage.pick.files ?? [];
+    if (!file) return;
+    openings.expire();
+    isMissing = false;
+    stage.open(file, null);
+  });
+
+  page.listen(window, "online", comeBack);
+  // Back revives the page as it was
+  page.listen(window, "pageshow", ({ persisted }: PageTransitionEvent) => {
+    if (persisted) comeBack();
+  });
+  // whoever has only read in the frame of a document was here all the time
+  let wasInFrame = false;
+  page.listen(window, "blur", () => {
+    wasInFrame = document.activeElement instanceof HTMLIFrameElement;
+  });
+  page.listen(window, "focus", () => {
+    if (!wasInFrame) comeBack();
+  });
+  page.listen(document, "visibilitychange", comeBack);
+  page.listen(window, "storage", ({ key }: StorageEvent) => {
+    if (key === null || key === ownerKey) check();
+  });
+  const accounts = new BroadcastChannel(ownerKey);
+  page.own(() => accounts.close());
+  page.listen(accounts, "message", ({ data }: MessageEvent<unknown>) => {
+    if (data !== stage.shown()?.owner) check();
+  });
+
+  if (url) void openSource(url);
+  else if (source) stage.deny(new Error("Недопустимый адрес файла"));
+}

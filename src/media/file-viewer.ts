@@ -1,0 +1,3 @@
+import { startFileViewer } from "./file-viewer-page";
+
+startFileViewer();

@@ -1,0 +1,9 @@
+import { safeFileName } from "../store/attachment-file-name";
+
+/** The name under which a file is saved. Phones take a sound for a film when its name ends like one. */
+export function mediaExportName(name: string, mime: string): string {
+  const safe = safeFileName(name, "Вложение");
+  const type = mime.split(";", 1)[0]?.trim().toLowerCase();
+  if (type === "audio/webm") return `${safe.replace(/\.(webm|weba)$/i, "")}.weba`;
+  return type === "audio/mp4" ? safe.replace(/\.(mp4|m4a)$/i, ".m4a") : safe;
+}

@@ -1,0 +1,50 @@
+import { supportsNativeDocumentSave } from "./native-saver";
+
+/**
+ * The Android shell has no downloads. There a save link of a message opens the file viewer, which checks the account and
+ * hands the bytes to the shell.
+ */
+
+/** The page that shows a file of a conversation, by the file's address. */
+export const fileViewerPage = (address: string): string => `/file-viewer.html?source=${encodeURIComponent(address)}`;
+
+/** Null: the browser's own download goes ahead. */
+export function nativeAttachmentViewer(
+  address: string,
+  origin: string,
+  device: QuilbaDocumentSave | undefined,
+): string | null {
+  if (!supportsNativeDocumentSave(device) || !URL.canParse(address, origin)) return null;
+  const url = new URL(address, origin);
+  const fields = url.searchParams;
+  const isFile = url.origin === origin && url.pathname === "/api/chat-file";
+  const hasScope = fields.get("scope") === "chat" || fields.get("scope") === "group";
+  if (!isFile || !hasScope || !fields.get("target") || !fields.get("message")) return null;
+  fields.delete("download");
+  return fileViewerPage(url.pathname + url.search);
+}
+
+export interface DownloadRouteOptions {
+  documentObject?: Document;
+  locationObject?: Pick<Location, "origin" | "assign">;
+  getDevice?: () => QuilbaDocumentSave | undefined;
+}
+
+/** Answers how to end it. */
+export function bindNativeAttachmentDownloads({
+  documentObject = document,
+  locationObject = location,
+  getDevice = () => window.QuilbaDocumentSave,
+}: DownloadRouteOptions = {}): () => void {
+  function follow(event: MouseEvent): void {
+    const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>("a.media-download");
+    const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey;
+    if (!link || event.defaultPrevented || !isPlain) return;
+    const viewer = nativeAttachmentViewer(link.href, locationObject.origin, getDevice());
+    if (!viewer) return;
+    event.preventDefault();
+    locationObject.assign(viewer);
+  }
+  documentObject.addEventListener("click", follow);
+  return () => documentObject.removeEventListener("click", follow);
+}

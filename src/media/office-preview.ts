@@ -1,0 +1,37 @@
+import { fill, html } from "../kit/html";
+import { allNamed, createTextLimit, type OfficePackage, openOfficePackage } from "./office-package";
+import type { PreviewStage } from "./preview-stage";
+import { showWorkbook } from "./workbook-preview";
+
+const mostParagraphs = 20_000;
+
+/** Each paragraph as one line. One that holds others, as text boxes do, shows their text too. */
+function readParagraphs(document: Document): string[] {
+  const paragraphs: string[][] = [];
+  const limited = createTextLimit("Слишком большой документ");
+
+  function read(element: Element, within: string[][]): void {
+    if (element.localName === "t") for (const paragraph of within) paragraph.push(limited(element.textContent ?? ""));
+    const own: string[] = [];
+    const isParagraph = element.localName === "p";
+    if (isParagraph) paragraphs.push(own);
+    const inside = isParagraph ? [...within, own] : within;
+    for (let child = element.firstElementChild; child; child = child.nextElementSibling) read(child, inside);
+  }
+  read(document.documentElement, []);
+  return paragraphs.map((texts) => texts.join(""));
+}
+
+async function showWordText(file: File, word: OfficePackage, { area, tell, life }: PreviewStage): Promise<void> {
+  const document = await word.read("word/document.xml");
+  if (life.ended) return;
+  if (allNamed(document, "p").length > mostParagraphs) throw new Error("Слишком большой документ");
+  fill(area, html`${readParagraphs(document).map((text) => html`<p>${text}</p>`)}`);
+  tell(`${file.name} · Текст Word. Оформление, рисунки и колонтитулы смотрите в оригинале.`);
+}
+
+/** The text of a Word document, or the sheets of an Excel workbook. */
+export async function office(file: File, extension: "docx" | "xlsx", stage: PreviewStage): Promise<void> {
+  const document = await openOfficePackage(file);
+  await (extension === "docx" ? showWordText : showWorkbook)(file, document, stage);
+}

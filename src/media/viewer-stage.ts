@@ -1,0 +1,133 @@
+import { elementOf, html } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import { addressable, previewFile, tooLargeToShow } from "./file-preview";
+
+/** What the page shows: one file or none. Each new one takes the place of the last one whole. */
+export interface ShownFile {
+  life: Lifetime;
+  /** Null: too large for this page. Its link leads to the server. */
+  file: File | null;
+  /** The account that it is shown to; null: it was picked on this device, and is no server's business. */
+  owner: string | null;
+}
+
+const part = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
+
+export function createViewerStage() {
+  const [main, status, view] = [part("main"), part("status"), part("view")];
+  const save = part<HTMLAnchorElement>("save");
+  const reopen = elementOf(html`<button class="secondary" type="button" hidden>Открыть сохранённый файл</button>`);
+  status.after(reopen);
+  let shown: ShownFile | null = null;
+  /** The status line as it was before the file was hidden without a network. */
+  let textBefore: string | null = null;
+  let playing: HTMLMediaElement[] = [];
+
+  const tell = (text: string) => {
+    status.textContent = text;
+  };
+
+  function clear(): void {
+    shown?.life.end();
+    shown = null;
+    textBefore = null;
+    playing = [];
+    main.ariaBusy = null;
+    main.scrollTop = 0;
+    view.replaceChildren();
+    view.hidden = false;
+    delete view.dataset.away;
+    save.hidden = true;
+    save.removeAttribute("href");
+    save.ariaBusy = null;
+    reopen.hidden = true;
+    reopen.onclick = null;
+  }
+
+  function place(file: File | null, owner: string | null, name: string): ShownFile {
+    clear();
+    shown = { life: createLifetime(), file, owner };
+    save.download = name;
+    save.hidden = false;
+    return shown;
+  }
+
+  /** Writes lines about this file; once it has gone, nothing. */
+  const tellOf =
+    ({ life }: ShownFile) =>
+    (text: string) => {
+      if (!life.ended) tell(text);
+    };
+
+  return {
+    save,
+    pick: part<HTMLInputElement>("pick"),
+    clear,
+    shown: () => shown,
+
+    tellOf,
+
+    /** Before the first answer. */
+    wait(): void {
+      clear();
+      main.ariaBusy = "true";
+      tell("Открываем…");
+    },
+
+    deny(error: unknown): void {
+      clear();
+      tell(messageOf(error));
+    },
+
+    open(file: File, owner: string | null): void {
+      const placed = place(file, owner, file.name);
+      const { life } = placed;
+      const address = URL.createObjectURL(addressable(file));
+      life.own(() => URL.revokeObjectURL(address));
+      save.href = address;
+      tell("Открываем…");
+      const say = tellOf(placed);
+      previewFile(file, address, { area: view, tell: say, life }).catch((error) => say(messageOf(error)));
+    },
+
+    /** For a file that this page doesn't hold: the server gives it to the browser's downloads. */
+    offerDownload(url: URL, owner: string, name: string): void {
+      place(null, owner, name);
+      const download = new URL(url);
+      download.searchParams.set("download", "1");
+      save.href = download.href;
+      tell(`${name} · ${tooLargeToShow}`);
+    },
+
+    offerReopening(open: () => void): void {
+      reopen.onclick = open;
+      reopen.hidden = view.hidden;
+    },
+
+    /** Until it is known who looks. */
+    hide(): void {
+      for (const element of [view, save, reopen]) element.hidden = true;
+      const sounding = [...view.querySelectorAll<HTMLMediaElement>("audio, video")].filter(({ paused }) => !paused);
+      for (const player of sounding) player.pause();
+      playing.push(...sounding);
+    },
+
+    reveal(): void {
+      view.hidden = false;
+      delete view.dataset.away;
+      save.hidden = false;
+      reopen.hidden = reopen.onclick === null;
+      if (textBefore !== null) tell(textBefore);
+      textBefore = null;
+      for (const player of playing) player.play().catch(() => undefined);
+      playing = [];
+    },
+
+    explainHiding(text: string): void {
+      textBefore ??= status.textContent;
+      view.dataset.away = "1";
+      tell(text);
+    },
+  };
+}
