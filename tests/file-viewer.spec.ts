@@ -19,6 +19,8 @@ async function openSamples(context: BrowserContext, service: TestService, page: 
   const anna = await service.signIn(context, "Анна");
   service.change((running) => running.atomic(() => welcome(running, anna)));
   await openApp(page, service);
+  // from here on the network may go
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
 }
 
 async function openTalk(page: Page, name: string): Promise<void> {
@@ -38,6 +40,8 @@ test("a newcomer reads the documents that he was sent, and saves them", async ({
   await openTalk(page, "Марина");
   const photo = await openFile(page, ".message-media a:has(img)");
   await expect(photo.getByRole("img", { name: "lake.jpg" })).toBeVisible();
+  await photo.getByRole("button", { name: "Назад" }).click();
+  await expect(photo.locator(".chat-title")).toContainText("Марина");
   const tickets = await openFile(page, documentLink);
   await expect(status(tickets)).toHaveText(/^Билеты до Приозерска.pdf · Если PDF не отображается/);
   // the browser's own viewer runs in the frame
@@ -112,7 +116,6 @@ test("a photo that was seen opens without a network, and closes when the account
   service,
 }) => {
   await openSamples(context, service, page);
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await page.reload();
   await openTalk(page, "Марина");
   const link = ".message-media a:has(img)";
@@ -136,6 +139,42 @@ test("a photo that was seen opens without a network, and closes when the account
   await expect(status(photo)).toContainText("Подключитесь и подтвердите аккаунт");
 });
 
+test("an ended session hides the photo until the same person is back", async ({ context, page, service }) => {
+  await openSamples(context, service, page);
+  await openTalk(page, "Марина");
+  const photo = await openFile(page, ".message-media a:has(img)");
+  const picture = photo.getByRole("img", { name: "lake.jpg" });
+  await expect(picture).toBeVisible();
+  await page.close();
+
+  service.change(({ run }) => run("delete from sessions"));
+  const comeBack = () => photo.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await comeBack();
+  await expect(status(photo)).toHaveText("Подключитесь и подтвердите аккаунт перед открытием файла");
+  await expect(picture).toHaveCount(0);
+  await service.signIn(context, "Анна");
+  await comeBack();
+  await expect(picture).toBeVisible();
+});
+
+test("a long text of the device is read without a network, and Back leads to the app", async ({
+  context,
+  page,
+  service,
+}) => {
+  await openSamples(context, service, page);
+  await context.setOffline(true);
+  await page.getByRole("button", { name: "Разделы" }).click();
+  await page.getByRole("link", { name: "Открыть файл с устройства" }).click();
+  const line = "Первый день: станция, лодка, стоянка.\n";
+  const notes = { name: "Дневник.txt", mimeType: "text/plain", buffer: Buffer.from(line.repeat(20_000)) };
+  await page.getByLabel("Выберите файл на устройстве").setInputFiles(notes);
+  await expect(status(page)).toHaveText("Дневник.txt · Показаны первые 500 000 символов");
+  expect(await page.locator("#view").textContent()).toBe(line.repeat(20_000).slice(0, 500_000));
+  await page.goBack();
+  await expect(page.getByRole("link", { name: "Открыть файл с устройства" })).toBeVisible();
+});
+
 inShell("in the Android shell a save link hands the file to the phone", async ({ context, page, service }) => {
   await openSamples(context, service, page);
   await openTalk(page, "Марина");
@@ -150,5 +189,9 @@ inShell("in the Android shell a save link hands the file to the phone", async ({
   await page.getByRole("button", { name: "Открыть сохранённый файл" }).click();
   await expect(status(page)).toContainText("Запрошено открытие файла");
   await page.getByRole("link", { name: "Вернуться в переписку" }).click();
+  await expect(page.locator(".chat-title")).toContainText("Марина");
+  await page.locator(".media-download").last().click();
+  await expect(status(page)).toContainText("Билеты до Приозерска.pdf");
+  await page.goBack();
   await expect(page.locator(".chat-title")).toContainText("Марина");
 });

@@ -22,6 +22,9 @@ test.each([
   ["the same account", [me("anna"), file(), me("anna")], { owner: "anna", name: "a.txt" }],
   ["another account", [me("anna"), file(), me("boris")], "Аккаунт изменился"],
   ["a lost line", [me("anna"), file(), offline], "Связь прервана"],
+  ["a line that was lost before the file", [me("anna"), offline], "Связь прервана"],
+  ["a server that restarts", [me("anna"), () => new Response(null, { status: 502 })], "Связь прервана"],
+  ["a closed conversation", [me("anna"), () => new Response(null, { status: 403 })], "доступ к переписке закрыт"],
   [
     "a copy of the device",
     [() => Response.json({ id: "anna" }, { headers: { "x-quilba-offline": "1" } })],

@@ -2,7 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { networkFirst } from "../kit/fresh-read";
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
-import type { Fetcher } from "../kit/request-json";
+import { ApiError, type Fetcher } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
 import { responseFileName } from "../store/attachment-file-name";
 
@@ -16,10 +16,15 @@ export const isTemporarilyUnavailable = (error: unknown): boolean =>
 const unavailable = (text: string) => Object.assign(new Error(text), { temporarilyUnavailable: true });
 const noAccess = "Файл недоступен или доступ к переписке закрыт";
 const lostConnection = () => unavailable("Связь прервана. Подтвердите аккаунт после восстановления сети.");
+const failAsLost = (): never => {
+  throw lostConnection();
+};
+
+const isBusy = ({ status }: Response) => status === 429 || status >= 500;
 
 /** A copy of the device, or a server that can't answer now, confirms nothing. */
-function requireServerAnswer({ status, headers }: Response): void {
-  if (headers.has("x-quilba-offline") || status === 429 || status >= 500)
+function requireServerAnswer(response: Response): void {
+  if (response.headers.has("x-quilba-offline") || isBusy(response))
     throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
 }
 
@@ -30,11 +35,9 @@ export async function requireAttachmentOwner(
 ): Promise<string> {
   const signal = AbortSignal.timeout(8_000);
   const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers: networkFirst, signal };
-  const response = await fetcher("/api/me", options).catch(() => {
-    throw lostConnection();
-  });
+  const response = await fetcher("/api/me", options).catch(failAsLost);
   requireServerAnswer(response);
-  if (!response.ok) throw new Error("Подключитесь и подтвердите аккаунт перед открытием файла");
+  if (!response.ok) throw new ApiError("Подключитесь и подтвердите аккаунт перед открытием файла", response.status);
   const account: unknown = await response.json().catch((error: unknown) => {
     throw error instanceof SyntaxError ? error : lostConnection();
   });
@@ -67,16 +70,14 @@ export async function loadAccountAttachment(
   const owner = await requireAttachmentOwner(null, { fetcher });
   const load = async (signal: AbortSignal, more: () => void): Promise<AccountAttachment> => {
     const headers = { "x-quilba-account": owner };
-    const response = await fetcher(url, { credentials: "same-origin", cache: "no-store", headers, signal });
+    const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers, signal };
+    const response = await fetcher(url, options).catch(failAsLost);
+    if (isBusy(response)) throw lostConnection();
     if (!response.ok) throw new Error(noAccess);
-    const blob = await readPreviewBody(response, limit, more);
+    const blob = await readPreviewBody(response, limit, more).catch(failAsLost);
     return { owner, blob, name: responseFileName(response), mime: response.headers.get("content-type") ?? "" };
   };
-  const attachment = await withDeadline(
-    silenceMs,
-    load,
-    () => new Error("Файл не загрузился. Проверьте связь и повторите."),
-  );
+  const attachment = await withDeadline(silenceMs, load, lostConnection);
   await requireAttachmentOwner(owner, { fetcher });
   return attachment;
 }
@@ -91,9 +92,7 @@ export async function confirmAttachmentAccess(
   const headers = { "x-quilba-account": owner, range: "bytes=0-0" };
   const signal = AbortSignal.timeout(8_000);
   const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers, signal };
-  const response = await fetcher(url, options).catch(() => {
-    throw lostConnection();
-  });
+  const response = await fetcher(url, options).catch(failAsLost);
   response.body?.cancel().catch(() => undefined);
   requireServerAnswer(response);
   if (!response.ok) throw new Error(noAccess);

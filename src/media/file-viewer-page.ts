@@ -1,5 +1,6 @@
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { previewLimit } from "../kit/preview-body";
+import { statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
 import {
@@ -50,8 +51,13 @@ export function startFileViewer({
   page.own(stage.clear);
   const openings = createTickets();
   const url = source ? parseSource(source) : null;
-  /** It could not be reached: the next return of the page or the network asks again. */
+  /** The network or the sign-in was missing: the next return of the page or the network asks again. */
   let isMissing = false;
+
+  function deny(error: unknown): void {
+    isMissing = isTemporarilyUnavailable(error) || statusOf(error) === 401;
+    stage.deny(isTemporarilyUnavailable(error) ? new Error("Этот файл не сохранён для чтения без сети") : error);
+  }
 
   /** The device has the file: the server only says whether it may be shown. Without an answer in time the device decides. */
   async function openCopy(opening: Ticket, address: URL, { file, owner }: SavedChatFile): Promise<void> {
@@ -79,9 +85,7 @@ export function startFileViewer({
       const copy = await readSaved(address).catch(() => null);
       await (copy?.file.size ? openCopy(opening, address, copy) : download(opening, address));
     } catch (error) {
-      if (!opening.isCurrent()) return;
-      isMissing = isTemporarilyUnavailable(error);
-      stage.deny(isMissing ? new Error("Этот файл не сохранён для чтения без сети") : error);
+      if (opening.isCurrent()) deny(error);
     }
   }
 
@@ -101,7 +105,7 @@ export function startFileViewer({
     verify: confirm,
     onPending: stage.hide,
     onVerified: stage.reveal,
-    onDenied: stage.deny,
+    onDenied: deny,
     onUnavailable: () =>
       stage.explainHiding(
         "Связь прервана. Файл временно скрыт. После восстановления сети проверим доступ снова; также можно вернуться в это окно.",
