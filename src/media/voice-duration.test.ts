@@ -70,7 +70,7 @@ test("what can't be measured in time, or at all, is sent as it is", async () => 
       closed += 1;
     };
   }
-  const options = { Context: Context as unknown as typeof AudioContext, timeoutMs: 20 };
+  const options = { Context: Context as unknown as typeof AudioContext, timeoutMs: 500 };
   expect(await finalizeVoiceDuration(voice, options)).toBe(voice);
   expect(closed).toBe(1);
   const noise = new File([new Uint8Array(1000)], "noise.webm", { type: "audio/webm" });
