@@ -57,6 +57,7 @@ test("registration by e-mail ends in the app, with the profile to fill in", asyn
   await form.getByLabel("Город", { exact: true }).fill("Казань");
   await form.getByLabel("Работаю на этой территории").check();
   await form.locator('input[type="file"]').setInputFiles("src/pages/quilba-icon-512.png");
+  await page.getByRole("button", { name: "Сохранить фото" }).click();
   await expect(form.getByText("Фото профиля сохранено.")).toBeVisible();
   await form.getByRole("button", { name: "Сохранить профиль" }).click();
   await expect(page.getByText("Профиль сохранён.")).toBeVisible();
