@@ -3,6 +3,7 @@ import { isRecord } from "../kit/records";
 import { type Fetcher, type JsonReply, requestJson } from "../kit/request-json";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { offlineCacheKey } from "../worker/offline-policy";
+import { clearedFiles } from "./offline-media-mode";
 
 export interface KeptReadingOptions {
   fetcher: Fetcher;
@@ -37,6 +38,11 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
   return {
     isKept,
     copyOf,
+
+    /** Asked anew for each file: the person may be clearing up just now. */
+    async isCleared(path: string): Promise<boolean> {
+      return (await clearedFiles(store, identity.owner)).has(offlineCacheKey(`/api/${path}`));
+    },
 
     /** Asks who is signed in: all that follows is read for this account. Null when the device is not open for it. */
     async open(): Promise<OfflineIdentity | null> {

@@ -1,19 +1,70 @@
+import { isRecord } from "../kit/records";
+import { isCurrentIdentity } from "../store/device-record";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 
+const mebibyte = 1_048_576;
+
 /** How many bytes the app may take on the device before attachments are no longer kept by themselves. */
-export const mediaLimits = { standard: 128 * 1_048_576 };
+export const mediaLimits = { small: 32 * mebibyte, standard: 128 * mebibyte, all: Number.POSITIVE_INFINITY };
 
 export type MediaMode = keyof typeof mediaLimits;
 
-export interface MediaModeOf {
-  owner: string | null;
-  epoch: number;
+export interface MediaModeOf extends OfflineIdentity<string | null> {
   mode: MediaMode;
 }
 
+type ModeStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "saveSnapshot">;
+
+/**
+ * The mode, and under `cleared` the copies that the person has taken off the device. Those come back when they are opened,
+ * or all together with the next choice of a mode, which writes the record anew.
+ */
+const path = "offline-settings/media";
+
+const isMode = (value: unknown): value is MediaMode => typeof value === "string" && Object.hasOwn(mediaLimits, value);
+
+const accountChanged = () => new Error("Аккаунт изменился");
+
 /** The choice of the account whose data the device holds. */
 export async function offlineMediaMode(
-  store: Pick<typeof offlineStore, "offlineIdentity"> = offlineStore,
+  store: Pick<ModeStore, "offlineIdentity" | "loadSnapshot"> = offlineStore,
 ): Promise<MediaModeOf> {
-  return { ...(await store.offlineIdentity()), mode: "standard" };
+  const { owner, epoch } = await store.offlineIdentity();
+  if (!owner) return { owner, epoch, mode: "standard" };
+  const stored = (await store.loadSnapshot(owner, path))?.value;
+  if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  return { owner, epoch, mode: isRecord(stored) && isMode(stored.mode) ? stored.mode : "standard" };
+}
+
+export async function saveOfflineMediaMode(
+  mode: unknown,
+  { owner, epoch }: OfflineIdentity<string | null>,
+  store: ModeStore = offlineStore,
+): Promise<void> {
+  if (!isMode(mode)) throw new Error("Выберите режим сохранения");
+  if (!owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  if (!(await store.saveSnapshot(owner, path, { mode }, epoch))) throw new Error("Не удалось сохранить настройку");
+  if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+}
+
+const readCleared = (stored: unknown): string[] =>
+  isRecord(stored) && Array.isArray(stored.cleared) ? stored.cleared.filter((file) => typeof file === "string") : [];
+
+/** The copies that no preparation brings back. */
+export async function clearedFiles(store: Pick<ModeStore, "loadSnapshot">, owner: string): Promise<Set<string>> {
+  return new Set(readCleared((await store.loadSnapshot(owner, path))?.value));
+}
+
+/** False: the account has changed. */
+export async function rememberClearedFiles(
+  store: Pick<OfflineStore, "updateSnapshot">,
+  { owner, epoch }: OfflineIdentity,
+  files: readonly string[],
+): Promise<boolean> {
+  const add = (stored: unknown) => ({
+    ...(isRecord(stored) && stored),
+    cleared: [...new Set([...readCleared(stored), ...files])],
+  });
+  return (await store.updateSnapshot(owner, path, add, epoch)) !== null;
 }

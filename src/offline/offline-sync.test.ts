@@ -196,6 +196,25 @@ test("a conversation that has not changed is not read again; of another one only
   expect(threads()).toHaveLength(3);
 });
 
+test("what the person has taken off the device stays away, also when the conversation changes", async () => {
+  const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
+  const { asked, copies, run } = setUp({ inbox: () => inbox });
+  const file = "/api/chat-file?message=m1&scope=chat&target=c1";
+  const files = () => asked.splice(0).filter((path) => path.startsWith("chat-file"));
+  await run();
+  expect(files()).toHaveLength(1);
+  copies.set("offline-settings/media", { value: { cleared: [file] } });
+  copies.delete(file);
+  expect(await run()).toMatchObject({ complete: true, attachments: 0 });
+  inbox[0] = { id: "c1", scope: "chat", revision: 8 };
+  expect(await run()).toMatchObject({ complete: true, attachments: 0 });
+  expect(files()).toEqual([]);
+
+  copies.set("offline-settings/media", { value: { mode: "all" } });
+  expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+  expect(files()).toHaveLength(1);
+});
+
 test("with the whole history here, pages that it replaces leave the device", async () => {
   const { copies, run } = setUp({ inbox: [{ id: "c1", scope: "chat", revision: 5 }] });
   const rest = "scope=chat&target=c1";

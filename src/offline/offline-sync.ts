@@ -67,6 +67,8 @@ export async function warmOfflineData({
   const reading = createKeptReading({ fetcher, store, timeoutMs, tags });
   const counts = { completed: 0, attachments: 0, missingAttachments: 0, spaceDeferred: 0 };
   const handledFiles = new Set<string>();
+  /** Attachments that the person has taken off the device: they stay away, and nothing waits for them. */
+  let clearedFiles = 0;
 
   const unfinished = () => new RunEnded({ complete: false, completed: counts.completed });
 
@@ -90,6 +92,7 @@ export async function warmOfflineData({
     if (handledFiles.has(path)) return;
     handledFiles.add(path);
     if (await reading.isKept(path)) counts.attachments += 1;
+    else if (await reading.isCleared(path)) clearedFiles += 1;
     else if (!(await space()).allowed) counts.spaceDeferred += 1;
     else if (await reading.keepFile(path)) counts.attachments += 1;
     else counts.missingAttachments += 1;
@@ -136,16 +139,21 @@ export async function warmOfflineData({
   ): Promise<void> {
     const held = prepared.get(`${scope}/${id}`);
     const isSame = held !== null && held.revision === revision;
-    if (isSame && (held.left === 0 || !(await space()).allowed)) {
-      counts.attachments += held.attachments;
-      counts.spaceDeferred += held.left;
-      return;
+    if (isSame) {
+      const { here, left } = prepared.filesOf(`${scope}/${id}`, held);
+      if (left === 0 || !(await space()).allowed) {
+        counts.attachments += here;
+        counts.spaceDeferred += left;
+        return;
+      }
     }
-    const { attachments, missingAttachments, spaceDeferred } = counts;
+    const before = { ...counts, clearedFiles };
     const pages = await keepHistory(String(scope), String(id), held, isSame);
     if (typeof revision !== "number") return;
-    const left = counts.missingAttachments - missingAttachments + counts.spaceDeferred - spaceDeferred;
-    await prepared.set(`${scope}/${id}`, { revision, attachments: counts.attachments - attachments, left }, pages);
+    const attachments = counts.attachments - before.attachments;
+    const missing = counts.missingAttachments - before.missingAttachments;
+    const left = missing + counts.spaceDeferred - before.spaceDeferred + clearedFiles - before.clearedFiles;
+    await prepared.set(`${scope}/${id}`, { revision, attachments, left }, pages);
   }
 
   async function keepConversations(identity: OfflineIdentity): Promise<void> {

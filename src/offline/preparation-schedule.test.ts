@@ -36,8 +36,11 @@ function setUp({ controller = {} as ServiceWorker | null } = {}) {
 const wish = (owner: string) => events.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
 
 test("waits for a worker, and a burst of triggers gives one run", async () => {
-  const { workers, runs, state } = setUp({ controller: null });
+  const { workers, progress, runs, state } = setUp({ controller: null });
   expect(state()).toBeUndefined();
+  // whoever asks for one gets an answer
+  wish("u1");
+  await expect.poll(() => progress).toEqual([{ owner: "u1", running: false, complete: false, paused: false }]);
   workers.controller = {} as ServiceWorker;
   workers.dispatchEvent(new Event("controllerchange"));
   events.dispatchEvent(new Event("quilba-online"));

@@ -71,7 +71,8 @@ export function schedulePreparation({
       .then(({ preparationOwner }) => preparationOwner())
       .catch(() => null);
     if (!owner || owner !== wanted) return;
-    if (isRunning || isOffline() || isBusy()) report({ owner, running: isRunning, complete: false, paused: isBusy() });
+    const canStart = workers.controller && !isRunning && !isOffline() && !isBusy();
+    if (!canStart) report({ owner, running: isRunning, complete: false, paused: isBusy() });
     else prepare({ initial: true });
   }
 

@@ -1,11 +1,12 @@
 import { isRecord } from "../kit/records";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { clearedFiles } from "./offline-media-mode";
 
 /** What earlier runs have brought onto the device: a conversation that has not changed since is not read again. */
 export interface PreparedChat {
   /** The chat's revision whose whole history is here. */
   revision: number;
-  /** How many attachments are here, and how many are not. */
+  /** How many attachments were here then, and how many were not. */
   attachments: number;
   left: number;
 }
@@ -20,10 +21,25 @@ function readChat(value: unknown): PreparedChat | null {
   return isSound ? { revision, attachments, left } : null;
 }
 
+/** The conversation of a page or a file that the device keeps. */
+function chatOf(copy: string): string {
+  const fields = new URL(copy, "http://device").searchParams;
+  return `${fields.get("scope")}/${fields.get("target")}`;
+}
+
+function countByChat(files: readonly string[]): Map<string, number> {
+  const counts = new Map<string, number>();
+  for (const chat of files.map(chatOf)) counts.set(chat, (counts.get(chat) ?? 0) + 1);
+  return counts;
+}
+
 export async function openPreparedChats(store: PreparedStore, { owner, epoch }: OfflineIdentity) {
   const startedAt = Date.now();
   const stored = (await store.loadSnapshot(owner, path))?.value;
   const chats = new Map(Object.entries(isRecord(stored) ? stored : {}));
+  const files = new Set(await store.listSnapshots(owner, "/api/chat-file?"));
+  const filesHere = countByChat([...files]);
+  const filesCleared = countByChat([...(await clearedFiles(store, owner))].filter((file) => !files.has(file)));
   /** The pages of the histories that this run went through. */
   const histories = new Map<string, ReadonlySet<string>>();
   let unsaved = 0;
@@ -38,7 +54,7 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
 
   function isNeedless(page: string): boolean {
     const fields = new URL(page, "http://device").searchParams;
-    const chat = `${fields.get("scope")}/${fields.get("target")}`;
+    const chat = chatOf(page);
     if (!get(chat)) return false;
     const isWindow = fields.has("window");
     const isPlace = ["before", "after", "around"].some((name) => fields.has(name));
@@ -47,6 +63,12 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
 
   return {
     get,
+
+    /** The attachments of an unchanged conversation: how many are here now, and how many may still come. */
+    filesOf(chat: string, { attachments, left }: PreparedChat): { here: number; left: number } {
+      const here = filesHere.get(chat) ?? 0;
+      return { here, left: Math.max(0, attachments + left - here - (filesCleared.get(chat) ?? 0)) };
+    },
 
     async set(chat: string, state: PreparedChat, pages: ReadonlySet<string>): Promise<void> {
       chats.set(chat, state);

@@ -23,5 +23,10 @@ export const sections = [
   }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
+  section({
+    actions: ["offlineStorage"],
+    style: "storage-settings",
+    load: () => import("../offline/offline-storage-settings"),
+  }),
   section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
 ];

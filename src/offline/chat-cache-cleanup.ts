@@ -1,0 +1,143 @@
+import { readFresh } from "../kit/fresh-read";
+import { isRecord } from "../kit/records";
+import type { ChatScope } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
+import type { CachedFileEntry, RemovedFiles } from "../store/downloaded-files";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { rememberClearedFiles } from "./offline-media-mode";
+
+/**
+ * Takes downloaded attachments off the device, a conversation at a time. Only what the server has just shown to be no
+ * favourite may go: whatever can't be proved stays.
+ */
+
+export interface CleanupThread {
+  scope: ChatScope;
+  id: string;
+}
+
+export interface CacheCleanupPlan extends OfflineIdentity {
+  threads: readonly CleanupThread[];
+  /** What may go. */
+  entries: CachedFileEntry[];
+  bytes: number;
+  /** Copies that stay because their message is a favourite. */
+  protectedFiles: number;
+  /** Copies that stay because nobody knows whether it is one. */
+  unknownFiles: number;
+}
+
+export type CacheCleanupResult = RemovedFiles & Pick<CacheCleanupPlan, "protectedFiles" | "unknownFiles">;
+
+export interface ChatCacheCleanupOptions {
+  store: Pick<
+    OfflineStore,
+    "offlineIdentity" | "inspectDownloadedChatFiles" | "removeDownloadedChatFiles" | "updateSnapshot"
+  >;
+  /** One page of a history, from the server itself. */
+  read?: (query: URLSearchParams, owner: string) => Promise<unknown>;
+}
+
+const mostPages = 1000;
+
+const readHistory = (query: URLSearchParams, owner: string): Promise<unknown> =>
+  readFresh(`thread?${query}`, owner, { timeoutMs: 20_000 }).catch(() => {
+    throw new Error("Для проверки избранного подключитесь к серверу. Кэш не очищен.");
+  });
+
+/** Undefined: the server didn't say. */
+type Favorite = boolean | undefined;
+
+function readFavorite(value: unknown): Favorite {
+  if (value === 1 || value === true) return true;
+  return value === 0 || value === false ? false : undefined;
+}
+
+/** Two pages may show a message before and after a change: a doubt never becomes a permission. */
+function merge(one: Favorite, other: Favorite): Favorite {
+  if (one || other) return true;
+  return one === undefined ? one : other;
+}
+
+function checkThreads(threads: readonly CleanupThread[]): CleanupThread[] {
+  const isSound = ({ scope, id }: CleanupThread) =>
+    (scope === "chat" || scope === "group") && typeof id === "string" && id.length >= 1 && id.length <= 200;
+  if (!threads.every(isSound)) throw new Error("Неверная переписка");
+  return [...new Map(threads.map((thread) => [`${thread.scope}/${thread.id}`, thread])).values()];
+}
+
+export function createChatCacheCleanup({ store, read = readHistory }: ChatCacheCleanupOptions) {
+  async function requireAccount(identity: OfflineIdentity, sentence = "Аккаунт изменился"): Promise<void> {
+    if (!(await isCurrentIdentity(store, identity))) throw new Error(sentence);
+  }
+
+  /** Of every message of the conversation, or it fails. */
+  async function readFavorites(identity: OfflineIdentity, { scope, id }: CleanupThread) {
+    const favorites = new Map<string, Favorite>();
+    const cursors = new Set<string>();
+    let cursor: unknown;
+    while (cursors.size < mostPages) {
+      await requireAccount(identity);
+      const before = typeof cursor === "string" && { before: cursor };
+      const page = await read(new URLSearchParams({ scope, target: id, ...before }), identity.owner);
+      if (!isRecord(page) || !Array.isArray(page.messages) || page.offlineCache || page.offlineSearch)
+        throw new Error("Не удалось проверить избранное. Кэш не очищен.");
+      for (const message of page.messages.filter(isRecord)) {
+        if (typeof message.id !== "string") continue;
+        const favorite = readFavorite(message.favorite);
+        const isKnown = favorites.has(message.id);
+        favorites.set(message.id, isKnown ? merge(favorites.get(message.id), favorite) : favorite);
+      }
+      cursor = page.nextCursor;
+      if (!cursor) return favorites;
+      if (typeof cursor !== "string" || cursors.has(cursor)) break;
+      cursors.add(cursor);
+    }
+    throw new Error("Не удалось проверить всю переписку. Кэш не очищен.");
+  }
+
+  async function plan(owner: string, epoch: number, wanted: readonly CleanupThread[]): Promise<CacheCleanupPlan> {
+    const identity = { owner, epoch };
+    await requireAccount(identity, "Аккаунт изменился. Откройте настройки заново.");
+    const threads = checkThreads(wanted);
+    const copies = await store.inspectDownloadedChatFiles(owner, epoch);
+    if (!copies) throw new Error("Не удалось проверить кэш аккаунта");
+    const entries: CachedFileEntry[] = [];
+    let protectedFiles = 0;
+    let unknownFiles = 0;
+    for (const thread of threads) {
+      const own = copies
+        .map((entry) => ({ entry, address: new URL(entry.path, "https://device.invalid").searchParams }))
+        .filter(({ address }) => address.get("scope") === thread.scope && address.get("target") === thread.id);
+      if (own.length === 0) continue;
+      const favorites = await readFavorites(identity, thread);
+      for (const { entry, address } of own) {
+        const isFavorite = favorites.get(address.get("message") ?? "");
+        if (isFavorite) protectedFiles += 1;
+        else if (isFavorite === undefined) unknownFiles += 1;
+        else entries.push(entry);
+      }
+    }
+    await requireAccount(identity);
+    const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0);
+    return { owner, epoch, threads, entries, bytes, protectedFiles, unknownFiles };
+  }
+
+  return {
+    plan,
+
+    /** Checks everything again, and removes only what was approved and still may go. */
+    async clear(approved: CacheCleanupPlan): Promise<CacheCleanupResult> {
+      const { owner, epoch, threads } = approved;
+      const { entries, protectedFiles, unknownFiles } = await plan(owner, epoch, threads);
+      const etags = new Map(entries.map(({ path, etag }) => [path, etag]));
+      const agreed = approved.entries.filter(({ path, etag }) => etags.get(path) === etag);
+      const paths = agreed.map(({ path }) => path);
+      // first, or a preparation that is under way would bring them back
+      const isRemembered = await rememberClearedFiles(store, { owner, epoch }, paths);
+      const removed = isRemembered && (await store.removeDownloadedChatFiles(owner, agreed, epoch));
+      if (!removed) throw new Error("Аккаунт изменился. Кэш не очищен.");
+      return { ...removed, protectedFiles, unknownFiles };
+    },
+  };
+}
