@@ -39,6 +39,8 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
   const boris = await service.signIn(context, "Борис");
   await openApp(page, service);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  // the run that begins with the page must not meet the files half way
+  await expect(page.locator("html")).toHaveAttribute("data-offline-preparation", "ready");
   await page.getByLabel("Меню приложения").click();
   await page.getByRole("button", { name: "Память и офлайн" }).click();
   const dialog = page.getByRole("dialog", { name: "Память и офлайн" });
@@ -56,8 +58,8 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
   const writer = await other.newPage();
   const chats: Record<string, string> = {};
   for (const [name, sizes] of [
-    ["vera", [1000]],
     ["anna", [9 * mebibyte, 9 * mebibyte]],
+    ["vera", [1000]],
   ] as const) {
     await service.signIn(other, name);
     await writer.goto(`${service.address}/terms.html`);
