@@ -87,6 +87,9 @@ for (const [what, lose] of Object.entries(losses)) {
     await expect(page.locator("#start")).toBeAttached();
     await page.goto(`${service.address}/account`);
     await expect(page.locator("h1")).toHaveText("Вход и безопасность");
+    // the page with the saved accounts, not the form for a first sign-in
+    await page.goto(`${service.address}/login?switch=1`);
+    await expect(page.locator("h1")).toHaveText("Вход в QUILBA");
   });
 }
 

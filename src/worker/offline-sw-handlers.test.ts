@@ -107,6 +107,25 @@ test("a slow reply is overtaken by the copy, and replaces it when it comes", asy
   expect(reports.at(-1)).toEqual([false]);
 });
 
+test("what was changed on a slow line is seen at once: no copy from before overtakes the answer", async () => {
+  await save("/api/inbox", ["Борис"]);
+  start({ cachedReadTimeoutMs: 20 });
+  const later = (data: unknown) => () => new Promise<Response>((resolve) => setTimeout(resolve, 100, json(data)));
+  const write = (path: string) => ask(path, { method: "POST", body: "{}" });
+  answer = later(["Борис", "Вера"]);
+  // the page sends this by itself all the time
+  await write("/api/chat-options");
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис"] });
+
+  await write("/api/chats");
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: false, data: ["Борис", "Вера"] });
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис", "Вера"] });
+
+  await write("/api/chats");
+  answer = lost;
+  expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис", "Вера"] });
+});
+
 test("an answer that has not changed leaves the copy alone, and the copy says which answer it is", async () => {
   const tagged = (tag: string, data: unknown) => () => Response.json(data, { headers: { etag: tag } });
   const seenBy = (tag: string) => ({ headers: { "if-none-match": tag } });

@@ -10,6 +10,7 @@ import { updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { refuse, type SavedRead } from "./saved-read";
 import { signInEffect } from "./sign-in-writes";
 import { followWrittenAccount } from "./written-account";
+import { createWrittenSince } from "./written-since";
 
 export { readMediaCacheBlob } from "./media-copy";
 
@@ -69,6 +70,7 @@ export function createOfflineHandlers({
   const retry = createOfflineReadRetry<"network" | "server">({ clock });
   const access = createSavedAccess(store);
   const tags = createAnswerTags();
+  const writtenSince = createWrittenSince();
   let reachable = true;
   /** The server has answered since the last failure: then the device's own word about its network does not count. */
   let networkVerified = false;
@@ -221,12 +223,16 @@ export function createOfflineHandlers({
       const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity };
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
       const started = clock();
+      const copy = writtenSince.begin(JSON.stringify([read.owner, read.key]));
       const reading = readApi(read, waitUntil).then((reply) => {
-        const isInTime = clock() - started < cachedReadTimeoutMs && !reply.headers.has("x-quilba-offline");
-        if (isInTime) isSlow = false;
+        if (reply.headers.has("x-quilba-offline")) return reply;
+        copy.answered();
+        if (clock() - started < cachedReadTimeoutMs) isSlow = false;
         return reply;
       });
-      if (!mayOvertake || offlineMediaPath(url.pathname)) return reading;
+      // a history is joined by the page with what was done in it
+      const isOld = copy.isOld && url.pathname !== "/api/thread";
+      if (!mayOvertake || isOld || offlineMediaPath(url.pathname)) return reading;
 
       let timer: ReturnType<typeof setTimeout> | undefined;
       const late = new Promise<null>((resolve) => {
@@ -234,8 +240,8 @@ export function createOfflineHandlers({
       });
       const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
       // what the device may not show never decides for a read that is still running
-      const copy = first ?? (await findCopy(read, "pending").catch(() => null));
-      if (!copy) return reading;
+      const reply = first ?? (await findCopy(read, "pending").catch(() => null));
+      if (!reply) return reading;
       if (!first) {
         isSlow = true;
         try {
@@ -244,7 +250,7 @@ export function createOfflineHandlers({
           // the event is over; the read goes on for as long as it may
         }
       }
-      return copy;
+      return reply;
     },
 
     /** Passes on any other method, exactly once. */
@@ -274,6 +280,7 @@ export function createOfflineHandlers({
       retry.clearAll();
       // whoever has changed something wants to see it
       isSlow = false;
+      writtenSince.written(url.pathname);
       notify(false);
       // the reply counts, whatever the device makes of it
       if (identity) await followWrittenAccount(store, url, response, identity, network).catch(() => undefined);

@@ -47,10 +47,15 @@ const background = createBackgroundMessageSync();
 
 /* ---------- The release ---------- */
 
-/** The server makes this page itself. Without it a signed-in user would find the sign-in form there on a slow line. */
-async function keepAccountPage(cache: Cache): Promise<void> {
-  const page = await networkRead(new Request("/account", { cache: "no-store" }));
-  if (page.ok && !page.redirected) await cache.put("/account", page);
+/**
+ * The server makes these pages itself. Without them a signed-in user would find the sign-in form there on a slow line, and
+ * none of his accounts.
+ */
+const accountPages = ["/account", "/login?switch=1"];
+
+async function keepAccountPage(cache: Cache, address: string): Promise<void> {
+  const page = await networkRead(new Request(address, { cache: "no-store" }));
+  if (page.ok && !page.redirected) await cache.put(address, page);
 }
 
 async function install(): Promise<void> {
@@ -62,7 +67,7 @@ async function install(): Promise<void> {
     if (!entry?.ok) throw new Error("App entry pages missing");
     for (const address of addresses) await cache.put(address, entry.clone());
   }
-  await keepAccountPage(cache).catch(() => undefined);
+  await Promise.allSettled(accountPages.map((address) => keepAccountPage(cache, address)));
 }
 
 async function cleanUp(): Promise<void> {
