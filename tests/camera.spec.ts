@@ -43,6 +43,7 @@ test("a film that was cut off by a killed browser", async ({ browser, killable, 
   const anna = await openChat(await killable.start(), service);
   await attach(anna, "Видео");
   await press(anna, "Начать запись");
+  await expect(anna.getByRole("button", { name: "Остановить и прикрепить" })).toBeEnabled({ timeout: 30_000 });
   // the second copy holds five seconds more than the first one
   await anna.waitForTimeout(7500);
   await killable.kill();

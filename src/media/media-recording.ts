@@ -3,6 +3,8 @@ import { MEDIA_BYTES } from "./media-policy";
 
 const sliceMs = 1000;
 const copyMs = 5000;
+/** A busy browser first hands over a piece of the header, a single byte even: nothing that plays. */
+const headerBytes = 300;
 
 export interface MediaRecordingOptions extends MediaRecorderOptions {
   /** Of the recorded file. */
@@ -27,24 +29,29 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
   }
 
   async function copy(): Promise<void> {
-    if (!recovery || !isWanted || size === 0 || size > MEDIA_BYTES) return;
+    if (!recovery || !isWanted || size <= headerBytes || size > MEDIA_BYTES) return;
     copiedAt = performance.now();
     const isSaved = await recovery.checkpoint(file()).catch(() => false);
     if (!isSaved) onUnsaved();
   }
 
+  let begin = () => {};
+  const begun = new Promise<void>((resolve) => {
+    begin = resolve;
+  });
   recorder.ondataavailable = ({ data }) => {
     if (data.size === 0) return;
     slices.push(data);
     size += data.size;
+    if (size > headerBytes) begin();
     if (size > MEDIA_BYTES) stop();
     else if (performance.now() - copiedAt >= copyMs) void copy();
   };
-  const begun = new Promise((resolve) => {
-    recorder.addEventListener("dataavailable", resolve, { once: true });
-  });
   const ended = new Promise<{ file: File; saved: Promise<void> }>((resolve) => {
-    recorder.onstop = () => resolve({ file: file(), saved: copy() });
+    recorder.onstop = () => {
+      begin();
+      resolve({ file: file(), saved: copy() });
+    };
   });
   recorder.start(sliceMs);
 
@@ -56,7 +63,7 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
       isWanted = false;
       stop();
     },
-    /** There is something that can be sent. */
+    /** There is something that can be sent, or nothing more will come. */
     begun,
     /** The whole recording; larger than MEDIA_BYTES, it can't be sent. `saved`: its last copy has been made. */
     ended,
