@@ -175,6 +175,23 @@ test("a switch of the account while the form is on its way shows no form", async
   expect(dialog.open).toBe(false);
 });
 
+test("whoever saves before the caption has come loses neither", async () => {
+  let answer = (_: unknown) => {};
+  const details = new Promise((resolve) => {
+    answer = resolve;
+  });
+  const { opened, sent } = await open({ name: "Анна" }, { "account-details": () => details });
+  await opened;
+  find('[name="bio"]').value = "Пеку хлеб";
+  find<HTMLButtonElement>('[type="submit"]').click();
+  answer({ caption: "Пекарь", accountType: "business" });
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent).toMatchObject({
+    "account-details": { caption: "Пекарь", accountType: "business" },
+    profile: { bio: "Пеку хлеб" },
+  });
+});
+
 test("a second press does not wipe what was typed", async () => {
   const { opened, editProfile } = await open({ name: "Анна" });
   const second = editProfile();

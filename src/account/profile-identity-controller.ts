@@ -46,6 +46,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   let isClosed = false;
   /** A photo that was chosen meanwhile wins over the stored one. */
   let photoVersion = 0;
+  let reading: Promise<unknown> = Promise.resolve();
   const state: Omit<ProfileIdentityState, "captionLimit"> = {
     ready: false,
     loading: false,
@@ -79,26 +80,38 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
     set(photo ? { photo } : { message: "Фото не загрузилось. Данные профиля доступны." });
   }
 
+  /** Answers whether there is a photo. */
+  async function loadDetails(): Promise<boolean> {
+    const details = await options.readDetails(owner);
+    if (!isOpen()) return false;
+    const { caption, accountType, avatar }: Record<string, unknown> = isRecord(details) ? details : {};
+    set({
+      caption: String(caption ?? ""),
+      accountType: profileAccountType(accountType ?? "personal"),
+      ready: true,
+      message: "",
+    });
+    return avatar === true;
+  }
+
   return {
     async load(): Promise<void> {
       if (!isOpen() || state.loading) return;
       set({ loading: true, message: "Загружаем профиль…" });
       try {
-        const details = await options.readDetails(owner);
-        if (!isOpen()) return;
-        const { caption, accountType, avatar }: Record<string, unknown> = isRecord(details) ? details : {};
-        set({
-          caption: String(caption ?? ""),
-          accountType: profileAccountType(accountType ?? "personal"),
-          ready: true,
-          message: "",
-        });
-        if (avatar === true) await loadPhoto();
+        const details = loadDetails();
+        reading = details;
+        if (await details) await loadPhoto();
       } catch {
         set({ message: "Не удалось загрузить сведения. Нажмите «Повторить»." });
       } finally {
         set({ loading: false });
       }
+    },
+
+    /** Resolves when caption and type are there, or don't come. */
+    async detailsRead(): Promise<void> {
+      await reading.catch(() => undefined);
     },
 
     /** True only when caption and type are saved. */

@@ -150,5 +150,12 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
   life.own(controller.close);
   void controller.load();
 
-  return { destroy, saveInformation: () => controller.caption(caption.value, type.value) };
+  return {
+    destroy,
+    /** Whoever is faster than a slow line waits: what is stored stands in the fields only then. */
+    async saveInformation(): Promise<boolean> {
+      await controller.detailsRead();
+      return controller.caption(caption.value, type.value);
+    },
+  };
 }

@@ -1,10 +1,15 @@
 import { withDeadline } from "../kit/deadline";
+import { readFresh } from "../kit/fresh-read";
+import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
+import { hasUnsavedForm } from "./edited-forms";
 
 export interface AccountDepartureOptions {
   getOwner: () => string | null;
   store?: Pick<offlineStore.OfflineStore, "offlineIdentity" | "suspendSnapshots">;
   leave?: (address: string) => void;
+  /** Asks the server itself who is signed in; the device then follows. */
+  readAccount?: () => Promise<unknown>;
 }
 
 /**
@@ -15,7 +20,10 @@ export function createAccountDeparture({
   getOwner,
   store = offlineStore,
   leave = (address) => location.replace(address),
+  readAccount = () => readFresh("me", null),
 }: AccountDepartureOptions) {
+  let isAsking = false;
+
   function depart(): void {
     document.body.hidden = true;
     leave("/");
@@ -32,6 +40,20 @@ export function createAccountDeparture({
       document.body.hidden = true;
       await withDeadline(1_000, closeDevice, () => new Error("too late")).catch(() => undefined);
       depart();
+    },
+
+    /**
+     * The answer to a sign-in may have got lost, and on a slow line the page then begins with the copy of the account
+     * before: nothing could ever load for that one.
+     */
+    async otherAccount(): Promise<void> {
+      if (isAsking) return;
+      isAsking = true;
+      const owner = getOwner();
+      const account = await readAccount().catch(() => null);
+      isAsking = false;
+      const isOther = isRecord(account) && typeof account.id === "string" && account.id !== owner;
+      if (isOther && getOwner() === owner && !hasUnsavedForm(document)) depart();
     },
 
     /** For the moments at which the page comes back into view. */

@@ -25,6 +25,7 @@ function setUp(answer: () => Response | Promise<Response>, owner: string | null 
     watchGroup: (_, target) => log.push(`watch ${target}`),
     onInbox: (_, rows) => log.push(`inbox ${rows.length}`),
     onSignedOut: () => log.push("signed out"),
+    onOtherAccount: () => log.push("other account"),
     request: (url, options) =>
       requestJson(url, options, {
         // a busy machine may need longer for a reply that does come
@@ -130,4 +131,12 @@ test("what has not changed comes as the same object, and counts as an answer of 
   expect(await read()).toHaveProperty("messages", (first as { messages: unknown }).messages);
   answer = () => json({ messages: ["новое"] }, 200, { etag: '"b"' });
   expect(await read()).toEqual({ messages: ["новое"] });
+});
+
+test("a read that is refused because somebody else is signed in tells the page; a write may clash for other reasons", async () => {
+  const { api, log } = setUp(() => json({ error: "Аккаунт изменился." }, 409));
+  await expect(api("public-identity", {})).rejects.toMatchObject({ status: 409 });
+  expect(log).toEqual([]);
+  await expect(api("inbox")).rejects.toMatchObject({ status: 409 });
+  expect(log).toEqual(["other account"]);
 });

@@ -22,6 +22,8 @@ export interface ApiOptions {
   onInbox: (owner: string, rows: Partial<InboxRow>[]) => void;
   /** The session of the signed-in account has ended. */
   onSignedOut: () => void;
+  /** The server has somebody else signed in here than this page believes. */
+  onOtherAccount: () => void;
   request?: typeof requestJson;
 }
 
@@ -45,6 +47,7 @@ export function createApi({
   watchGroup,
   onInbox,
   onSignedOut,
+  onOtherAccount,
   request = requestJson,
 }: ApiOptions) {
   const answers = createKnownAnswers();
@@ -64,7 +67,10 @@ export function createApi({
     });
     const { response, data } = reply;
     if (!response.ok && !(known && response.status === 304)) {
-      if (response.status === 401 && account && account === getOwner()) onSignedOut();
+      const isOwn = account !== null && account === getOwner();
+      if (response.status === 401 && isOwn) onSignedOut();
+      // a read is refused so for no other reason
+      if (response.status === 409 && isOwn && isRead) onOtherAccount();
       const text = isRecord(data) && typeof data.error === "string" && data.error;
       throw new ApiError(text || "Не удалось загрузить данные", response.status);
     }

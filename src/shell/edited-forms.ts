@@ -24,9 +24,12 @@ export const hasEditedForm = (place: ParentNode, forms = "form"): boolean =>
     (form) => form.checkVisibility() && [...form.elements].some(isEditedField),
   );
 
+/** Something that was typed in `place` would be lost with it. */
+export const hasUnsavedForm = (place: ParentNode): boolean => hasEditedForm(place, asking);
+
 /** True when nothing that was typed in `place` is lost, or the user agrees. */
 export async function mayClose(place: ParentNode): Promise<boolean> {
-  if (!hasEditedForm(place, asking)) return true;
+  if (!hasUnsavedForm(place)) return true;
   return ask({
     title: "Закрыть без сохранения?",
     text: "Введённые изменения не сохранятся.",
@@ -42,7 +45,7 @@ export function watchEditedForms(): void {
     "cancel",
     async (event) => {
       const dialog = event.target;
-      if (!(dialog instanceof HTMLDialogElement) || !hasEditedForm(dialog, asking)) return;
+      if (!(dialog instanceof HTMLDialogElement) || !hasUnsavedForm(dialog)) return;
       event.preventDefault();
       if (await mayClose(dialog)) dialog.close();
     },
@@ -50,12 +53,12 @@ export function watchEditedForms(): void {
   );
   document.addEventListener("keydown", (event) => {
     const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1);
-    if (event.key !== "Escape" || event.isComposing || !dialog || !hasEditedForm(dialog, asking)) return;
+    if (event.key !== "Escape" || event.isComposing || !dialog || !hasUnsavedForm(dialog)) return;
     // a second Escape in a row closes a dialog without asking anybody
     event.preventDefault();
     dismiss(dialog);
   });
   window.addEventListener("beforeunload", (event) => {
-    if (hasEditedForm(document, asking)) event.preventDefault();
+    if (hasUnsavedForm(document)) event.preventDefault();
   });
 }

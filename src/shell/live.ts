@@ -76,6 +76,7 @@ const api = createApi({
   // photos can wait until the list is drawn
   onInbox: (owner, rows) => setTimeout(showPhotos, 0, owner, rows),
   onSignedOut: departure.signedOut,
+  onOtherAccount: departure.otherAccount,
 });
 const sections = createSections(sectionList, { getApp: () => app, sharedStyle: "parts" });
 const screenResume = createScreenResume({
