@@ -6,7 +6,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { type BrowserContext, chromium } from "@playwright/test";
+import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
@@ -17,7 +17,7 @@ const sizes = [200, 2000];
 /** KB a minute. What is written counts beside an empty page. */
 const goals = { list: 30, conversation: 45, written: 100 };
 /** After the start the browser still tidies up what it has written. */
-const restMs = 20_000;
+const restMs = 45_000;
 
 interface Cost {
   network: number;
@@ -92,84 +92,88 @@ function addGroup(service: Service, owner: string): string {
   return group;
 }
 
-/** A browser as people have it: what it keeps lies on the disk. */
-async function withBrowser<Result>(work: (context: BrowserContext, profile: string) => Promise<Result>) {
+interface Watched {
+  profile: string;
+  counter: { bytes: number };
+}
+
+/** What a minute costs each of them, all at the same time: the machine and the browser have moods. */
+async function watch(all: Watched[]): Promise<Cost[]> {
+  await setTimeout(restMs);
+  const read = () => all.map(({ profile, counter }) => ({ network: counter.bytes, ...readProcesses(profile) }));
+  const before = read();
+  await setTimeout(seconds * 1000);
+  const cost = (after: Cost, start = after): Cost => ({
+    network: ((after.network - start.network) * 60) / seconds,
+    written: ((after.written - start.written) * 60) / seconds,
+    cpu: ((after.cpu - start.cpu) * 60) / seconds,
+  });
+  return read().map((after, index) => cost(after, before[index]));
+}
+
+const cleanUps: (() => unknown)[] = [];
+
+/** A browser as people have it on their phones: what it keeps lies on the disk. */
+async function openBrowser() {
   const profile = await mkdtemp(join(process.cwd(), "dist/idle-"));
+  cleanUps.unshift(() => rm(profile, { recursive: true, force: true }));
   const context = await chromium.launchPersistentContext(profile, {
     executablePath: chromiumPath(),
-    viewport: { width: 390, height: 844 },
+    // that would put the memory which its processes share on the disk
+    ignoreDefaultArgs: ["--disable-dev-shm-usage"],
+    ...{ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true },
   });
-  try {
-    return await work(context, profile);
-  } finally {
-    await context.close();
-    await rm(profile, { recursive: true, force: true });
-  }
+  cleanUps.unshift(() => context.close());
+  return { profile, context, page: context.pages()[0] ?? (await context.newPage()) };
 }
 
-/** Watches for a while, and gives the cost of a minute. */
-async function watch(profile: string, counter = { bytes: 0 }): Promise<Cost> {
-  await setTimeout(restMs);
-  const [before, bytes] = [readProcesses(profile), counter.bytes];
-  await setTimeout(seconds * 1000);
-  const after = readProcesses(profile);
-  const perMinute = 60 / seconds;
-  return {
-    network: (counter.bytes - bytes) * perMinute,
-    written: (after.written - before.written) * perMinute,
-    cpu: (after.cpu - before.cpu) * perMinute,
-  };
-}
-
-const measureEmpty = () => withBrowser((_, profile) => watch(profile));
-
-async function measureApp(count: number): Promise<{ list: Cost; conversation: Cost }> {
+/** The app on its chat list, with everything read that it needs without a network. */
+async function openInstalled(count: number) {
   const site = await TestService.open();
+  cleanUps.unshift(() => site.close());
   const counter = await openCounter(site.port);
-  try {
-    return await withBrowser(async (context, profile) => {
-      const owner = await site.signIn(context, "Анна");
-      const group = site.change((service) => {
-        addConversations(service, owner, count - 1, 100);
-        return addGroup(service, owner);
-      });
-      const [page = await context.newPage()] = context.pages();
-      await openApp(page, counter);
-      // the data for offline use come once
-      const isPrepared = page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
-      await isPrepared;
-      const list = await watch(profile, counter);
-      await page.click(`[data-chat="${group}"]`);
-      await page.waitForSelector("#messages [data-message-id]");
-      return { list, conversation: await watch(profile, counter) };
-    });
-  } finally {
-    counter.close();
-    await site.close();
+  cleanUps.unshift(counter.close);
+  const { profile, context, page } = await openBrowser();
+  const owner = await site.signIn(context, "Анна");
+  const group = site.change((service) => {
+    addConversations(service, owner, count - 1, 100);
+    return addGroup(service, owner);
+  });
+  await openApp(page, counter);
+  await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
+  const openGroup = async () => {
+    await page.click(`[data-chat="${group}"]`);
+    await page.waitForSelector("#messages [data-message-id]");
+  };
+  return { profile, counter, openGroup };
+}
+
+const results: Record<string, Record<string, string | number>> = {};
+const kilobytes = (bytes: number) => Number((bytes / 1000).toFixed(1));
+
+function report(screen: string, [empty, ...costs]: Cost[], mostNetwork: number): void {
+  if (!empty) return;
+  results[`empty page beside it: ${screen}`] = { "written, KB": kilobytes(empty.written), "CPU, s": empty.cpu };
+  for (const [index, { network, written, cpu }] of costs.entries()) {
+    const isReached = kilobytes(network) < mostNetwork && kilobytes(written - empty.written) <= goals.written;
+    results[`${sizes[index]} conversations, ${screen}`] = {
+      "network, KB": kilobytes(network),
+      "written, KB": kilobytes(written),
+      "CPU, s": cpu,
+      goal: `${mostNetwork} KB, ${goals.written} KB more than empty: ${isReached ? "reached" : "MISSED"}`,
+    };
+    if (!isReached) process.exitCode = 1;
   }
 }
 
-const [empty, ...apps] = await Promise.all([measureEmpty(), ...sizes.map(measureApp)]);
-const kilobytes = (bytes: number) => Number((bytes / 1000).toFixed(1));
-const results: Record<string, Record<string, string | number>> = {};
-
-function report(name: string, { network, written, cpu }: Cost, mostNetwork: number): void {
-  const more = written - empty.written;
-  const isReached = kilobytes(network) < mostNetwork && kilobytes(more) <= goals.written;
-  results[name] = {
-    "network, KB": kilobytes(network),
-    "written, KB": kilobytes(written),
-    "more than the empty page, KB": kilobytes(more),
-    "CPU, s": Number(cpu.toFixed(2)),
-    goal: `${mostNetwork} KB, ${goals.written} KB more: ${isReached ? "reached" : "MISSED"}`,
-  };
-  if (!isReached) process.exitCode = 1;
+try {
+  const [{ profile }, ...apps] = await Promise.all([openBrowser(), ...sizes.map(openInstalled)]);
+  const all = [{ profile, counter: { bytes: 0 } }, ...apps];
+  report("list", await watch(all), goals.list);
+  for (const { openGroup } of apps) await openGroup();
+  report("one open", await watch(all), goals.conversation);
+  console.log("A minute in which nothing happens:");
+  console.table(results);
+} finally {
+  for (const cleanUp of cleanUps) await cleanUp();
 }
-
-results["empty page"] = { "written, KB": kilobytes(empty.written), "CPU, s": Number(empty.cpu.toFixed(2)) };
-for (const [index, { list, conversation }] of apps.entries()) {
-  report(`${sizes[index]} conversations`, list, goals.list);
-  report(`${sizes[index]} conversations, one open`, conversation, goals.conversation);
-}
-console.log("A minute in which nothing happens:");
-console.table(results);
