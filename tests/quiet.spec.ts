@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { BrowserContext } from "@playwright/test";
+import type { BrowserContext, Page } from "@playwright/test";
+import { addConversations, addMessage } from "../bench/_conversations";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
@@ -35,6 +36,47 @@ test("on a slow line the sender learns that his message was read", async ({ page
     service.change(({ one }) => one<{ receipt: number }>("select receipt from marks where message = ?", message));
   await expect.poll(receipt, { timeout: 15_000 }).toEqual({ receipt: 2 });
   await network.close();
+});
+
+interface TraceEvent {
+  name: string;
+  args: { elementCount?: number };
+}
+
+/** The elements whose style the browser works out anew while something happens. */
+async function countRestyled(page: Page, work: () => Promise<void>): Promise<number> {
+  const devtools = await page.context().newCDPSession(page);
+  let count = 0;
+  devtools.on("Tracing.dataCollected", ({ value }) => {
+    for (const { name, args } of value as unknown as TraceEvent[])
+      if (name === "UpdateLayoutTree") count += args.elementCount ?? 0;
+  });
+  await devtools.send("Tracing.start", { traceConfig: { includedCategories: ["devtools.timeline"] } });
+  await work();
+  const isComplete = new Promise((done) => devtools.once("Tracing.tracingComplete", done));
+  await devtools.send("Tracing.end");
+  await isComplete;
+  return count;
+}
+
+test("a new message costs a long list and a long conversation no other row", async ({ page, context, service }) => {
+  const owner = await service.signIn(context, "Анна");
+  const chats = service.change((data) => addConversations(data, owner, 60, 100));
+  const [chat = "", last = ""] = [chats[0], chats.at(-1)];
+  await page.setViewportSize({ width: 1280, height: 800 });
+  await openApp(page, service);
+  await page.waitForFunction(() => [...document.styleSheets].some(({ href }) => href?.endsWith("/parts.css")));
+  await page.locator(`[data-chat="${chat}"]`).click();
+  const messages = page.locator("#messages [data-message-id]");
+  await expect(messages.last()).toContainText("Сообщение 99");
+  const restyled = await countRestyled(page, async () => {
+    service.change((data) => addMessage(data, chat, owner, Date.now(), "Новость"));
+    await expect(messages.last()).toContainText("Новость");
+    service.change((data) => addMessage(data, last, owner, Date.now(), "Привет"));
+    await expect(page.locator(".chat-row").first()).toContainText("Привет");
+  });
+  expect(restyled).toBeGreaterThan(0);
+  expect(restyled).toBeLessThan(100);
 });
 
 test.describe("a browser that refuses storage", () => {

@@ -46,11 +46,11 @@ export function createChatList(options: ChatListOptions) {
 
   function renderChatList(): void {
     drawnAt = now();
-    // the app's icon can wait until the list is drawn
+    // the app's icon can wait until the list is drawn, and so can a look into the queue
     setTimeout(updateUnreadBadge, 0, state.chats);
     const list = main.querySelector("#inboxList");
     if (!list) return;
-    showWaitingChats().catch(() => undefined);
+    setTimeout(() => showWaitingChats().catch(() => undefined));
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
     const wanted = orderInbox(state.chats, inboxFilter).slice(0, rowLimit);
     const views = wanted.map((row) => chatRowView(row, moment));
