@@ -348,6 +348,20 @@ test.each([false, true])(
   },
 );
 
+test("of two answers that name different accounts the later question counts, for the device as for the page", async () => {
+  const asked: ((reply: Response) => void)[] = [];
+  answer = () => new Promise((resolve) => asked.push(resolve));
+  const before = ask("/api/me");
+  const after = ask("/api/me");
+  await expect.poll(() => asked.length).toBe(2);
+  answer = () => json({ id: "vera" });
+  asked[0]?.(json({ id: "boris" }));
+  await before;
+  asked[1]?.(json({ id: "vera" }));
+  expect((await after).data).toEqual({ id: "vera" });
+  expect(await store.offlineOwner()).toBe("vera");
+});
+
 test("media are copied whole and given back in parts; a part and a large file are not copied", async () => {
   const file = { "content-type": "audio/mpeg", "content-disposition": "attachment; filename*=UTF-8''%D1%8F.mp3" };
   const path = "/api/chat-file?scope=chat&target=c1&message=";

@@ -1,3 +1,4 @@
+import { isRecord } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { createAnswerTags } from "./answer-tags";
@@ -204,6 +205,19 @@ export function createOfflineHandlers({
     return settle(read, captured, response, data, waitUntil);
   }
 
+  /**
+   * Of two answers that name different accounts the first one moves the device, and the other comes too late for it: the
+   * page would go on with an account that the device refuses. Only a new question tells which of them holds.
+   */
+  async function readAccount(read: SavedRead, waitUntil?: WaitUntil): Promise<Response> {
+    const reply = await readApi(read, waitUntil);
+    if (!reply.ok || reply.headers.has("x-quilba-offline")) return reply;
+    const { owner, epoch } = await store.offlineIdentity();
+    if (owner === null || epoch === read.epoch) return reply;
+    const account: unknown = await reply.clone().json();
+    return isRecord(account) && account.id !== owner ? readApi({ ...read, owner, epoch }, waitUntil) : reply;
+  }
+
   async function readWithoutStore(request: Request): Promise<Response> {
     try {
       return await networkRead(request, network);
@@ -224,7 +238,8 @@ export function createOfflineHandlers({
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
       const started = clock();
       const copy = writtenSince.begin(JSON.stringify([read.owner, read.key]));
-      const reading = readApi(read, waitUntil).then((reply) => {
+      const answer = url.pathname === "/api/me" ? readAccount(read, waitUntil) : readApi(read, waitUntil);
+      const reading = answer.then((reply) => {
         if (reply.headers.has("x-quilba-offline")) return reply;
         copy.answered();
         if (clock() - started < cachedReadTimeoutMs) isSlow = false;
