@@ -7,7 +7,7 @@ const sections = ["account", "chats", "contacts", "groups", "sign-in"];
 const floors = [
   ["kit"],
   ["store", "worker"],
-  ["outbox", "offline"],
+  ["outbox", "offline", "large-files"],
   ["forms"],
   ["media", "territory"],
   sections,
