@@ -52,9 +52,16 @@ export interface LocalCleanup {
   alreadyRemoved?: boolean;
 }
 
+export interface StoringOptions {
+  /** Bytes that are safe on the device by now. */
+  onProgress?: (bytes: number) => void;
+  /** Called off between two parts: what is written stays for the next try. */
+  signal?: AbortSignal;
+}
+
 /** The sealed parts of large files, who needs them, and what the server has of them. */
 export interface EncryptedUploadRepository {
-  saveFile: (id: string, file: Blob) => Promise<ChunkedUploadSource>;
+  saveFile: (id: string, file: Blob, options?: StoringOptions) => Promise<ChunkedUploadSource>;
   file: (id: string) => Promise<ChunkedUploadSource>;
   /** The digest that was taken when the file was stored: its sealed parts can't change unseen. */
   digest: (id: string) => Promise<string>;
@@ -114,7 +121,13 @@ export interface DraftRemoval {
 
 /** The large files that somebody has chosen in a conversation and not sent yet. */
 export interface LargeAttachmentDraft {
-  save: (scope: ChatScope, target: string, file: File, revision: string) => Promise<LargeAttachment>;
+  save: (
+    scope: ChatScope,
+    target: string,
+    file: File,
+    revision: string,
+    options?: StoringOptions,
+  ) => Promise<LargeAttachment>;
   read: (scope: ChatScope, target: string) => Promise<(LargeAttachment & { source: ChunkedUploadSource }) | null>;
   list: (scope: ChatScope, target: string) => Promise<(LargeAttachment & { selected: boolean })[]>;
   select: (scope: ChatScope, target: string, revision: string) => Promise<LargeAttachment>;
