@@ -30,12 +30,14 @@ export interface UploadJob {
   cacheEvicted?: boolean;
 }
 
+/** A file that takes part of the room for large files. Its digest is known once it is whole: ask the repository. */
 export interface FileSlot {
   generation: string;
   size: number;
-  sha256: string;
-  references?: string[];
+  references: string[];
   state?: "discarding" | "ready" | "deleting";
+  /** ms; when somebody last began to store it or to need it */
+  changed: number;
 }
 
 export interface ResumableFileIndex {
