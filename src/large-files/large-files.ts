@@ -1,4 +1,5 @@
 import type { ExternalFileMetadata } from "../outbox/large-file-binding";
+import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { QueuedMessage } from "../outbox/queued-message";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
 import type { ChatScope } from "../store/chat-address";
@@ -116,7 +117,6 @@ export interface DraftRemoval {
   cacheRemoved: boolean;
   alreadyRemoved?: boolean;
   releasedReservedBytes?: number;
-  publishedCleanupPending?: true;
   retainedForReferences?: true;
   serverFileRetained?: true;
 }
@@ -176,6 +176,8 @@ export interface LargeAttachmentService {
   uploader: ResumableUploader;
   draft: LargeAttachmentDraft;
   history: LargeAttachmentHistory;
+  /** Queues a message with a file that is a draft: `attachmentRevision` names it. */
+  enqueueCached: (message: OutgoingMessage) => Promise<unknown>;
   uploadExternal: (file: ExternalFileMetadata) => Promise<string>;
   cancelMessage: (entry: QueuedMessage, options: Confirmed) => Promise<MessageCancelled>;
 }

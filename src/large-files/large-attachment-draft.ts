@@ -1,0 +1,207 @@
+import { isAbort } from "../kit/records";
+import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
+import type { ChunkedUploadSource } from "../outbox/upload-source";
+import type { ChatScope } from "../store/chat-address";
+import { isCurrentIdentity } from "../store/device-record";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import {
+  checkRoom,
+  isRemoving,
+  itemOf,
+  type LargeDrafts,
+  largeDraftsPath,
+  readLargeDrafts,
+  withoutRemoval,
+  withoutSelected,
+  withRemoval,
+  withSelected,
+} from "./large-draft-record";
+import { isStillReferenced, refusal } from "./large-file-refusal";
+import type {
+  EncryptedUploadRepository,
+  LargeAttachment,
+  LargeAttachmentDraft,
+  LocalCleanup,
+  UploadCancelled,
+  UploadDiscarded,
+} from "./large-files";
+
+export interface LargeAttachmentDraftOptions extends OfflineIdentity {
+  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+  repository: Pick<
+    EncryptedUploadRepository,
+    | "saveFile"
+    | "file"
+    | "digest"
+    | "load"
+    | "retainFile"
+    | "releaseFileGuarded"
+    | "queueCommitGuards"
+    | "cleanupCancelled"
+    | "cleanupPublishedCache"
+  >;
+  /** Ends an upload that has not been published. */
+  cancelUpload: (id: string) => Promise<UploadCancelled>;
+  /** Asks the server to forget a published file. */
+  discardUpload: (id: string) => Promise<UploadDiscarded>;
+}
+
+const mostAttempts = 4;
+const confirmed = { confirm: true } as const;
+const referenceOf = (id: string) => `draft:${id}`;
+
+/**
+ * The large files that somebody has chosen in each conversation. One of them can go with the next message; all of them
+ * stay on the device until somebody removes them. A removal is noted before it begins, so that it can always be finished.
+ */
+export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions): LargeAttachmentDraft {
+  const { store, repository, owner, epoch, cancelUpload, discardUpload } = options;
+
+  async function checkAccount(): Promise<void> {
+    if (!(await isCurrentIdentity(store, { owner, epoch })))
+      throw refusal(409, "Аккаунт изменился. Вложение сохранено.");
+  }
+
+  /** What `work` gives counts only when the account is still the same after it. */
+  async function inAccount<Result>(work: () => Promise<Result>): Promise<Result> {
+    await checkAccount();
+    const result = await work();
+    await checkAccount();
+    return result;
+  }
+
+  async function load(path: string): Promise<{ drafts: LargeDrafts; etag: string | null }> {
+    const record = await inAccount(() => store.loadSnapshot(owner, path));
+    return { drafts: readLargeDrafts(record?.value), etag: record?.etag ?? null };
+  }
+
+  async function change(
+    path: string,
+    step: (drafts: LargeDrafts) => LargeDrafts | undefined,
+    refused: string,
+  ): Promise<void> {
+    const next = (stored: unknown) => step(readLargeDrafts(stored));
+    if (!(await inAccount(() => store.updateSnapshot(owner, path, next, epoch, "strict")))) throw refusal(409, refused);
+  }
+
+  /** The sealed file, when it is the one that was chosen here. */
+  async function open(
+    scope: ChatScope,
+    target: string,
+    { revision, file: { id, name, type, size } }: LargeAttachment,
+  ): Promise<ChunkedUploadSource> {
+    if (id !== (await largeFileKey(owner, scope, target, revision)))
+      throw refusal(409, "Вложение относится к другой переписке");
+    const source = await repository.file(id);
+    if (source.name !== name || source.type !== type || source.size !== size)
+      throw refusal(409, "Сохранённое вложение изменилось");
+    return source;
+  }
+
+  /** Writes the choice only while nobody gives the file up. Another large file, stored at the same time, costs a new try. */
+  async function select(scope: ChatScope, target: string, item: LargeAttachment): Promise<LargeAttachment> {
+    const path = largeDraftsPath({ scope, target });
+    const next = (stored: unknown) => withSelected(readLargeDrafts(stored), item);
+    const { id } = item.file;
+    await open(scope, target, item);
+    await repository.retainFile(id, referenceOf(id));
+    for (let count = 0; count < mostAttempts; count += 1) {
+      const guards = await repository.queueCommitGuards(id, referenceOf(id));
+      if (await inAccount(() => store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"))) return item;
+    }
+    throw refusal(409, "Не удалось сохранить выбор вложения. Сам файл сохранён отдельно.");
+  }
+
+  /** Null: somebody else still needs the file. */
+  async function withdraw(id: string): Promise<UploadCancelled | UploadDiscarded | null> {
+    try {
+      const job = await repository.load(owner, id);
+      if (job?.state === "discard_requested") return await discardUpload(id);
+      const answer = await cancelUpload(id);
+      return "alreadyPublished" in answer ? await discardUpload(id) : answer;
+    } catch (error) {
+      if (isStillReferenced(error)) return null;
+      throw error;
+    }
+  }
+
+  return {
+    /** The same file under the same revision goes on where it was interrupted. */
+    async save(scope, target, file, revision, storing) {
+      const id = await largeFileKey(owner, scope, target, revision);
+      checkRoom((await load(largeDraftsPath({ scope, target }))).drafts, revision);
+      try {
+        const { name, type, size } = await repository.saveFile(id, file, storing);
+        const sha256 = await repository.digest(id);
+        const stored = externalFileMetadata({ kind: "resumable-v1", id, name, type, size, sha256 });
+        return await select(scope, target, { revision, file: stored });
+      } catch (error) {
+        // nobody will ask for these parts again
+        if (isAbort(error))
+          await withdraw(id)
+            .then(() => repository.cleanupCancelled(id, confirmed))
+            .catch(() => undefined);
+        throw error;
+      }
+    },
+
+    async read(scope, target) {
+      const { drafts } = await load(largeDraftsPath({ scope, target }));
+      const item = itemOf(drafts, drafts.selected);
+      return item ? { ...item, source: await open(scope, target, item) } : null;
+    },
+
+    async list(scope, target) {
+      const { selected, items } = (await load(largeDraftsPath({ scope, target }))).drafts;
+      return items.map((item) => ({ ...item, selected: item.revision === selected }));
+    },
+
+    async select(scope, target, revision) {
+      const item = itemOf((await load(largeDraftsPath({ scope, target }))).drafts, revision);
+      if (!item) throw refusal(409, "Версия вложения не найдена");
+      return select(scope, target, item);
+    },
+
+    async pendingRemovals(scope, target) {
+      return [...(await load(largeDraftsPath({ scope, target }))).drafts.removals];
+    },
+
+    async remove(scope, target, revision, { confirm }) {
+      if (!confirm) throw refusal(409, "Подтвердите удаление сохранённого вложения");
+      const path = largeDraftsPath({ scope, target });
+      const id = await largeFileKey(owner, scope, target, revision);
+      const { drafts } = await load(path);
+      if (!itemOf(drafts, revision) && !drafts.removals.includes(revision)) {
+        if (!(await repository.load(owner, id))?.localFileRemoved)
+          throw refusal(409, "Сохранённое вложение не найдено");
+        return { archiveRemoved: true, cacheRemoved: true, alreadyRemoved: true };
+      }
+      await change(path, (old) => withRemoval(old, revision), "Не удалось сохранить запрос удаления");
+      const claimed = await load(path);
+      if (!isRemoving(claimed.drafts, revision)) throw refusal(409, "Архив изменился");
+      // goes only while the removal is still wanted
+      await repository.releaseFileGuarded(id, referenceOf(id), [{ path, etag: claimed.etag }]);
+
+      const answer = await withdraw(id);
+      let cleanup: LocalCleanup | null = null;
+      if (answer && "retainedPublished" in answer) cleanup = await repository.cleanupPublishedCache(id, confirmed);
+      else if (answer) cleanup = await repository.cleanupCancelled(id, confirmed);
+      await change(path, (old) => withoutRemoval(old, revision), "Очистка выполнена, подтверждение требует повтора");
+      if (!cleanup) return { archiveRemoved: true, cacheRemoved: false, retainedForReferences: true };
+      const isRetained = answer !== null && "retainedPublished" in answer;
+      return { archiveRemoved: true, cacheRemoved: true, ...cleanup, ...(isRetained && { serverFileRetained: true }) };
+    },
+
+    async clearSelected(scope, target, revision) {
+      const path = largeDraftsPath({ scope, target });
+      let isCleared = false;
+      const next = (stored: unknown) => {
+        const drafts = withoutSelected(readLargeDrafts(stored), revision);
+        isCleared = drafts !== undefined;
+        return drafts;
+      };
+      const written = await inAccount(() => store.updateSnapshot(owner, path, next, epoch, "strict"));
+      return isCleared && written !== null;
+    },
+  };
+}
