@@ -87,17 +87,21 @@ test("a device that reads again only what has changed holds the same history", a
     return history;
   }
 
-  for (let number = 0; number < 240; number++) await say(`m${number}`, number === 200 ? "m20" : null);
+  const sayMany = (name: string, length: number) =>
+    Promise.all(Array.from({ length }, (_, number) => say(`${name}${number}`)));
+  for (let number = 0; number < 1200; number++) await say(`m${number}`, number === 1000 ? "m20" : null);
   expect(await follow(anna)).toEqual(await whole(anna));
-  expect(asked).toBe(4);
+  expect(asked).toBe(5);
 
   const steps: [change: () => unknown, pages: number][] = [
     [() => say("new"), 1],
     // its quote stands in the newest pages
     [() => act(anna, "edit", { message: "m20", body: "Иначе" }), 2],
-    [() => act(boris, "reaction", { message: "m60", emoji: "👍", active: true }), 2],
-    [() => boris.post("/api/demo-receipts", { ...chat, state: "read", messages: ["first", "m100"] }), 3],
-    [() => Promise.all(Array.from({ length: 70 }, (_, number) => say(`late${number}`))), 3],
+    [() => act(boris, "reaction", { message: "m300", emoji: "👍", active: true }), 2],
+    [() => boris.post("/api/demo-receipts", { ...chat, state: "read", messages: ["first", "m500"] }), 3],
+    // the newest page takes the one before it along for as long as it is short
+    [() => sayMany("late", 320), 2],
+    [() => sayMany("latest", 70), 2],
   ];
   for (const [change, count] of steps) {
     await change();

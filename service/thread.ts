@@ -5,7 +5,10 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-const pageSize = 50;
+/** Of a window on the screen. */
+const windowSize = 50;
+/** Of a plain page: a device that goes through a whole history asks a few times only. */
+const pageSize = 250;
 
 const capabilities = { windowedHistory: 1, replies: 1, demoReceipts: 1, demoGroupReceipts: 1 };
 
@@ -115,15 +118,16 @@ export function routes(app: Hono<Env>, service: Service): void {
   const pageStart = (index: number) => Math.floor(index / pageSize) * pageSize;
 
   /**
-   * A page for a device to keep. Pages end at every 50th message, counted from the first one: whatever is written later,
+   * A page for a device to keep. Pages end at every 250th message, counted from the first one: whatever is written later,
    * a page stays the one that the device has. With `since`, the revision that the device holds, the answer also names
    * the next older page that has changed.
    */
   function pageToKeep(chat: Chat, account: string, before?: string, since?: string) {
     const from = before ? readCursor(before) : Number.MAX_SAFE_INTEGER;
-    const last = pageStart(Math.max(0, countBefore(chat.id, from) - 1));
-    // the newest page is never short
-    const start = before ? last : Math.max(0, last - pageSize);
+    const end = countBefore(chat.id, from);
+    const last = pageStart(Math.max(0, end - 1));
+    // the newest page always fills a window
+    const start = before || end - last >= windowSize ? last : Math.max(0, last - pageSize);
     const nextCursor = start > 0 ? cursorAt(chat.id, start) : null;
     const first = nextCursor ? readCursor(nextCursor) : 0;
     const messages = complete(all<Row>(between, { account, chat: chat.id, now: now(), first, from }), chat, account);
@@ -164,12 +168,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       // hidden, expired and deleted messages keep their place
       const place = one<{ created: number }>("select created from messages where id = ? and chat = ?", around, chat.id);
       if (!place) throw new Refusal(404, "Сообщение не найдено.");
-      const half = pageSize / 2;
+      const half = windowSize / 2;
       rows = [...read(older, place.created, half).reverse(), ...read(newer, place.created, half + 1)];
     } else if (after) {
-      rows = read(newer, readCursor(after) + 1, pageSize);
+      rows = read(newer, readCursor(after) + 1, windowSize);
     } else {
-      rows = read(older, before ? readCursor(before) : Number.MAX_SAFE_INTEGER, pageSize).reverse();
+      rows = read(older, before ? readCursor(before) : Number.MAX_SAFE_INTEGER, windowSize).reverse();
     }
     const first = rows[0];
     const last = rows.at(-1);

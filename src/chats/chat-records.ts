@@ -88,6 +88,11 @@ export interface ThreadPage {
   /** A search answered from the pages that the device keeps. */
   offlineSearch?: true;
   offlineSearchComplete?: boolean;
+  /** The messages of one day: the server's whole history of it was read. */
+  dateSearchComplete?: boolean;
+  /** Some of them may be missing: a copy from the device was read. */
+  dateSearchOffline?: boolean;
+  dateSearchPages?: number;
   /** Where the device keeps this page; never copied with the record. */
   localHistoryPath?: string;
 }

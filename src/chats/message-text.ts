@@ -1,52 +1,17 @@
 import { html, type Markup } from "../kit/html";
+import { findLinks } from "./message-links";
 
-/** The one link finder of the app: text as it was written, with its web addresses made to links. */
-
-const linkLimit = 32;
-const addressLimit = 4096;
-const candidates = /https?:\/\/[^\s<>"']+/gi;
-const brackets = ["()", "[]", "{}", "«»"] as const;
-
-const count = (text: string, sign: string): number => text.split(sign).length - 1;
-
-/** Leaves out the punctuation of the sentence round the address. A bracket that the address has opened belongs to it. */
-function trimAddress(text: string): string {
-  const foreign = new Map(
-    brackets.map(([opener = "", closer = ""]) => [closer, count(text, closer) - count(text, opener)]),
-  );
-  let end = text.length;
-  for (; end > 0; end -= 1) {
-    const sign = text.charAt(end - 1);
-    const surplus = foreign.get(sign) ?? 0;
-    if (surplus > 0) foreign.set(sign, surplus - 1);
-    else if (!".!?,;:…".includes(sign)) break;
-  }
-  return text.slice(0, end);
-}
-
-/** The address to open; none for one that carries a name or password, which could pass for another site. */
-function readAddress(text: string): string | null {
-  if (text.length > addressLimit || !URL.canParse(text)) return null;
-  const url = new URL(text);
-  return url.hostname && !url.username && !url.password ? url.href : null;
-}
-
+/** Text as it was written, with its web addresses made to links. */
 export function messageTextHtml(text: string | null | undefined): Markup {
   const source = text ?? "";
-  if (!source.includes("://")) return html`${source}`;
   const parts: (string | Markup)[] = [];
   let end = 0;
-  let examined = 0;
-  for (const match of source.matchAll(candidates)) {
-    if (++examined > linkLimit) break;
-    const address = trimAddress(match[0]);
-    const target = readAddress(address);
-    if (!target) continue;
+  for (const { at, address, target } of findLinks(source)) {
     parts.push(
-      source.slice(end, match.index),
+      source.slice(end, at),
       html`<a href="${target}" target="_blank" rel="noopener noreferrer">${address}</a>`,
     );
-    end = match.index + address.length;
+    end = at + address.length;
   }
   return html`${parts}${source.slice(end)}`;
 }

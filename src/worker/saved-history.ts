@@ -1,3 +1,4 @@
+import { historyPages } from "../kit/history-pages";
 import { isRecord } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
@@ -19,6 +20,8 @@ export interface SavedMessage extends Record<string, unknown> {
   id: string;
 }
 
+type SavedPage = Record<string, unknown> & { messages: unknown[]; nextCursor?: unknown };
+
 export type HistoryStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot">;
 
 export interface SavedHistoryOptions {
@@ -33,7 +36,7 @@ export interface SavedHistoryOptions {
 const isMessage = (value: unknown): value is SavedMessage => isRecord(value) && typeof value.id === "string";
 
 /** Where the saved copy of a plain history page lies. */
-function pagePath(scope: string, target: string, before: string | null): string {
+function pagePath(scope: string, target: string, before?: string): string {
   const fields = new URLSearchParams(before ? { before, scope, target } : { scope, target });
   return `/api/thread?${fields}`;
 }
@@ -49,30 +52,33 @@ export async function readSavedHistory({
 }: SavedHistoryOptions): Promise<SavedHistory | null> {
   const isValid = () => isCurrentIdentity(store, { owner, epoch });
   const found = new Map<string, SavedMessage>();
-  const cursors = new Set<string>();
-  let cursor: string | null = null;
   let saved = 0;
   let newest: Record<string, unknown> | null = null;
   let pages = 0;
   let complete = false;
-  while (pages < maxPages) {
-    if (!(await isValid())) return null;
-    const page = await store.loadSnapshot(owner, pagePath(scope, target, cursor));
-    if (!(await isValid())) return null;
-    if (!page || !isRecord(page.value) || !Array.isArray(page.value.messages)) break;
+  let isStale = false;
+
+  async function read(before?: string): Promise<SavedPage | null> {
+    isStale = !(await isValid());
+    if (isStale) return null;
+    const page = await store.loadSnapshot(owner, pagePath(scope, target, before));
+    isStale = !(await isValid());
+    if (isStale || !page || !isRecord(page.value) || !Array.isArray(page.value.messages)) return null;
     saved = Math.max(saved, page.saved);
-    newest ??= page.value;
-    for (const message of page.value.messages) {
+    return page.value as SavedPage;
+  }
+
+  for await (const { page, next, isLost } of historyPages(read)) {
+    newest ??= page;
+    for (const message of page.messages) {
       // the newer page knows of edits and deletions that came after the older one was saved
       if (isMessage(message) && !found.has(message.id)) found.set(message.id, message);
     }
     pages += 1;
-    const next = page.value.nextCursor;
-    complete = !next;
-    if (!next || typeof next !== "string" || next.length > 3000 || cursors.has(next)) break;
-    cursors.add(next);
-    cursor = next;
+    complete = next === null && !isLost;
+    if (pages >= maxPages) break;
   }
+  if (isStale) return null;
   if (!newest) return null;
   const messages = [...found.values()].sort(
     (a, b) => Number(a.created) - Number(b.created) || a.id.localeCompare(b.id),

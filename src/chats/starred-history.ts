@@ -1,0 +1,87 @@
+import { historyPages } from "../kit/history-pages";
+import { isRecord } from "../kit/records";
+import type { ChatScope } from "../store/chat-address";
+import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
+
+/** A message that the reader has starred, with the conversation that it stands in. */
+export interface StarredMessage extends ChatMessage {
+  chatName: string;
+  chatId: string;
+  chatScope: ChatScope;
+}
+
+export interface StarredProgress {
+  pages: number;
+  /** Conversations read to their first message. */
+  completed: number;
+  /** Newest first. */
+  items: StarredMessage[];
+}
+
+export interface StarredHistoryOptions {
+  /** The conversations to go through. */
+  inbox: unknown;
+  /** Reads a path below /api/. */
+  readThread: (path: string) => Promise<unknown>;
+  isCurrent?: () => boolean;
+  /** After each page. */
+  onProgress?: (progress: StarredProgress) => void;
+  clock?: () => number;
+}
+
+const isConversation = (row: unknown): row is InboxRow =>
+  isRecord(row) && (row.scope === "chat" || row.scope === "group") && typeof row.id === "string";
+
+const byAge = (one: ChatMessage, other: ChatMessage): number =>
+  other.created - one.created || (one.id < other.id ? -1 : Number(one.id > other.id));
+
+/** Goes through whole conversations for the starred messages. Fails when one of them can't be read to its end. */
+export async function collectStarredHistory({
+  inbox,
+  readThread,
+  isCurrent = () => true,
+  onProgress,
+  clock = Date.now,
+}: StarredHistoryOptions): Promise<StarredProgress> {
+  if (!Array.isArray(inbox)) throw new Error("Не удалось получить список переписок");
+  const chats = new Map(inbox.filter(isConversation).map((row) => [`${row.scope}/${row.id}`, row]));
+  const found: StarredMessage[] = [];
+  let pages = 0;
+  let completed = 0;
+
+  function check(): void {
+    if (!isCurrent()) throw new DOMException("Поиск остановлен", "AbortError");
+  }
+  const isAlive = ({ expires }: ChatMessage) => typeof expires !== "number" || expires > clock();
+  const progress = (): StarredProgress => ({
+    pages,
+    completed,
+    items: found.filter(isAlive).sort(byAge),
+  });
+
+  for (const { scope, id, name } of chats.values()) {
+    const met = new Set<string>();
+    const read = async (before?: string): Promise<ThreadPage> => {
+      check();
+      const fields = new URLSearchParams({ scope, target: id, ...(before !== undefined && { before }) });
+      const page = await readThread(`thread?${fields}`);
+      check();
+      if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("Не удалось прочитать историю переписки");
+      return page as unknown as ThreadPage;
+    };
+    for await (const { page, next, isLost } of historyPages(read)) {
+      for (const message of page.messages) {
+        if (typeof message?.id !== "string" || met.has(message.id)) continue;
+        met.add(message.id);
+        if (message.favorite && !message.deleted)
+          found.push({ ...message, chatName: name, chatId: id, chatScope: scope });
+      }
+      pages += 1;
+      if (isLost) throw new Error("Не удалось проверить всю историю. Повторите поиск");
+      if (next === null) completed += 1;
+      onProgress?.(progress());
+    }
+  }
+  check();
+  return progress();
+}
