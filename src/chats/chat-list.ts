@@ -96,6 +96,12 @@ export function createChatList(options: ChatListOptions) {
     if ((await rows.load()) && state.route === "chats") renderChatList();
   }
 
+  /** The server has changed something of a conversation, as this account wanted it. */
+  function changeRow(id: string, fields: Partial<InboxRow>): void {
+    rows.change(id, fields);
+    renderChatList();
+  }
+
   async function chats(): Promise<void> {
     const ticket = app.takeTicket();
     const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
@@ -142,7 +148,7 @@ export function createChatList(options: ChatListOptions) {
     inviteAnswer: invitations.answer,
   };
 
-  return { chats, renderChatList, showWaitingChats, pollInbox, updateUnreadBadge, actions };
+  return { chats, renderChatList, changeRow, showWaitingChats, pollInbox, updateUnreadBadge, actions };
 }
 
 export type ChatList = ReturnType<typeof createChatList>;

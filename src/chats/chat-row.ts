@@ -28,9 +28,11 @@ export interface ListMoment {
   selected: string | null;
 }
 
+/** Its messages make no sound: for good, or until some time. */
+export const isMuted = ({ mute_until: until = 0 }: InboxRow, now = Date.now()): boolean => until === -1 || until > now;
+
 export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMoment): ChatRowView {
   const isGroup = row.scope === "group";
-  const muteUntil = row.mute_until ?? 0;
   return {
     id: row.id,
     name: row.name,
@@ -44,7 +46,7 @@ export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMom
     unread: Math.max(0, Math.floor(Number(row.unread) || 0)),
     isPinned: Boolean(row.pinned),
     isFavorite: Boolean(row.favorite),
-    isMuted: muteUntil === -1 || muteUntil > now,
+    isMuted: isMuted(row, now),
     isSelected: row.id === selected,
   };
 }

@@ -1,30 +1,68 @@
-import { html } from "../kit/html";
-import type { App } from "../shell/app";
-import type { AttachmentParts } from "./attachment-parts";
+import { html, type Markup } from "../kit/html";
+import type { InboxRow } from "./chat-records";
+import type { ChatSettingsOptions } from "./chat-settings";
+import { chatSettingsPages } from "./chat-settings-entries";
 import type { OpenThread } from "./open-thread";
-import { createThreadDialog } from "./thread-dialog";
+import { createThreadDialog, type ThreadDialog } from "./thread-dialog";
 
-export interface ChatSettingsContext {
-  app: App;
+/** What an entry works with. `show` and `bind` put something else into the dialog. */
+export interface ChatMenu extends ChatSettingsOptions, ThreadDialog {
   thread: OpenThread;
-  files: AttachmentParts;
+  /** The open conversation in the chat list, where it stays the same object. */
+  row: InboxRow;
+  openPage: (page: keyof typeof chatSettingsPages) => void;
+  close: () => void;
+  /** Changes a setting on the server; then the list and the conversation show it. */
+  chatOption: (action: ChatOption, value: string | number | boolean) => Promise<void>;
 }
 
-/** What can be done with a conversation as a whole, an entry each, in the order of the menu. */
-const entries = [
-  {
-    action: "attachment-drafts",
-    icon: "clip",
-    label: "Черновики вложений",
-    run: ({ thread, files }: ChatSettingsContext) => files.openDrafts(thread),
-  },
-];
+export type ChatOption = "pinned" | "archived" | "favorite" | "mute_until" | "theme" | "ttl";
 
-export function openChatSettings(context: ChatSettingsContext): void {
-  const { show, bind } = createThreadDialog(context.app, context.thread.isOpen);
-  const isCurrent = show(
-    "Переписка",
-    html`${entries.map(({ action, icon, label }) => html`<button type="button" data-icon="${icon}" data-chat-action="${action}">${label}</button>`)}`,
-  );
-  for (const { action, run } of entries) bind(`[data-chat-action="${action}"]`, isCurrent, () => run(context));
+export interface ChatMenuEntry {
+  action: string;
+  icon: string;
+  label: string | Markup | ((row: InboxRow) => string);
+  /** Without it the entry is there for every conversation. */
+  isFor?: (row: InboxRow, owner: string) => boolean;
+  isHarmful?: true;
+  run: (menu: ChatMenu) => void | Promise<void>;
+}
+
+const button = ({ action, icon, label, isHarmful }: ChatMenuEntry, row: InboxRow): Markup =>
+  html`<button type="button"${isHarmful && html` class="danger"`} data-icon="${icon}" data-chat-action="${action}">${
+    typeof label === "function" ? label(row) : label
+  }</button>`;
+
+/** Everything that can be done with the open conversation as a whole. */
+export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): void {
+  const { app, changeRow } = options;
+  const { owner, address } = thread;
+  const row = app.state.chats.find(({ id }) => id === address.target);
+  if (!row || !thread.isOpen()) return;
+
+  const dialog = createThreadDialog(app, thread.isOpen);
+  const menu: ChatMenu = {
+    ...options,
+    ...dialog,
+    thread,
+    row,
+
+    openPage(page) {
+      const { title, entries } = chatSettingsPages[page];
+      const shown = entries.filter(({ isFor }) => !isFor || isFor(row, owner));
+      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, row))}`);
+      for (const { action, run } of shown) dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu));
+    },
+
+    async chatOption(action, value) {
+      await app.api("chat-options", { ...address, action, value }, owner);
+      if (app.getOwner() !== owner) return;
+      changeRow(address.target, { [action]: typeof value === "boolean" ? Number(value) : value });
+      if (!thread.isOpen()) return;
+      if (action === "theme") thread.pane.dataset.theme = String(value);
+      // the line above the messages tells how long they last
+      if (action === "ttl") options.refresh(thread).catch(() => undefined);
+    },
+  };
+  menu.openPage("first");
 }

@@ -1,20 +1,27 @@
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import type { InboxRow } from "./chat-records";
 import type { ComposerAttachments } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
 
+export interface ChatSettingsOptions {
+  app: App;
+  attachments: ComposerAttachments;
+  /** The server has changed these fields of a row: the list shows it. */
+  changeRow: (id: string, fields: Partial<InboxRow>) => void;
+  /** Reads the open conversation anew. */
+  refresh: (thread: OpenThread) => Promise<void>;
+}
+
 /** The way to the menu of the open conversation, which comes when it is first opened. */
 export const createChatSettings =
-  ({ app, attachments }: { app: App; attachments: ComposerAttachments }) =>
+  (options: ChatSettingsOptions) =>
   async (thread: OpenThread): Promise<void> => {
     try {
-      const [{ openChatSettings }, files] = await Promise.all([
-        onDemand(import("./chat-settings-menu")),
-        attachments.load(),
-      ]);
-      if (thread.isOpen()) openChatSettings({ app, thread, files });
+      const { chatSettings } = await onDemand(import("./chat-settings-menu"));
+      chatSettings(options, thread);
     } catch (error) {
-      app.notice(messageOf(error));
+      options.app.notice(messageOf(error));
     }
   };

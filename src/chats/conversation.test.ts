@@ -108,6 +108,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     rememberNavigationHistory: () => undefined,
     needProfile: () => true,
     renderChatList: () => undefined,
+    changeRow: () => undefined,
     receipts: { observe: () => undefined },
     enqueue: async () => undefined,
     reconcile: async () => undefined,

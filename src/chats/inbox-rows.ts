@@ -5,17 +5,49 @@ import type { InboxRow } from "./chat-records";
 const isInboxRow = (value: unknown): value is InboxRow =>
   isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
 
+/** On a slow line the device answers first, with a copy from before a change. Not for longer than this. */
+const changeHoldsMs = 30_000;
+
+/** What was changed here, until the server's list shows it. */
+interface RowChange {
+  id: string;
+  fields: Partial<InboxRow>;
+  until: number;
+}
+
+const isShown = (row: InboxRow, fields: Partial<InboxRow>): boolean =>
+  Object.entries(fields).every(([name, value]) => row[name as keyof InboxRow] === value);
+
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
-export function createInboxRows({ api, state, getOwner }: App) {
+export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
   let loadedFor: string | null = null;
   let asked = 0;
   let shown = 0;
   /** What the rows were made from: the same object means that nothing has changed. */
   let latest: unknown;
+  let changes: RowChange[] = [];
+
+  function applyChanges(rows: readonly InboxRow[]): void {
+    changes = changes.filter(({ id, fields, until }) => {
+      const row = rows.find((one) => one.id === id);
+      if (!row || now() >= until || isShown(row, fields)) return false;
+      Object.assign(row, fields);
+      return true;
+    });
+  }
 
   return {
     /** The rows on the screen are this account's own. */
     isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
+
+    change(id: string, fields: Partial<InboxRow>): void {
+      const row = state.chats.find((one) => one.id === id);
+      if (!row) return;
+      Object.assign(row, fields);
+      const isOther = (change: RowChange) =>
+        change.id !== id || !Object.keys(fields).some((name) => name in change.fields);
+      changes = [...changes.filter(isOther), { id, fields, until: now() + changeHoldsMs }];
+    },
 
     /** Answers false when the account changed meanwhile. While nothing is new, `state.chats` stays the same list. */
     async load(): Promise<boolean> {
@@ -31,6 +63,7 @@ export function createInboxRows({ api, state, getOwner }: App) {
       latest = reply;
       // the open conversation notes in its row how far it was read, and the reply is not ours
       const rows = reply.filter(isInboxRow).map((row) => ({ ...row }));
+      applyChanges(rows);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? state.chats.find((row) => row.id === state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;

@@ -17,6 +17,8 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
       return () => shown.open && head?.isConnected === true && isThere();
     },
 
+    close: (): void => dialog?.close(),
+
     /** One run at a time for all these buttons; a failure is told while it still matters. */
     bind(selector: string, isCurrent: IsCurrent, work: (button: HTMLElement) => void | Promise<void>): void {
       const buttons = [...(dialog?.querySelectorAll<HTMLButtonElement>(selector) ?? [])];

@@ -10,7 +10,7 @@ import * as offlineStore from "../store/offline-store";
 import type { AttachmentPartsOptions } from "./attachment-parts";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
-import { createChatSettings } from "./chat-settings";
+import { type ChatSettingsOptions, createChatSettings } from "./chat-settings";
 import { createComposer } from "./composer";
 import { createComposerAttachments } from "./composer-attachment";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
@@ -33,7 +33,8 @@ import { createThreadWindow } from "./thread-window";
 export interface ThreadPartsOptions
   extends Pick<MessageSendingOptions, "enqueue" | "syncQueue">,
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
-    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia"> {
+    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia">,
+    Pick<ChatSettingsOptions, "changeRow"> {
   app: App;
   /** The messages of this conversation that wait on the device. */
   readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
@@ -101,7 +102,7 @@ export function createThreadParts(
       if (thread.isOpen()) threadWindow.showNewest(thread);
     },
   });
-  const openSettings = createChatSettings({ app, attachments });
+  const openSettings = createChatSettings({ app, changeRow: options.changeRow, attachments, refresh: history.refresh });
   const bindComposer = createComposer({ app, drafts, attachments, send });
   let jump: JumpToMessage | undefined;
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);

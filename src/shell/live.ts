@@ -152,6 +152,7 @@ const conversation = createConversation({
   rememberNavigationHistory: router.rememberNavigationHistory,
   needProfile,
   renderChatList: () => chatList.renderChatList(),
+  changeRow: (id, fields) => chatList.changeRow(id, fields),
 });
 const ensureGroupThreadAccess = createGroupThreadAccess({
   app,

@@ -1,0 +1,78 @@
+import { html } from "../kit/html";
+import { chatPreferencePanel } from "./chat-preference-panel";
+import { isMuted } from "./chat-row";
+import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
+
+/**
+ * What can be done with a conversation as a whole, an entry each, in the order of the menu. Code that only one entry needs
+ * is loaded by its `run`.
+ */
+
+const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu) => {
+  await menu.chatOption(field, !menu.row[field]);
+  if (menu.thread.isOpen()) menu.openPage("second");
+};
+
+const first: ChatMenuEntry[] = [
+  {
+    action: "search",
+    icon: "search",
+    label: "Поиск в переписке",
+    run({ close, thread }) {
+      close();
+      thread.part("threadSearch").focus();
+    },
+  },
+  {
+    action: "mute",
+    icon: "mute",
+    label: (row) => (isMuted(row) ? "Уведомления · без звука" : "Без звука"),
+    run: (menu) => chatPreferencePanel(menu, "mute"),
+  },
+  { action: "theme", icon: "theme", label: "Тема чата", run: (menu) => chatPreferencePanel(menu, "theme") },
+  {
+    action: "more",
+    icon: "dots",
+    label: html`Ещё<span class="glyph"> ›</span>`,
+    run: ({ openPage }) => openPage("second"),
+  },
+];
+
+const second: ChatMenuEntry[] = [
+  { action: "ttl", icon: "term", label: "Исчезающие сообщения", run: (menu) => chatPreferencePanel(menu, "ttl") },
+  {
+    action: "pin",
+    icon: "pin",
+    label: ({ pinned }) => (pinned ? "Открепить чат" : "Закрепить чат"),
+    run: toggle("pinned"),
+  },
+  {
+    action: "favorite",
+    icon: "star",
+    label: ({ favorite }) => (favorite ? "Убрать из избранных чатов" : "Добавить в избранные чаты"),
+    run: toggle("favorite"),
+  },
+  {
+    action: "archive",
+    icon: "archive",
+    label: ({ archived }) => (archived ? "Вернуть из архива" : "Архивировать"),
+    run: toggle("archived"),
+  },
+  {
+    action: "attachment-drafts",
+    icon: "clip",
+    label: "Черновики вложений",
+    run: async ({ attachments, thread }) => (await attachments.load()).openDrafts(thread),
+  },
+  {
+    action: "back",
+    icon: "back",
+    label: html`<span class="glyph">‹ </span>Назад`,
+    run: ({ openPage }) => openPage("first"),
+  },
+];
+
+export const chatSettingsPages = {
+  first: { title: "Переписка", entries: first },
+  second: { title: "Настройки и действия", entries: second },
+};
