@@ -146,8 +146,8 @@ export interface LocalEviction extends Partial<LocalCleanup> {
 
 /** The sealed parts of a file that was sent are its copy for reading without a network. */
 export interface LargeAttachmentHistory {
-  remember: (entry: QueuedMessage, historyPath: string | null) => Promise<boolean>;
-  ready: (scope: ChatScope, target: string, message: string) => Promise<boolean>;
+  /** Makes the file readable through its message, which the server has. False: not yet, or not any more. */
+  remember: (entry: QueuedMessage) => Promise<boolean>;
   source: (scope: ChatScope, target: string, message: string) => Promise<ChunkedUploadSource | null>;
   response: (url: URL, options?: { range?: string | null }) => Promise<Response | null>;
   evictLocal: (
@@ -157,7 +157,8 @@ export interface LargeAttachmentHistory {
     etag: string | null,
     options: Confirmed,
   ) => Promise<LocalEviction>;
-  releaseQueueReference: (entry: QueuedMessage, proofPath: string, historyPath: string | null) => Promise<boolean>;
+  /** Under the proof that lies there the queue lets go of the file. One that nobody else needs goes at once. */
+  releaseQueueReference: (entry: QueuedMessage, proofPath: string) => Promise<boolean>;
 }
 
 export interface MessageCancelled {

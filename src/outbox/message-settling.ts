@@ -72,7 +72,7 @@ export function createMessageSettling(options: MessageSettlingOptions) {
       if (await rememberMessageAction(store, mark)) leaving.push(entry);
     }
     await clearDrafts(owner, epoch, leaving);
-    const gone = await queue.forget(owner, epoch, leaving, historyPath);
+    const gone = await queue.forget(owner, epoch, leaving);
     for (const entry of gone) if (entry.status === "cancelled") await onCancelled(entry, owner, epoch);
   }
 

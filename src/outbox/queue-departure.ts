@@ -2,6 +2,7 @@ import { isRecord } from "../kit/records";
 import { type AttachmentDraftRecord, attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
+import { isMessageGone } from "../worker/gone-message";
 import { offlineCacheKey } from "../worker/offline-policy";
 import { isSameChat, type MessageReceiptProof, type QueuedMessage, receiptPath } from "./queued-message";
 import type { DeviceStore, StoredList } from "./stored-list";
@@ -14,16 +15,10 @@ import type { DeviceStore, StoredList } from "./stored-list";
 
 /** What a large file needs, which is kept in parts elsewhere. Without them such a message stays. */
 export interface LargeFileHooks {
-  /** The file can be read from the device through the message's history. */
-  largeHistoryReady?: (owner: string, epoch: number, entry: QueuedMessage, historyPath: string) => Promise<boolean>;
+  /** From now on the file can be read from the device through its message, which the server has. */
+  largeHistoryReady?: (owner: string, epoch: number, entry: QueuedMessage) => Promise<boolean>;
   /** The queue's hold on the file is released under the proof. */
-  releaseLargeReceipt?: (
-    owner: string,
-    epoch: number,
-    entry: QueuedMessage,
-    proofPath: string,
-    historyPath: string,
-  ) => Promise<boolean>;
+  releaseLargeReceipt?: (owner: string, epoch: number, entry: QueuedMessage, proofPath: string) => Promise<boolean>;
 }
 
 export function conversationsOf(entries: readonly QueuedMessage[]): QueuedMessage[][] {
@@ -55,6 +50,22 @@ function isCopy(message: Record<string, unknown> | undefined, entry: QueuedMessa
   if (!message || (message.reply_to ?? null) !== entry.replyTo) return false;
   if (message.deleted || message.edited) return true;
   return message.body === entry.body && (message.media ?? null) === entry.deliveredMedia;
+}
+
+interface HistoryPage extends Record<string, unknown> {
+  messages: unknown[];
+}
+
+const isPage = (value: unknown): value is HistoryPage => isRecord(value) && Array.isArray(value.messages);
+
+/** Where the server has a message that it was sent: in the conversation, or already hidden, deleted or expired. */
+type Place = "there" | "gone" | "unknown";
+
+/** The page has the place where this message would stand. */
+function reachesBackTo({ created }: QueuedMessage, { nextCursor, window, messages }: HistoryPage): boolean {
+  const isFromStart = isRecord(window) ? window.atOldest === true : !nextCursor;
+  const [first] = messages;
+  return isFromStart || (isRecord(first) && Number(first.created) < created);
 }
 
 interface Editable {
@@ -94,8 +105,8 @@ export function createQueueDeparture(
   }
 
   /**
-   * Those of one conversation's sent messages, given in their order, that its saved history shows. One that arrived
-   * before them but is missing there stands further up, or was deleted since.
+   * Those of one conversation's sent messages, given in their order, whose outcome its saved history shows. One that is
+   * there leaves with its file at hand; nobody needs the file of one that is gone.
    */
   async function historyReady(
     owner: string,
@@ -108,22 +119,27 @@ export function createQueueDeparture(
     const path = historyPath ?? firstPage(first);
     const key = historyKey(first, path);
     const page = key && (await load(owner, key));
-    if (!isRecord(page) || !Array.isArray(page.messages)) return [];
+    if (!isPage(page)) return [];
     const own = page.messages.filter(isRecord).filter(({ sender }) => sender === owner);
     const messages = new Map(own.map((message) => [message.id, message]));
-    const isShown = (entry: QueuedMessage) => isCopy(messages.get(entry.id), entry);
-    const arrived = entries
-      .slice(0, entries.findLastIndex(isShown) + 1)
-      .filter((entry) => isShown(entry) || !messages.has(entry.id));
+    const lastShown = entries.findLastIndex((entry) => isCopy(messages.get(entry.id), entry));
+
+    const findPlace = async (entry: QueuedMessage, index: number): Promise<Place> => {
+      const message = messages.get(entry.id);
+      if (message && !isCopy(message, entry)) return "unknown";
+      if (message) return message.media === entry.deliveredMedia && !message.deleted ? "there" : "gone";
+      // what arrived before another one stands further up, unless the page has its place
+      if (index < lastShown) return reachesBackTo(entry, page) ? "gone" : "there";
+      return (await isMessageGone(store, { owner, epoch, ...entry }, entry.id)) ? "gone" : "unknown";
+    };
+    const hasFile = (entry: QueuedMessage) =>
+      entry.externalFile ? (largeHistoryReady?.(owner, epoch, entry) ?? false) : keepFile(owner, epoch, entry);
 
     const ready: QueuedMessage[] = [];
-    for (const entry of arrived) {
-      const message = messages.get(entry.id);
-      const needsFile =
-        entry.deliveredMedia !== null && (!message || (message.media === entry.deliveredMedia && !message.deleted));
-      const hasFile = () =>
-        entry.externalFile ? (largeHistoryReady?.(owner, epoch, entry, path) ?? false) : keepFile(owner, epoch, entry);
-      if (!needsFile || (await hasFile())) ready.push(entry);
+    for (const [index, entry] of entries.entries()) {
+      const place = await findPlace(entry, index);
+      if (place === "gone" || (place === "there" && (!entry.deliveredMedia || (await hasFile(entry)))))
+        ready.push(entry);
     }
     return (await isCurrentIdentity(store, { owner, epoch })) ? ready : [];
   }
@@ -136,30 +152,25 @@ export function createQueueDeparture(
     return { older, text, file: readAttachmentDraft(file) };
   }
 
-  async function prove(owner: string, epoch: number, entry: QueuedMessage, historyPath: string): Promise<boolean> {
+  async function prove(owner: string, epoch: number, entry: QueuedMessage): Promise<boolean> {
     const { id, scope, target, revision, created, replyTo } = entry;
     const status = entry.status === "cancelled" ? "cancelled" : "sent";
     const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo };
     const path = await receiptPath(owner, entry);
     if (!(await store.saveSnapshot(owner, path, proof, epoch, "strict"))) return false;
     if (!entry.externalFile || status === "cancelled") return true;
-    return releaseLargeReceipt?.(owner, epoch, entry, path, historyPath) ?? false;
+    return releaseLargeReceipt?.(owner, epoch, entry, path) ?? false;
   }
 
   /** Replaces sent and cancelled messages of one conversation by their proofs; answers those that have left. */
-  async function forget(
-    owner: string,
-    epoch: number,
-    entries: readonly QueuedMessage[],
-    historyPath?: string,
-  ): Promise<QueuedMessage[]> {
+  async function forget(owner: string, epoch: number, entries: readonly QueuedMessage[]): Promise<QueuedMessage[]> {
     const [first] = entries;
     if (!first) return [];
     const editable = await readEditable(owner, first);
     const proven = new Map<string, QueuedMessage>();
     for (const entry of entries) {
       if (isEditable(entry, editable)) continue;
-      if (await prove(owner, epoch, entry, historyPath ?? firstPage(entry))) proven.set(entry.id, entry);
+      if (await prove(owner, epoch, entry)) proven.set(entry.id, entry);
     }
     // one that is being cancelled since then stays
     const isDone = (entry: QueuedMessage) => proven.get(entry.id)?.status === entry.status;

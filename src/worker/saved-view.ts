@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
-import { hasFileEnded } from "./expiring-files";
+import { isMessageGone } from "./gone-message";
 import { keptReadAt } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { conversationOfRead, type SavedRead } from "./saved-read";
@@ -57,8 +57,7 @@ export async function isAttachmentGone(store: ViewStore, read: OwnedRead): Promi
   const message = fields.get("message");
   if (pathname !== "/api/chat-file" || !message) return false;
   try {
-    if (await hasFileEnded(store, read.owner, read.key)) return true;
-    return !(await isMessageLeft(store, read, Object.fromEntries(fields), message));
+    return await isMessageGone(store, conversationOfRead(read), message);
   } catch {
     return true;
   }
