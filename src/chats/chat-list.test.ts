@@ -6,6 +6,7 @@ import { testApp } from "../shell/app-testing";
 import { bindButtonActions } from "../shell/button-actions";
 import { createChatList } from "./chat-list";
 import type { InboxRow } from "./chat-records";
+import { ownRow } from "./own-row";
 import { createUnreadBadge } from "./unread-badge";
 
 const now = new Date(2025, 11, 18, 14, 40).getTime(); // a Thursday
@@ -135,7 +136,7 @@ test("a poll touches only what changed, and what is being written stays", async 
   const list = createList();
   await list.chats();
   state.chat = "two";
-  const open = state.chats[1] as InboxRow;
+  const open = ownRow(state.chats, "two") as InboxRow;
   open.draft = "ещё пишу";
   const elements = [...main.querySelectorAll(".chat-row")];
   const changes = new MutationObserver(() => undefined);
@@ -160,7 +161,7 @@ test("an answer that is the same object is not looked at, but the clock goes on"
   const list = createList();
   await list.chats();
   const rows = state.chats;
-  (rows[0] as InboxRow).unread = 1; // noted by the conversation, which does not own the answer
+  (ownRow(rows, "one") as InboxRow).unread = 1; // noted by the conversation, which does not own the answer
   await list.pollInbox();
   expect(state.chats).toBe(rows);
   expect(answer[0]?.unread).toBe(0);

@@ -6,6 +6,7 @@ import type { ChatMessage, InboxRow } from "./chat-records";
 import { savePositionBeforeLeave } from "./demo-position-departure";
 import type { MessageChange } from "./message-changes";
 import { createOpenThread, type OpenThread } from "./open-thread";
+import { ownRow } from "./own-row";
 import type { createThreadParts, ThreadPartsOptions } from "./thread-parts";
 
 export interface ConversationOptions extends ThreadPartsOptions {
@@ -37,7 +38,7 @@ export function createConversation(options: ConversationOptions) {
     return parts;
   }
 
-  const currentChat = (): InboxRow | undefined => state.chats.find((row) => row.id === state.chat);
+  const currentChat = (): InboxRow | undefined => ownRow(state.chats, state.chat);
 
   /** Stores the place where somebody reads; nobody waits long for it. */
   async function flushThreadPosition(): Promise<true> {

@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import type { App } from "../shell/app";
 import type { InboxRow } from "./chat-records";
+import { ownRow } from "./own-row";
 
 const isInboxRow = (value: unknown): value is InboxRow =>
   isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
@@ -27,9 +28,9 @@ export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
   let latest: unknown;
   let changes: RowChange[] = [];
 
-  function applyChanges(rows: readonly InboxRow[]): void {
+  function applyChanges(rows: InboxRow[]): void {
     changes = changes.filter(({ id, fields, until }) => {
-      const row = rows.find((one) => one.id === id);
+      const row = ownRow(rows, id);
       if (!row || now() >= until || isShown(row, fields)) return false;
       Object.assign(row, fields);
       return true;
@@ -41,7 +42,7 @@ export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
     isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
 
     change(id: string, fields: Partial<InboxRow>): void {
-      const row = state.chats.find((one) => one.id === id);
+      const row = ownRow(state.chats, id);
       if (!row) return;
       Object.assign(row, fields);
       const isOther = (change: RowChange) =>
@@ -61,11 +62,10 @@ export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
       latest = reply;
-      // the open conversation notes in its row how far it was read, and the reply is not ours
-      const rows = reply.filter(isInboxRow).map((row) => ({ ...row }));
+      const rows = reply.filter(isInboxRow);
       applyChanges(rows);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
-      const open = loadedFor === owner ? state.chats.find((row) => row.id === state.chat) : undefined;
+      const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
       if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
       state.chats = rows;

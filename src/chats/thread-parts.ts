@@ -19,6 +19,7 @@ import { offerUnseenPhoto } from "./message-media";
 import { createMessageReplies } from "./message-replies";
 import { createMessageSending, type MessageSendingOptions } from "./message-sending";
 import type { OpenThread } from "./open-thread";
+import { ownRow } from "./own-row";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
 import { createThreadChanges } from "./thread-changes";
@@ -64,7 +65,7 @@ export function createThreadParts(
     drafts: stored = draftStore,
   } = options;
   const { state } = app;
-  const getRow = ({ address }: OpenThread) => state.chats.find((row) => row.id === address.target);
+  const getRow = ({ address }: OpenThread) => ownRow(state.chats, address.target);
 
   const drafts = createThreadDrafts({ app, drafts: stored, getRow });
   const attachments = createComposerAttachments({ app, drafts, device, stores: options.attachmentStores });
