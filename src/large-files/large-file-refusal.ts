@@ -4,6 +4,8 @@ import { isRecord } from "../kit/records";
 export const refusal = (status: number, text: string, more: { code?: string; fileId?: string } = {}) =>
   Object.assign(new Error(text), { status, ...more });
 
+export const otherFile = () => refusal(409, "В черновике уже выбран другой файл");
+
 export const stillReferenced = () =>
   refusal(409, "Файл ещё нужен другой записи или избранному", { code: "FILE_REFERENCED" });
 

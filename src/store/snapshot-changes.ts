@@ -131,13 +131,14 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
       blob: Blob,
       guards: readonly SnapshotGuard[],
       epoch: number,
+      durability?: Durability,
     ): Promise<boolean> {
       return queue(async () => {
         const key = await records.keyFor(owner, epoch);
         if (!key) return false;
         const record = await sealOfflineBlob(key, owner, path, blob);
         checkGuards(guards, path);
-        return records.commit(owner, epoch, [{ path, record }], guards);
+        return records.commit(owner, epoch, [{ path, record }], guards, durability);
       });
     },
 

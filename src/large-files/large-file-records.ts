@@ -1,0 +1,143 @@
+import { changeRecord, isCurrentIdentity } from "../store/device-record";
+import type { LoadedSnapshot, OfflineIdentity, OfflineStore, SnapshotGuard } from "../store/offline-store";
+import { fileIndexPath, isLeaving, readFileIndex, withSlot } from "./file-slots";
+import { refusal } from "./large-file-refusal";
+import type { FileSlot, ResumableFileIndex, UploadJob } from "./large-files";
+import { checkWanted, type LargeFileState, type LargeFileStep, readUploadJob } from "./upload-job";
+
+/**
+ * The records that several windows share: the index and the job of each file. Whatever is written beside them is written
+ * only while both are as its writer saw them, so that nothing comes after a file was given up.
+ */
+
+export type LargeFileDevice = Pick<
+  OfflineStore,
+  | "offlineIdentity"
+  | "loadSnapshot"
+  | "updateSnapshot"
+  | "updateSnapshotPair"
+  | "updateSnapshotGuarded"
+  | "saveBlobSnapshotGuarded"
+  | "removeSnapshotGuarded"
+>;
+
+/** What a file is wanted for. */
+export type Purpose = "reading" | "writing" | "deleting";
+
+export interface Fence {
+  slot: FileSlot;
+  guards: [SnapshotGuard, SnapshotGuard];
+}
+
+const mostAttempts = 4;
+
+export const jobPath = (id: string): string => `resumable-files/${id}/job`;
+
+function checkDeleting(slot: FileSlot, job: UploadJob | null): void {
+  const isClaimed = job?.state === "cancelled" || (job?.state === "complete" && job.cacheCleanup === "deleting");
+  if (!isClaimed || slot.references.length) throw refusal(409, "Состояние очистки изменилось");
+}
+
+export type LargeFileRecords = ReturnType<typeof createLargeFileRecords>;
+
+export function createLargeFileRecords(store: LargeFileDevice, identity: OfflineIdentity) {
+  const { owner, epoch } = identity;
+
+  async function check(): Promise<void> {
+    if (!(await isCurrentIdentity(store, identity))) throw refusal(409, "Аккаунт изменился. Черновик сохранён.");
+  }
+
+  async function load(path: string): Promise<LoadedSnapshot | null> {
+    const record = await store.loadSnapshot(owner, path);
+    await check();
+    return record;
+  }
+
+  const seen = (path: string, record: LoadedSnapshot | null): SnapshotGuard => ({ path, etag: record?.etag ?? null });
+
+  function readOwnJob(value: unknown): UploadJob | null {
+    const job = readUploadJob(value);
+    if (job && job.owner !== owner) throw refusal(403, "Чужая запись загрузки");
+    return job;
+  }
+
+  /** Fails when the file may no longer be used for this. The guards hold as long as that stays so. */
+  async function fence(id: string, generation: string, purpose: Purpose): Promise<Fence> {
+    const [index, stored] = [await load(fileIndexPath), await load(jobPath(id))];
+    const slot = readFileIndex(index?.value).files[id];
+    const job = readOwnJob(stored?.value);
+    const isThere = purpose === "deleting" ? slot?.state === "deleting" : !isLeaving(slot);
+    if (slot?.generation !== generation || !isThere) throw refusal(410, "Локальное вложение удаляется или удалено");
+    if (purpose === "deleting") checkDeleting(slot, job);
+    if (purpose === "writing") checkWanted(job, "Загрузка отменяется");
+    return { slot, guards: [seen(fileIndexPath, index), seen(jobPath(id), stored)] };
+  }
+
+  return {
+    owner,
+    epoch,
+    check,
+    load,
+    fence,
+
+    async index(): Promise<ResumableFileIndex> {
+      return readFileIndex((await load(fileIndexPath))?.value);
+    },
+
+    async job(id: string): Promise<UploadJob | null> {
+      return readOwnJob((await load(jobPath(id)))?.value);
+    },
+
+    async changeIndex(
+      step: (index: ResumableFileIndex) => ResumableFileIndex | undefined,
+    ): Promise<ResumableFileIndex> {
+      const changed = await changeRecord(store, identity, fileIndexPath, readFileIndex, (old) =>
+        step(readFileIndex(old)),
+      );
+      await check();
+      if (!changed) throw refusal(409, "Не удалось сохранить запись загрузки");
+      return readFileIndex(changed.value);
+    },
+
+    async changeJob(id: string, step: (job: UploadJob | null) => UploadJob): Promise<UploadJob> {
+      const stored = await store.updateSnapshot(owner, jobPath(id), (old) => step(readOwnJob(old)), epoch);
+      await check();
+      const job = readOwnJob(stored);
+      if (!job) throw refusal(409, "Не удалось сохранить запись загрузки");
+      return job;
+    },
+
+    /** The slot and the job of a file, in one write. */
+    async changeFile(id: string, step: LargeFileStep): Promise<LargeFileState> {
+      const values = await store.updateSnapshotPair(
+        owner,
+        [fileIndexPath, jobPath(id)],
+        ([first, second]) => {
+          const index = readFileIndex(first);
+          const state = step({ slot: index.files[id] ?? null, job: readOwnJob(second) }, index);
+          return state && [withSlot(index, id, state.slot), state.job];
+        },
+        epoch,
+      );
+      await check();
+      if (!values) throw refusal(409, "Не удалось сохранить состояние вложения");
+      return { slot: readFileIndex(values[0]).files[id] ?? null, job: readOwnJob(values[1]) };
+    },
+
+    /** Writes beside a file for as long as the file is wanted for that, and begins anew when its records have moved. */
+    async guarded(
+      id: string,
+      generation: string,
+      purpose: Purpose,
+      write: (guards: readonly SnapshotGuard[]) => Promise<boolean>,
+    ): Promise<void> {
+      for (let count = 0; count < mostAttempts; count += 1) {
+        const { guards } = await fence(id, generation, purpose);
+        const isWritten = await write(guards);
+        await check();
+        if (isWritten) return;
+      }
+      throw refusal(409, "Вложение изменилось в другом окне");
+    },
+  };
+}
