@@ -175,10 +175,15 @@ test("starred messages of all conversations, newest first, while they last", asy
       },
     });
   const { items, ...counts } = await search(() => true);
-  expect(steps).toEqual([1, 3, 4]);
+  expect(steps).toEqual([1, 2, 4]);
   expect(counts).toEqual({ pages: 3, completed: 2 });
   expect(items.map(({ chatName, id }) => `${chatName} ${id}`)).toEqual(["Анна c", "Анна over", "Поход a", "Анна a"]);
   now = 1000;
   expect((await search(() => true)).items).toHaveLength(3);
-  await expect(search(() => steps.length < 8)).rejects.toMatchObject({ name: "AbortError" });
+  chats.c1 = {};
+  steps.length = 0;
+  // what one conversation has is shown, whatever another one refuses
+  await expect(search(() => true)).rejects.toThrow("Нет связи");
+  expect(steps).toEqual([1]);
+  await expect(search(() => false)).rejects.toMatchObject({ name: "AbortError" });
 });

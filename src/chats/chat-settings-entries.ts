@@ -1,4 +1,5 @@
 import { html } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
 import { chatPreferencePanel } from "./chat-preference-panel";
 import { isMuted } from "./chat-row";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
@@ -21,6 +22,16 @@ const first: ChatMenuEntry[] = [
     run({ close, thread }) {
       close();
       thread.part("threadSearch").focus();
+    },
+  },
+  {
+    action: "starred",
+    icon: "star",
+    label: "Избранные сообщения",
+    async run({ app, row }) {
+      const { allStarred } = await onDemand(import("./all-starred"));
+      // the search goes on in the dialog
+      void allStarred(app, row);
     },
   },
   {

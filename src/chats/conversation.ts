@@ -115,7 +115,7 @@ export function createConversation(options: ConversationOptions) {
     openAddress: (): ChatAddress | null => (opened?.isOpen() ? opened.address : null),
 
     /** What is on the screen says nothing of how far somebody has read. */
-    isSearching: (): boolean => opened !== null && (opened.search !== "" || opened.session?.canAcknowledge() === false),
+    isSearching: (): boolean => opened !== null && (opened.isSearching() || opened.session?.canAcknowledge() === false),
 
     async refreshMessages(): Promise<void> {
       if (opened) await parts?.refresh(opened);

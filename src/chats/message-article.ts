@@ -29,11 +29,16 @@ export interface Bubble {
   row: ThreadRow;
   /** The bubble above is of the same person. */
   goesOn: boolean;
+  /** A search has found it: a press leads to its place in the conversation. */
+  isFound: boolean;
 }
+
+const wayToPlace = (id: string): Markup =>
+  html`<button type="button" class="to-place" data-reply-jump="${id}" aria-label="К сообщению"></button>`;
 
 /** One bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
-  { row, goesOn }: Bubble,
+  { row, goesOn, isFound }: Bubble,
   { owner, address, files, queuedControls, queuedMedia }: ArticleContext,
 ): Markup {
   const isMine = row.sender === owner;
@@ -45,7 +50,7 @@ export function messageArticle(
     ? queuedMedia(row)
     : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
-  return html`<article class="${kind}" data-message-id="${row.id}">${
+  return html`<article class="${kind}" data-message-id="${row.id}">${isFound && !row.queued && wayToPlace(row.id)}${
     isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`
   }${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""

@@ -43,6 +43,8 @@ export interface OpenThread {
   readonly recovered: RecordingCopies;
   /** Still the conversation on the screen, for the same account. */
   isOpen(): boolean;
+  /** A part of the history is shown, whatever lies between: words, a day, the starred messages. */
+  isSearching(): boolean;
   /** An element of the screen by its id. */
   part<Kind extends HTMLElement = HTMLElement>(id: string): Kind;
   search: string;
@@ -76,7 +78,7 @@ export interface OpenThread {
 export function createOpenThread(app: App, owner: string, row: InboxRow, pane: HTMLElement): OpenThread {
   const address = { scope: row.scope, target: row.id };
   const life = createLifetime();
-  return {
+  const thread: OpenThread = {
     owner,
     address,
     chatName: row.name,
@@ -100,6 +102,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
       app.getOwner() === owner &&
       app.state.route === "chats" &&
       app.state.chat === address.target,
+    isSearching: () => thread.search !== "" || thread.starredOnly,
     part<Kind extends HTMLElement>(id: string) {
       const element = pane.querySelector<Kind>(`#${id}`);
       if (!element) throw new Error(`no ${id} in the conversation`);
@@ -110,7 +113,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     session: null,
     polling: null,
     plainOnly: false,
-    plain: createPlainHistory(""),
+    plain: createPlainHistory({ search: "", starredOnly: false }),
     page: null,
     loaded: [],
     changes: [],
@@ -122,4 +125,5 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     followed: { messages: null, quietly: 0 },
     refreshes: { started: 0, applied: 0 },
   };
+  return thread;
 }

@@ -46,12 +46,12 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
 
   /** Tells the server how far somebody has really read. */
   async function acknowledgePlace(thread: OpenThread, page: ThreadPage, isCurrent: () => boolean): Promise<void> {
-    const { owner, address, session, search } = thread;
+    const { owner, address, session } = thread;
     const { messages } = app.state;
     const known = getRow(thread)?.read_at ?? 0;
     // nothing newer is on the page: no need to measure what is in view
     if (!messages.some((message) => message.created > known)) return;
-    const searching = search !== "" || session?.canAcknowledge() === false;
+    const searching = thread.isSearching() || session?.canAcknowledge() === false;
     const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching });
     if (seen <= known) return;
     const body = { ...address, action: "read_at", value: seen };

@@ -1,8 +1,16 @@
 import type { ChatMessage } from "./chat-records";
 
-/** Plain paging of one search text: the newest page, and the older ones that a button has added. */
-export interface PlainHistory {
+/** What somebody looks for in a conversation. */
+export interface ThreadSearchWish {
   readonly search: string;
+  readonly starredOnly: boolean;
+}
+
+export const isSameWish = (one: ThreadSearchWish, other: ThreadSearchWish): boolean =>
+  one.search === other.search && one.starredOnly === other.starredOnly;
+
+/** Plain paging of one search: the newest page, and the older ones that a button has added. */
+export interface PlainHistory extends ThreadSearchWish {
   older: ChatMessage[];
   nextCursor: string | null;
   /** Older pages were added: the cursor is theirs. */
@@ -10,13 +18,17 @@ export interface PlainHistory {
   busy: boolean;
   /** Its first page was drawn. */
   drawn: boolean;
+  /** The whole history is gone through for it, or has been: no refresh begins that again. */
+  collected: boolean;
 }
 
-export const createPlainHistory = (search: string): PlainHistory => ({
+export const createPlainHistory = ({ search, starredOnly }: ThreadSearchWish): PlainHistory => ({
   search,
+  starredOnly,
   older: [],
   nextCursor: null,
   loaded: false,
   busy: false,
   drawn: false,
+  collected: false,
 });

@@ -1,5 +1,5 @@
 import { historyPages } from "../kit/history-pages";
-import { isRecord } from "../kit/records";
+import { isAbort, isRecord, statusOf } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
 import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
 
@@ -29,13 +29,19 @@ export interface StarredHistoryOptions {
   clock?: () => number;
 }
 
+/** The browser opens six connections: whoever opens a conversation meanwhile must not wait for the search. */
+const chatsAtOnce = 4;
+
 const isConversation = (row: unknown): row is InboxRow =>
   isRecord(row) && (row.scope === "chat" || row.scope === "group") && typeof row.id === "string";
 
 const byAge = (one: ChatMessage, other: ChatMessage): number =>
   other.created - one.created || (one.id < other.id ? -1 : Number(one.id > other.id));
 
-/** Goes through whole conversations for the starred messages. Fails when one of them can't be read to its end. */
+/**
+ * Goes through whole conversations for the starred messages, several at a time. Fails in the end when one of them couldn't
+ * be read to its first message; what the others hold has gone to `onProgress`.
+ */
 export async function collectStarredHistory({
   inbox,
   readThread,
@@ -46,6 +52,7 @@ export async function collectStarredHistory({
   if (!Array.isArray(inbox)) throw new Error("Не удалось получить список переписок");
   const chats = new Map(inbox.filter(isConversation).map((row) => [`${row.scope}/${row.id}`, row]));
   const found: StarredMessage[] = [];
+  const failures: unknown[] = [];
   let pages = 0;
   let completed = 0;
 
@@ -59,7 +66,7 @@ export async function collectStarredHistory({
     items: found.filter(isAlive).sort(byAge),
   });
 
-  for (const { scope, id, name } of chats.values()) {
+  async function search({ scope, id, name }: InboxRow): Promise<void> {
     const met = new Set<string>();
     const read = async (before?: string): Promise<ThreadPage> => {
       check();
@@ -82,6 +89,19 @@ export async function collectStarredHistory({
       onProgress?.(progress());
     }
   }
+
+  const waiting = chats.values();
+  async function searchNext(): Promise<void> {
+    for (const chat of waiting) {
+      // what one conversation refuses says nothing about the others
+      await search(chat).catch((error: unknown) => {
+        if (isAbort(error) || statusOf(error) === 401) throw error;
+        failures.push(error);
+      });
+    }
+  }
+  await Promise.all(Array.from({ length: chatsAtOnce }, searchNext));
   check();
+  if (failures.length > 0) throw failures[0];
   return progress();
 }

@@ -37,7 +37,8 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     const queued = [...thread.queued, ...thread.leaving];
     const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
     const place = keepPlace ? captureChatViewport(list, 1) : null;
-    const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender }));
+    const isFound = thread.isSearching();
+    const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender, isFound }));
     const context = { owner, address, files, queuedControls, queuedMedia };
     // a screen reader tells what is added to the page, not a whole page that takes its place
     const latest = list.lastElementChild?.getAttribute("data-message-id");
@@ -50,10 +51,11 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
       ({ row }) => row.id,
       (bubble) => messageArticle(bubble, context),
       // a message that did not change comes as the same record
-      (drawn, bubble) => drawn.row === bubble.row && drawn.goesOn === bubble.goesOn,
+      (drawn, bubble) => drawn.row === bubble.row && drawn.goesOn === bubble.goesOn && drawn.isFound === bubble.isFound,
     );
     if (rows.length === 0) {
-      const text = search ? "Совпадений нет. Поиск учитывает регистр букв." : "Сообщений пока нет";
+      const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
+      const text = search ? "Совпадений нет. Поиск учитывает регистр букв." : none;
       if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);
       changed = false;
     }

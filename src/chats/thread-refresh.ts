@@ -4,7 +4,8 @@ import type { App } from "../shell/app";
 import type { ThreadPage } from "./chat-records";
 import { showPlainButton } from "./history-buttons";
 import type { OpenThread } from "./open-thread";
-import { createPlainHistory } from "./plain-history";
+import { createPlainHistory, isSameWish, type PlainHistory } from "./plain-history";
+import { collectThreadDate, needsWholeHistory, threadServerQuery } from "./thread-date-search";
 import type { DrawThread } from "./thread-drawing";
 import { mergeHistory, preserveEarlier } from "./thread-history";
 import { readPlain } from "./thread-requests";
@@ -25,6 +26,30 @@ export interface ThreadRefreshOptions {
 export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: ThreadRefreshOptions) {
   const { state, api } = app;
 
+  /** These pages still answer what somebody looks for. */
+  const isWanted = (thread: OpenThread, plain: PlainHistory): boolean =>
+    thread.isOpen() && thread.plain === plain && isSameWish(thread, plain);
+
+  /** Goes through the whole history for what the server can't search for, and shows it as it is found. */
+  async function collect(thread: OpenThread): Promise<ThreadPage | null> {
+    const { plain, search, starredOnly } = thread;
+    const fetchPage = (before?: string) => readPlain(api, thread, threadServerQuery(search), before);
+    plain.collected = true;
+    try {
+      return await collectThreadDate({
+        initial: await fetchPage(),
+        query: search,
+        starredOnly,
+        fetchPage,
+        isCurrent: () => isWanted(thread, plain),
+        onFound: (loaded) => draw(thread, { loaded }),
+      });
+    } catch (error) {
+      plain.collected = false;
+      throw error;
+    }
+  }
+
   async function refreshPlain(
     thread: OpenThread,
     isCurrent: () => boolean,
@@ -32,8 +57,9 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
   ): Promise<ThreadPage | null> {
     if (thread.session) window.stop(thread);
     const { plain } = thread;
-    const page = await readPlain(api, thread, thread.search);
-    if (!isCurrent() || thread.plain !== plain) return null;
+    if (plain.collected) return null;
+    const page = needsWholeHistory(thread) ? await collect(thread) : await readPlain(api, thread, thread.search);
+    if (!page || !isCurrent()) return null;
     markApplied();
     if (plain.loaded) plain.older = preserveEarlier(plain.older, thread.loaded, page.messages);
     else plain.nextCursor = page.nextCursor ?? null;
@@ -47,19 +73,21 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
   /** Fails when a plain page does not come; the other way reports in the status line. */
   async function refresh(thread: OpenThread): Promise<void> {
     if (!thread.isOpen()) return;
-    const { search, refreshes, changes } = thread;
-    if (thread.plain.search !== search) thread.plain = createPlainHistory(search);
+    const { refreshes, changes } = thread;
+    if (!isSameWish(thread.plain, thread)) thread.plain = createPlainHistory(thread);
+    const { plain } = thread;
     refreshes.started += 1;
     const number = refreshes.started;
-    const isCurrent = () => thread.isOpen() && thread.search === search && number >= refreshes.applied;
+    const isCurrent = () => isWanted(thread, plain) && number >= refreshes.applied;
     const markApplied = () => {
       refreshes.applied = number;
     };
 
-    let page = search || thread.plainOnly ? null : await window.refresh(thread);
+    const isPlain = () => thread.isSearching() || thread.plainOnly;
+    let page = isPlain() ? null : await window.refresh(thread);
     if (!isCurrent()) return;
     if (page) markApplied();
-    else if (search || thread.plainOnly) page = await refreshPlain(thread, isCurrent, markApplied);
+    else if (isPlain()) page = await refreshPlain(thread, isCurrent, markApplied);
     if (!isCurrent()) return;
     // what the history shows by now needs no help any more
     if (thread.changes !== changes) draw(thread);
@@ -67,15 +95,15 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
   }
 
   async function loadOlder(thread: OpenThread): Promise<void> {
-    if (thread.session && !thread.search) return window.move(thread, "before");
-    const { plain, search } = thread;
+    if (thread.session && !thread.isSearching()) return window.move(thread, "before");
+    const { plain } = thread;
     const cursor = plain.nextCursor;
     if (!thread.isOpen() || !cursor || plain.busy) return;
-    const isCurrent = () => thread.isOpen() && thread.plain === plain && thread.search === search;
+    const isCurrent = () => isWanted(thread, plain);
     plain.busy = true;
     showPlainButton(thread);
     try {
-      const page = await readPlain(api, thread, search, cursor);
+      const page = await readPlain(api, thread, threadServerQuery(plain.search), cursor);
       if (!isCurrent()) return;
       await onOlderPage(thread, page);
       if (!isCurrent()) return;

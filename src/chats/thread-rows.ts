@@ -1,5 +1,6 @@
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
-import type { ChatMessage, Flag } from "./chat-records";
+import type { ChatMessage } from "./chat-records";
+import { threadSearchMatch } from "./thread-date-search";
 
 /** A bubble of the conversation: a message of the server, one that waits here, or both in one. */
 export type ThreadRow = Pick<ChatMessage, "id" | "sender" | "body" | "created" | "media"> &
@@ -33,9 +34,5 @@ export function threadRows({ owner, messages, queued, atNewest, search, starredO
     return joinQueued(message, row);
   });
   if (atNewest) rows.push(...waiting.values());
-  const wanted = search.toLowerCase();
-  const isStarred = (favorite: Flag | undefined) => Boolean(favorite);
-  return rows.filter(
-    (row) => (!starredOnly || isStarred(row.favorite)) && (!wanted || row.body.toLowerCase().includes(wanted)),
-  );
+  return rows.filter((row) => (!starredOnly || row.favorite) && (!search || threadSearchMatch(row, search)));
 }

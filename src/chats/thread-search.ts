@@ -14,7 +14,6 @@ export interface ThreadSearchOptions {
 
 function showStar(thread: OpenThread, isOn: boolean): void {
   const star = thread.part("starFilter");
-  thread.starredOnly = isOn;
   star.classList.toggle("active", isOn);
   star.setAttribute("aria-pressed", String(isOn));
 }
@@ -24,15 +23,17 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
   function bind(thread: OpenThread): void {
     const field = thread.part<HTMLInputElement>("threadSearch");
     const star = thread.part("starFilter");
-    let keystrokes = 0;
+    let wishes = 0;
     let pause: ReturnType<typeof setTimeout> | undefined;
     thread.life.own(() => clearTimeout(pause));
 
-    field.oninput = async () => {
-      const number = ++keystrokes;
+    async function follow(pauseMs: number): Promise<void> {
+      const number = ++wishes;
+      // the search takes the place where somebody was reading
       await flushThreadPosition();
-      if (!thread.isOpen() || number !== keystrokes) return;
+      if (!thread.isOpen() || number !== wishes) return;
       thread.search = field.value;
+      thread.starredOnly = star.ariaPressed === "true";
       clearTimeout(pause);
       thread.part("syncStatus").textContent = "Ищем…";
       pause = setTimeout(() => {
@@ -40,12 +41,12 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
           if (thread.isOpen()) app.notice(messageOf(error, "Поиск в переписке не удался. Повторите."));
         });
       }, pauseMs);
-    };
+    }
 
+    field.oninput = () => follow(pauseMs);
     star.onclick = () => {
-      if (!thread.isOpen()) return;
-      showStar(thread, !thread.starredOnly);
-      draw(thread);
+      showStar(thread, star.ariaPressed !== "true");
+      return follow(0);
     };
   }
 
@@ -54,8 +55,9 @@ export function createThreadSearch({ app, draw, history, flushThreadPosition, pa
 
     /** Shows the whole conversation again. */
     async leave(thread: OpenThread): Promise<void> {
-      if (!thread.search && !thread.starredOnly) return;
+      if (!thread.isSearching()) return;
       thread.search = "";
+      thread.starredOnly = false;
       thread.part<HTMLInputElement>("threadSearch").value = "";
       showStar(thread, false);
       draw(thread);

@@ -1,8 +1,15 @@
 import { isPageOffline } from "../offline/connectivity";
 import type { ThreadPage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
+import { threadDateRange } from "./thread-date-search";
 
-function statusText({ search, plain }: OpenThread, page: ThreadPage, found: number): string {
+function statusText({ search, starredOnly, plain }: OpenThread, page: ThreadPage, found: number): string {
+  if (starredOnly || threadDateRange(search)) {
+    const what = starredOnly ? `Избранных сообщений: ${found}` : `Поиск по дате ${search}`;
+    const checked = starredOnly ? "вся история проверена" : "нужный день проверен";
+    const reach = page.dateSearchComplete ? checked : "проверена часть истории; повторите при появлении связи";
+    return `${what} · ${reach}`;
+  }
   if (page.offlineSearch) {
     const reach = page.offlineSearchComplete ? "вся сохранённая история" : "история загружена не полностью";
     return `Найдено на устройстве: ${found} · ${reach} · с учётом регистра`;

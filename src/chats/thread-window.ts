@@ -29,7 +29,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
   function startSession(thread: OpenThread): ThreadHistorySession {
     const { owner, address } = thread;
     const list = thread.part("messages");
-    const isCurrent = () => thread.isOpen() && thread.search === "";
+    const isCurrent = () => thread.isOpen() && !thread.isSearching();
     let pressed: Element | null = null;
 
     function show(page: ThreadPage | null, restoring: boolean): void {
