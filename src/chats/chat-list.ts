@@ -7,6 +7,7 @@ import type { ButtonActions } from "../shell/button-actions";
 import type { InboxRow } from "./chat-records";
 import { chatRowView, isSameChatRow, renderInboxRow } from "./chat-row";
 import { createGroupInvitations } from "./group-invitations";
+import { createInboxMenu } from "./inbox-menu";
 import { type InboxFilter, inboxFilters, orderInbox } from "./inbox-order";
 import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
@@ -40,6 +41,7 @@ export function createChatList(options: ChatListOptions) {
   const rows = createInboxRows(app);
   const invitations = createGroupInvitations(app, reload);
   const showWaitingChats = createWaitingChats(options);
+  const menu = createInboxMenu({ app, openChat, changeRow });
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
   let drawnAt = 0;
@@ -144,11 +146,22 @@ export function createChatList(options: ChatListOptions) {
       markFilter();
       renderChatList();
     },
+    starredList: menu.showFavorites,
     inviteId: invitations.ask,
     inviteAnswer: invitations.answer,
   };
 
-  return { chats, renderChatList, changeRow, showWaitingChats, pollInbox, updateUnreadBadge, actions };
+  return {
+    ...menu,
+    chats,
+    renderChatList,
+    changeRow,
+    followMarks: rows.followMarks,
+    showWaitingChats,
+    pollInbox,
+    updateUnreadBadge,
+    actions,
+  };
 }
 
 export type ChatList = ReturnType<typeof createChatList>;

@@ -2,6 +2,7 @@ import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "./chat-records";
 import type { ChatSettingsOptions } from "./chat-settings";
 import { chatSettingsPages } from "./chat-settings-entries";
+import { demoFavoriteChats } from "./demo-favorite-chats";
 import type { OpenThread } from "./open-thread";
 import { createThreadDialog, type ThreadDialog } from "./thread-dialog";
 
@@ -56,8 +57,9 @@ export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): 
 
     async chatOption(action, value) {
       await app.api("chat-options", { ...address, action, value }, owner);
+      if (action === "favorite") await demoFavoriteChats.follow(owner, address.target, Boolean(value));
       if (app.getOwner() !== owner) return;
-      changeRow(address.target, { [action]: typeof value === "boolean" ? Number(value) : value });
+      changeRow(address.target, { [action]: value });
       if (!thread.isOpen()) return;
       if (action === "theme") thread.pane.dataset.theme = String(value);
       // the line above the messages tells how long they last

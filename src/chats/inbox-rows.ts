@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import type { App } from "../shell/app";
 import type { InboxRow } from "./chat-records";
+import { type DemoFavoriteChats, demoFavoriteChats } from "./demo-favorite-chats";
 import { ownRow } from "./own-row";
 
 const isInboxRow = (value: unknown): value is InboxRow =>
@@ -16,11 +17,18 @@ interface RowChange {
   until: number;
 }
 
+/** Flags come as numbers, too. */
+const plain = (value: unknown): unknown => (typeof value === "boolean" ? Number(value) : value);
+
 const isShown = (row: InboxRow, fields: Partial<InboxRow>): boolean =>
-  Object.entries(fields).every(([name, value]) => row[name as keyof InboxRow] === value);
+  Object.entries(fields).every(([name, value]) => plain(row[name as keyof InboxRow]) === plain(value));
 
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
-export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
+export function createInboxRows(
+  { api, state, getOwner }: App,
+  favorites: DemoFavoriteChats = demoFavoriteChats,
+  now = Date.now,
+) {
   let loadedFor: string | null = null;
   let asked = 0;
   let shown = 0;
@@ -50,11 +58,17 @@ export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
       changes = [...changes.filter(isOther), { id, fields, until: now() + changeHoldsMs }];
     },
 
+    /** What was marked in another window shows with the next answer. */
+    followMarks(): void {
+      favorites.expire();
+      latest = undefined;
+    },
+
     /** Answers false when the account changed meanwhile. While nothing is new, `state.chats` stays the same list. */
     async load(): Promise<boolean> {
       const owner = getOwner();
       const number = ++asked;
-      const reply = await api("inbox", undefined, owner);
+      const [reply] = await Promise.all([api("inbox", undefined, owner), owner && favorites.prepare(owner)]);
       if (!owner || owner !== getOwner()) return false;
       // a later question was answered already: this reply may not know the conversation that was just begun
       if (number < shown && loadedFor === owner) return true;
@@ -62,7 +76,7 @@ export function createInboxRows({ api, state, getOwner }: App, now = Date.now) {
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
       latest = reply;
-      const rows = reply.filter(isInboxRow);
+      const rows = favorites.apply(owner, reply.filter(isInboxRow));
       applyChanges(rows);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;

@@ -43,7 +43,8 @@ export const inboxFoot = (profile: OwnProfile | null): string =>
 export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
   <aside class="inbox">
     <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
-      <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button></div></header>
+      <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button>
+      <button type="button" data-starred-list aria-label="Избранное" title="Избранное">☆</button></div></header>
     <div class="chat-filters">${filterNames.map(
       ([filter, name]) => html`<button type="button" data-inbox-filter="${filter}">${name}</button>`,
     )}</div>

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { fill, html } from "../kit/html";
-import { bindMessageSelectionGesture } from "./message-selection-gesture";
+import { bindMessageSelectionGesture, type MessageGestureOptions } from "./message-selection-gesture";
 
 let now: number;
 let timers: { at: number; work: () => void }[];
@@ -41,7 +41,13 @@ beforeEach(() => {
   clicks = [];
   context = "anna, c1";
   for (const row of document.querySelectorAll("article")) row.onclick = () => clicks.push(row.id);
-  end = bindMessageSelectionGesture({
+  end = bind();
+});
+afterEach(() => end());
+
+function bind(rows: Pick<MessageGestureOptions, "rows" | "idName"> = {}): () => void {
+  return bindMessageSelectionGesture({
+    ...rows,
     getContext: () => context,
     onSelect: (id) => void picked.push(id),
     schedule: (work, ms) => {
@@ -54,8 +60,7 @@ beforeEach(() => {
     },
     clock: () => now,
   });
-});
-afterEach(() => end());
+}
 
 for (const [name, disturb, count] of [
   ["a still finger", () => undefined, 1],
@@ -76,6 +81,29 @@ for (const [name, disturb, count] of [
     expect(picked).toHaveLength(count);
   });
 }
+
+test("a row that is a button itself is held like any other, and its release doesn't press it", () => {
+  end();
+  fill(
+    document.body,
+    html`<button class="chat-row" data-chat="c1"><b>Мама</b></button><button class="chat-row">Ждёт</button>`,
+  );
+  end = bind({ rows: ".chat-row[data-chat]", idName: "chat" });
+  const row = find("button");
+  row.onclick = () => clicks.push("c1");
+  for (const on of [".chat-row:not([data-chat])", "b"]) {
+    pointer("pointerdown", 0, { on });
+    pass(500);
+  }
+  find("b").click();
+  expect(picked).toEqual(["c1"]);
+  expect(clicks).toEqual([]);
+
+  // a press that follows at once is a new one
+  pointer("pointerdown", 0, { on: "b", button: 2 });
+  expect(contextMenu("b")).toBe(true);
+  expect(picked).toEqual(["c1", "c1"]);
+});
 
 test("what has a meaning of its own, and rows elsewhere, are left alone", () => {
   for (const options of [{ on: "#m1 a" }, { on: "#m3 p" }, { button: 2 }]) pointer("pointerdown", 0, options);

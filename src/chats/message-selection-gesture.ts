@@ -2,6 +2,11 @@ import { createLifetime } from "../kit/lifetime";
 
 export interface MessageGestureOptions<Timer = ReturnType<typeof setTimeout>> {
   root?: EventTarget;
+  /** What can be held: elements with an id in the data attribute `idName`. Messages, if nothing else is said. */
+  rows?: string;
+  idName?: string;
+  /** A long press also raises a context menu, and its release a click: within this time they belong to it. */
+  echoMs?: number;
   /** Tells what is on the screen: a hold that began over something else picks nothing. */
   getContext: () => string;
   onSelect: (id: string) => void | Promise<void>;
@@ -13,23 +18,15 @@ export interface MessageGestureOptions<Timer = ReturnType<typeof setTimeout>> {
 
 const holdMs = 500;
 const tolerancePx = 10;
-/** A long press also raises a context menu, and its release a click: within this time they belong to it. */
-const echoMs = 800;
 
 const interactive = 'button, a, input, textarea, select, audio, video, [contenteditable="true"]';
 
-function rowOf({ target }: Event): HTMLElement | null {
-  return target instanceof Element ? target.closest<HTMLElement>("#messages [data-message-id]") : null;
-}
-
-/** A row to act on, unless something in it has a meaning of its own. */
-function freeRowOf(event: Event): HTMLElement | null {
-  return event.target instanceof Element && event.target.closest(interactive) ? null : rowOf(event);
-}
-
-/** Picks a message of the open conversation by a hold or by its context menu. Answers how to end that. */
+/** Picks a row by a hold or by its context menu: a message of the open conversation, or a chat. Answers how to end that. */
 export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout>>({
   root = document,
+  rows = "#messages [data-message-id]",
+  idName = "messageId",
+  echoMs = 800,
   getContext,
   onSelect,
   onError = () => undefined,
@@ -41,14 +38,24 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
   let hold: { pointer: number; x: number; y: number; timer: Timer } | null = null;
   let picked = { id: "", until: 0 };
 
-  const isEcho = (row: HTMLElement) => row.dataset.messageId === picked.id && clock() < picked.until;
+  const idOf = ({ dataset }: HTMLElement) => dataset[idName] ?? "";
+  const isEcho = (row: HTMLElement) => idOf(row) === picked.id && clock() < picked.until;
+  const rowOf = ({ target }: Event) => (target instanceof Element ? target.closest<HTMLElement>(rows) : null);
+
+  /** A row to act on, unless something in it has a meaning of its own. */
+  function freeRowOf(event: Event): HTMLElement | null {
+    const row = rowOf(event);
+    const nearest = event.target instanceof Element ? event.target.closest(interactive) : null;
+    return nearest && nearest !== row ? null : row;
+  }
 
   function release(): void {
     if (hold) cancel(hold.timer);
     hold = null;
   }
 
-  async function pick({ dataset: { messageId: id = "" } }: HTMLElement): Promise<void> {
+  async function pick(row: HTMLElement): Promise<void> {
+    const id = idOf(row);
     picked = { id, until: clock() + echoMs };
     try {
       await onSelect(id);
@@ -61,6 +68,8 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
 
   listen("pointerdown", (event: PointerEvent) => {
     release();
+    // a new press is no echo of the last one
+    picked.until = 0;
     const row = event.button === 0 ? freeRowOf(event) : null;
     if (!row) return;
     const context = getContext();

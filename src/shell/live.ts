@@ -225,6 +225,7 @@ const press = bindButtonActions(
   notice,
 );
 messageMenu.bindGesture();
+chatList.bindGesture();
 bindNativeAttachmentDownloads();
 
 window.addEventListener("quilba-account-context-changed", () => {
@@ -237,6 +238,7 @@ window.addEventListener("pagehide", leavePage);
 for (const event of ["focus", "pageshow"]) {
   window.addEventListener(event, departure.check);
   window.addEventListener(event, receipts.flush);
+  window.addEventListener(event, chatList.followMarks);
 }
 // nothing behind an open dialog counts as read
 dialog.addEventListener("close", receipts.flush);
