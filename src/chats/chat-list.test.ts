@@ -57,6 +57,7 @@ function createList() {
     app,
     main,
     openChat,
+    needProfile: () => true,
     refreshMessages,
     hasScreen: () => false,
     readWaiting: async () => waiting,

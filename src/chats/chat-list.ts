@@ -11,6 +11,7 @@ import { createInboxMenu } from "./inbox-menu";
 import { type InboxFilter, inboxFilters, orderInbox } from "./inbox-order";
 import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
+import { createInboxSearchField } from "./inbox-search-field";
 import { startOfWeek } from "./inbox-when";
 import { createUnreadBadge } from "./unread-badge";
 import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
@@ -19,6 +20,8 @@ export interface ChatListOptions {
   app: App;
   main: HTMLElement;
   openChat: (id: string) => Promise<void>;
+  /** False sends the user to his profile first. */
+  needProfile: () => boolean;
   /** Brings the open conversation up to date with each poll. */
   refreshMessages: () => Promise<void>;
   hasScreen: (route: string) => boolean;
@@ -42,8 +45,10 @@ export function createChatList(options: ChatListOptions) {
   const invitations = createGroupInvitations(app, reload);
   const showWaitingChats = createWaitingChats(options);
   const menu = createInboxMenu({ app, openChat, changeRow });
+  const search = createInboxSearchField({ ...options, renderChatList });
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
+  let rowCount = 0;
   let drawnAt = 0;
 
   function renderChatList(): void {
@@ -54,15 +59,19 @@ export function createChatList(options: ChatListOptions) {
     if (!list) return;
     setTimeout(() => showWaitingChats().catch(() => undefined));
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
-    const wanted = orderInbox(state.chats, inboxFilter).slice(0, rowLimit);
-    const views = wanted.map((row) => chatRowView(row, moment));
+    const rows = orderInbox(state.chats, inboxFilter);
+    const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
+    rowCount = found ?? rows.length;
+    if (found !== null) return;
+    const views = rows.slice(0, rowLimit).map((row) => chatRowView(row, moment));
     if (views.length > 0) patchList(list, views, "data-chat", (view) => view.id, renderInboxRow, isSameChatRow);
     else if (!list.querySelector(".empty")) fill(list, emptyList(state.chats.length === 0 && hasScreen("people")));
   }
 
   function drawFurther({ currentTarget: inbox }: Event): void {
-    if (!(inbox instanceof HTMLElement) || rowLimit >= state.chats.length) return;
-    if (inbox.scrollHeight - inbox.scrollTop - inbox.clientHeight > nearEndPx) return;
+    const list = main.querySelector("#inboxList");
+    if (!(inbox instanceof HTMLElement) || !list || rowLimit >= rowCount) return;
+    if (list.getBoundingClientRect().bottom - inbox.getBoundingClientRect().bottom > nearEndPx) return;
     rowLimit += rowsAtOnce;
     renderChatList();
   }
@@ -92,6 +101,7 @@ export function createChatList(options: ChatListOptions) {
     markFilter();
     invitations.draw();
     renderChatList();
+    search.enter();
   }
 
   async function reload(): Promise<void> {
@@ -147,6 +157,7 @@ export function createChatList(options: ChatListOptions) {
       renderChatList();
     },
     starredList: menu.showFavorites,
+    ...search.actions,
     inviteId: invitations.ask,
     inviteAnswer: invitations.answer,
   };

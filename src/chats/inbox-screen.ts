@@ -43,14 +43,17 @@ export const inboxFoot = (profile: OwnProfile | null): string =>
 export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
   <aside class="inbox">
     <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
+      <button id="demoInboxSearchToggle" type="button" data-inbox-search aria-label="Поиск переписки" aria-expanded="false" title="Поиск">⌕</button>
       <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button>
       <button type="button" data-starred-list aria-label="Избранное" title="Избранное">☆</button></div></header>
+    <div class="inbox-search"><input id="chatSearch" maxlength="200" enterkeyhint="search" autocomplete="off" placeholder="Найти" aria-label="Поиск переписки" hidden><button id="demoFindPerson" type="button" data-inbox-search>Найти</button></div>
     <div class="chat-filters">${filterNames.map(
       ([filter, name]) => html`<button type="button" data-inbox-filter="${filter}">${name}</button>`,
     )}</div>
     <div id="invitations"></div>
     <div id="waitingChats"></div>
     <div id="inboxList" class="inbox-list"></div>
+    <section id="demoInboxSearchResults" aria-label="Результаты поиска в сообщениях"></section>
     <footer class="inbox-foot">${inboxFoot(profile)}</footer>
   </aside>
   ${emptyPane(canFindPeople)}

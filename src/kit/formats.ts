@@ -13,6 +13,9 @@ const twoDigits = (value: number) => String(value).padStart(2, "0");
 /** "чт" */
 export const weekday = (ms: number): string => shortWeekdays[new Date(ms).getDay()] ?? "";
 
+/** "четверг" */
+export const weekdayName = (ms: number): string => weekdays[new Date(ms).getDay()] ?? "";
+
 /** "09:05" */
 export function clock(ms: number): string {
   const time = new Date(ms);

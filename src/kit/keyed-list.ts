@@ -96,7 +96,7 @@ export function patchList<Item>(
   // what goes leaves first: the rows behind it then keep their places and need no move, which would stop their media
   for (let row = next; row && row !== after; ) {
     const following: Element | null = row.nextElementSibling;
-    const id = row.getAttribute(attribute);
+    const id = drawn.get(row)?.id ?? row.getAttribute(attribute);
     if (id !== null && wanted.has(id) && !rows.has(id)) rows.set(id, row);
     else {
       if (row === next) next = following;

@@ -13,18 +13,20 @@ export interface KnownAnswer {
 }
 
 export function createKnownAnswers(most = 30) {
-  const answers = new RecentMap<KnownAnswer>(most);
+  // a search goes through thousands of conversations: the answers that are polled must not leave for them
+  const answers = { thread: new RecentMap<KnownAnswer>(most), other: new RecentMap<KnownAnswer>(most) };
+  const answersTo = (path: string) => answers[path.startsWith("thread?") ? "thread" : "other"];
   const keyOf = (account: string | null, path: string) => JSON.stringify([account, path]);
 
   return {
-    find: (account: string | null, path: string): KnownAnswer | undefined => answers.get(keyOf(account, path)),
+    find: (account: string | null, path: string): KnownAnswer | undefined => answersTo(path).get(keyOf(account, path)),
 
     /** The data of a good reply to a read that has sent the tag of `known`. */
     take(account: string | null, path: string, { response, data }: JsonReply, known?: KnownAnswer): unknown {
       const tag = response.headers.get("etag");
       const isSame = known !== undefined && (response.status === 304 || tag === known.tag);
       const answer = isSame ? known : tag !== null && { tag, data };
-      if (answer) answers.set(keyOf(account, path), answer);
+      if (answer) answersTo(path).set(keyOf(account, path), answer);
       return isSame ? known.data : data;
     },
   };

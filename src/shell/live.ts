@@ -163,6 +163,7 @@ const chatList = createChatList({
   app,
   main,
   openChat: conversation.openChat,
+  needProfile,
   refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,

@@ -1,0 +1,16 @@
+/** What somebody is looking for in the chat list, for as long as the page lives. It is never stored. */
+export function createInboxQueryMemory() {
+  let account: string | null = null;
+  let text = "";
+
+  function save(owner: string | null, query: string): void {
+    account = owner || null;
+    text = account ? query : "";
+  }
+
+  return {
+    read: (owner: string | null): string => (owner !== null && owner === account ? text : ""),
+    save,
+    clear: () => save(null, ""),
+  };
+}
