@@ -1,5 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
+import { rmSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
+import { pathOf } from "./files";
 import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
@@ -82,6 +84,16 @@ test("a file in use cannot be discarded, a free one can, twice", async () => {
   await anna.post("/api/message-cancel", { scope: "chat", target, id: "m1" });
   for (let tries = 0; tries < 2; tries++) expect((await discard()).body).toEqual({ id, state: "removed" });
   expect((await step("publish", id)).status).toBe(410);
+});
+
+test("a file that the disk has lost is asked for once more, or can be given up", async () => {
+  const id = await uploadAll();
+  for (const name of ["seal", "publish"]) await step(name, id);
+  rmSync(pathOf(world.service, id));
+  expect((await step("publish", id)).status).toBe(410);
+  expect((await anna.post("/api/upload-staging", form)).body.code).toBe("UPLOAD_EXPIRED");
+  const { requestId } = form;
+  expect((await anna.post("/api/upload-staging/cancel", { confirm: true, requestId })).body.state).toBe("cancelled");
 });
 
 test("cancelled, published and expired stages say what they are", async () => {

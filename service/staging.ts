@@ -69,13 +69,14 @@ export function hourly(service: Service): void {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now } = service;
 
+  const isLost = ({ id }: Stage) => !existsSync(pathOf(service, id));
+
   /** Says why a stage takes no more bytes. */
   function checkOpen(stage: Stage): void {
     if (stage.state === "cancelled") throw new Refusal(410, "Загрузка отменена.", { code: "UPLOAD_CANCELLED" });
     if (stage.state === "removed") throw new Refusal(410, "Файл удалён.");
     // bytes that the disk has lost are asked for once more, like those of an old upload
-    const isLost = stage.state !== "published" && !existsSync(pathOf(service, stage.id));
-    if (isLost || stage.state === "expired") {
+    if (isLost(stage) || stage.state === "expired") {
       throw new Refusal(410, "Срок загрузки истёк. Она начнётся заново.", { code: "UPLOAD_EXPIRED" });
     }
   }
@@ -178,8 +179,6 @@ export function routes(app: Hono<Env>, service: Service): void {
         );
         run("update stages set state = 'published' where id = ?", id);
       });
-    } else if (!one("select 1 from files where id = ?", id)) {
-      throw new Refusal(410, "Файл удалён.");
     }
     return context.json({ id, bytes: size, sha256, stagingOnly: false });
   });
@@ -190,7 +189,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const request = idOf(form.requestId);
     if (form.confirm !== true) throw new Refusal(400, "Подтвердите отмену загрузки.");
     const stage = one<Stage>("select * from stages where account = ? and request = ?", account, request);
-    if (stage?.state === "published") {
+    if (stage?.state === "published" && !isLost(stage)) {
       throw new Refusal(410, "Файл уже загружен.", { code: "UPLOAD_PUBLISHED", fileId: stage.id });
     }
     const id = stage?.id ?? randomUUID();

@@ -58,6 +58,8 @@ export const keptReads: Record<string, KeptRead> = {
   "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
   "chat-live-locations": { item: ifShared, isAlone: true },
+  // no use without a network; but each upload begins with it, and only a read that comes this way reopens the line
+  "upload-staging": {},
   "files/*": { isMedia: true },
   avatar: { isMedia: true },
   "peer-avatar": { isMedia: true },

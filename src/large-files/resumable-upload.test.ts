@@ -1,0 +1,228 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { bytesDigest } from "../kit/text-digest";
+import { createOfflineStore } from "../store/offline-store";
+import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
+import type { EncryptedUploadRepository, LargeUploadProgress, UploadJob } from "./large-files";
+import { createPieceSize } from "./piece-size";
+import { createResumableUploader } from "./resumable-upload";
+
+const kibibyte = 1024;
+const id = `large-${"a".repeat(64)}`;
+const file = new File([new Uint8Array(600 * kibibyte).map((_, at) => (at * 31 + (at >> 9)) & 255)], "Поход.mp4");
+
+type Trouble = "silence" | "lost" | "down" | { status: number; code?: string };
+
+interface Stage {
+  id: string;
+  size: number;
+  sha256: string;
+  state: string;
+  offset: number;
+  pieces: ArrayBuffer[];
+}
+
+/** Keeps files as the real one does, and goes wrong on demand. */
+function createStagingServer() {
+  const stages = new Map<string, Stage>();
+  const troubles: { path: string; trouble: Trouble }[] = [];
+  const server = {
+    stages,
+    chunkBytes: 256 * kibibyte,
+    /** "path offset+bytes", in their order */
+    calls: [] as string[],
+    next: (path: string, ...more: Trouble[]) => void troubles.push(...more.map((trouble) => ({ path, trouble }))),
+    async fetcher(address: string, { method = "GET", body, headers, signal }: RequestInit = {}): Promise<Response> {
+      const url = new URL(address, "http://server");
+      const path = `${method} ${url.pathname.slice("/api/upload-staging".length)}`;
+      const start = new Headers(headers).get("x-quilba-upload-offset");
+      server.calls.push(body instanceof ArrayBuffer ? `${path} ${start}+${body.byteLength}` : path);
+      const index = troubles.findIndex((one) => one.path === path);
+      const trouble = index < 0 ? null : troubles.splice(index, 1)[0]?.trouble;
+      if (trouble === "down") throw new TypeError("Failed to fetch");
+      if (trouble === "silence")
+        return new Promise((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
+      if (typeof trouble === "object" && trouble)
+        return Response.json({ error: "Отказ", code: trouble.code, fileId: [...stages.values()][0]?.id }, trouble);
+      const reply = Response.json(answer(path, url.searchParams.get("id"), body, Number(start)));
+      if (trouble === "lost") throw new TypeError("Failed to fetch");
+      return reply;
+    },
+  };
+
+  function answer(path: string, stageId: string | null, body: unknown, start: number): unknown {
+    if (path === "GET ") return { limits: { chunkBytes: server.chunkBytes, maxFileBytes: 512 * kibibyte ** 2 } };
+    const { requestId = "", size, sha256 = "" } = typeof body === "string" ? JSON.parse(body) : {};
+    if (path === "POST " && !stages.has(requestId)) {
+      const id = crypto.randomUUID();
+      stages.set(requestId, { id, size, sha256, state: "uploading", offset: 0, pieces: [] });
+    }
+    const stage = stages.get(requestId) ?? [...stages.values()].find((one) => one.id === stageId);
+    if (!stage) throw new Error("no such upload");
+    const { id, sha256: digest } = stage;
+    if (path === "POST /cancel") return { id, state: "cancelled" };
+    if (path === "POST /discard") return { id, state: "removed" };
+    if (path === "POST /publish") return { id, bytes: stage.size, sha256: digest, stagingOnly: false };
+    if (body instanceof ArrayBuffer && start === stage.offset) {
+      stage.pieces.push(body);
+      stage.offset += body.byteLength;
+    }
+    return { ...stage, pieces: undefined };
+  }
+  return server;
+}
+
+let name = "";
+let server: ReturnType<typeof createStagingServer>;
+let repository: EncryptedUploadRepository;
+let account: string;
+let requests = 0;
+
+/** A page: what it remembered is gone with it. */
+const openPage = (more: { timeoutMs?: number; onProgress?: (progress: LargeUploadProgress) => void } = {}) =>
+  createResumableUploader({
+    owner: "anna",
+    currentOwner: () => account,
+    ...repository,
+    fetcher: server.fetcher,
+    requestId() {
+      requests += 1;
+      return `request-${requests}-0123456789`;
+    },
+    ...more,
+  });
+
+const sendFile = async (page = openPage()) => page.upload(id, await repository.file(id), { verifyPublished: true });
+const pieces = () => server.calls.filter((call) => call.startsWith("POST /chunk")).map((call) => call.split(" ")[2]);
+const arrived = async () => {
+  const stage = [...server.stages.values()].at(-1);
+  return bytesDigest(await new Blob(stage?.pieces).arrayBuffer());
+};
+const job = () => repository.load("anna", id) as Promise<UploadJob>;
+
+beforeEach(async () => {
+  [server, account, requests] = [createStagingServer(), "anna", 0];
+  name = `uploads-${crypto.randomUUID()}`;
+  const store = createOfflineStore({ name, ownerStorageKey: name });
+  await store.activateOfflineOwner("anna");
+  const epoch = await store.offlineEpoch();
+  repository = createEncryptedUploadRepository({ store, owner: "anna", epoch, partBytes: 200 * kibibyte });
+  await repository.saveFile(id, file);
+});
+afterEach(() => {
+  void deleteDB(name);
+  localStorage.clear();
+});
+
+test("a file arrives in pieces, is confirmed, and is not sent again", async () => {
+  const phases: string[] = [];
+  const page = openPage({ onProgress: ({ phase, bytes }) => phases.push(`${phase} ${bytes / kibibyte}`) });
+  const fileId = await sendFile(page);
+  expect(pieces()).toEqual(["0+262144", "262144+262144", "524288+90112"]);
+  expect(await arrived()).toBe(await repository.digest(id));
+  expect(phases).toEqual([
+    ...["checking 0", "uploading 0", "uploading 256", "uploading 512", "uploading 600"],
+    ...["publishing 600", "complete 600"],
+  ]);
+  server.calls.length = 0;
+  expect(await sendFile()).toBe(fileId);
+  expect(server.calls).toEqual(["GET ", "POST /publish"]);
+});
+
+test("after a break another page goes on where the server stopped", async () => {
+  server.next("POST /chunk", "lost");
+  await expect(sendFile()).rejects.toThrow("Failed to fetch");
+  server.next("POST /seal", "down");
+  await expect(sendFile()).rejects.toThrow("Failed to fetch");
+  expect(await sendFile()).toBe((await job()).fileId);
+  expect(pieces()).toEqual(["0+262144", "262144+262144", "524288+90112"]);
+  expect(server.stages.size).toBe(1);
+  expect(server.calls.filter((call) => call === "GET ")).toHaveLength(3);
+});
+
+test("a piece that comes too late makes the next ones smaller, down to 64 KiB", async () => {
+  server.next("POST /chunk", "silence", "silence");
+  await sendFile(openPage({ timeoutMs: 400 }));
+  const sizes = pieces().map((piece) => Number(piece?.split("+")[1]) / kibibyte);
+  expect(sizes.slice(0, 3)).toEqual([256, 128, 64]);
+  expect(await arrived()).toBe(await repository.digest(id));
+
+  server = createStagingServer();
+  server.chunkBytes = 64 * kibibyte;
+  server.next("POST /chunk", "silence");
+  await repository.saveFile(`${id}-2`, file);
+  const late = openPage({ timeoutMs: 400 }).upload(`${id}-2`, await repository.file(`${id}-2`));
+  await expect(late).rejects.toThrow("Нет ответа сервера");
+});
+
+test("pieces grow again only while twice as much would arrive in good time", () => {
+  const size = createPieceSize(30_000);
+  const [now, least] = [() => size.atMost(1024 * kibibyte) / kibibyte, 64 * kibibyte];
+  expect([now(), size.late(1024 * kibibyte), now()]).toEqual([1024, true, 512]);
+  for (const [bytes, tookMs, next] of [
+    [512, 9000, 512],
+    [100, 10, 512],
+    [512, 3000, 1024],
+  ] as const) {
+    size.arrived(bytes * kibibyte, tookMs);
+    expect(now()).toBe(next);
+  }
+  expect([size.late(least), now()]).toEqual([false, 64]);
+});
+
+test("an expired staging and a lost file are sent anew, once", async () => {
+  const expired = { status: 410, code: "UPLOAD_EXPIRED" };
+  server.next("POST /chunk", expired);
+  const fileId = await sendFile();
+  expect(await job()).toMatchObject({ state: "complete", previousRequestId: "request-1-0123456789" });
+  server.next("POST /publish", { status: 404 });
+  expect(await sendFile()).not.toBe(fileId);
+  expect(await job()).toMatchObject({ state: "complete", previousFileId: fileId });
+
+  await repository.saveFile(`${id}-2`, file);
+  server.next("POST ", expired, expired);
+  const twice = openPage().upload(`${id}-2`, await repository.file(`${id}-2`));
+  await expect(twice).rejects.toMatchObject({ status: 410, code: "UPLOAD_EXPIRED" });
+});
+
+test("another account, a cancellation elsewhere and a doubtful answer stop the upload", async () => {
+  const stop = (during: () => unknown) => openPage({ onProgress: ({ phase }) => phase === "uploading" && during() });
+  await expect(
+    sendFile(
+      stop(() => {
+        account = "boris";
+      }),
+    ),
+  ).rejects.toMatchObject({ status: 409, message: "Аккаунт изменился. Загрузка сохранена." });
+  account = "anna";
+
+  const stage = [...server.stages.values()][0];
+  if (stage) stage.sha256 = "0".repeat(64);
+  await expect(sendFile()).rejects.toThrow("Позиция загрузки не подтверждена");
+
+  let cancelling: Promise<unknown> | undefined;
+  if (stage) stage.sha256 = await repository.digest(id);
+  const cancelled = stop(() => {
+    cancelling ??= openPage().cancel(id, { confirm: true });
+  });
+  await expect(sendFile(cancelled)).rejects.toMatchObject({ status: 409 });
+  expect(await cancelling).toEqual({ cancelled: true });
+  await expect(sendFile()).rejects.toThrow("Загрузка отменена");
+});
+
+test("what was never sent is cancelled without a word, what was published is told", async () => {
+  expect(await openPage().cancel(id, { confirm: true })).toEqual({ cancelled: true });
+  expect(server.calls).toEqual([]);
+
+  const other = `${id}-2`;
+  await repository.saveFile(other, file);
+  server.next("POST /publish", "lost");
+  await expect(openPage().upload(other, await repository.file(other))).rejects.toThrow();
+  const fileId = [...server.stages.values()][0]?.id;
+  server.next("POST /cancel", { status: 410, code: "UPLOAD_PUBLISHED" });
+  expect(await openPage().cancel(other, { confirm: true })).toEqual({ alreadyPublished: true, fileId });
+  server.next("POST /discard", { status: 409, code: "FILE_REFERENCED" });
+  expect(await openPage().discard(other, { confirm: true })).toMatchObject({ retainedPublished: true });
+  expect(await openPage().discard(other, { confirm: true })).toEqual({ cancelled: true, serverRemoved: true });
+  expect((await repository.load("anna", other))?.state).toBe("cancelled");
+});

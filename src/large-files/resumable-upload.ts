@@ -1,0 +1,271 @@
+import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { uuid } from "../kit/ids";
+import { isRecord, statusOf } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
+import { ChunkedUploadSource, type UploadSource } from "../outbox/upload-source";
+import { isFileId, isLongId } from "./file-slots";
+import { hashBlob } from "./hash-blob";
+import { storedName, storedType } from "./large-file-parts";
+import { refusal } from "./large-file-refusal";
+import type {
+  EncryptedUploadRepository,
+  LargeUploadProgress,
+  ResumableUploader,
+  UploadCancelled,
+  UploadDiscarded,
+  UploadJob,
+} from "./large-files";
+import { createPieceSize } from "./piece-size";
+import { createStagingRequests, isLate, tooLarge, type UploadCall } from "./staging-requests";
+
+/**
+ * Sends large files, each under a request id that stays the same until the file has arrived. Where to go on is always
+ * the server's word; the job on the device remembers who has to be asked for it.
+ */
+
+/** What moves the job of a file: the repository, bound to the same account. */
+export type UploadJobs = Pick<
+  EncryptedUploadRepository,
+  | "load"
+  | "save"
+  | "digest"
+  | "requestCancellation"
+  | "requestDiscard"
+  | "confirmDiscard"
+  | "confirmRetainedDiscard"
+  | "renewExpiredPublished"
+  | "renewExpiredPartial"
+>;
+
+export interface ResumableUploaderOptions extends UploadJobs {
+  owner: string;
+  /** Whose account the screen shows. */
+  currentOwner: () => string | null | undefined;
+  fetcher?: Fetcher;
+  requestId?: () => string;
+  /** For each request, with its piece. */
+  timeoutMs?: number;
+  onProgress?: (progress: LargeUploadProgress) => void;
+}
+
+const openStages = ["creating", "uploading", "verifying", "verified"];
+const sealedStages = ["handingoff", "handedoff", "published"];
+
+const isOpen = ({ state }: UploadJob): boolean => state === "prepared" || state === "uploading";
+
+const codeOf = (error: unknown): unknown => (isRecord(error) ? error.code : undefined);
+
+export function createResumableUploader({
+  owner,
+  currentOwner,
+  fetcher = demoOfflineRequest,
+  requestId = uuid,
+  timeoutMs = 30_000,
+  onProgress = () => undefined,
+  ...jobs
+}: ResumableUploaderOptions): ResumableUploader {
+  if (!owner || owner.length > 200) throw new Error("Account-bound upload store required");
+  const server = createStagingRequests(owner, fetcher, timeoutMs);
+  const pieces = createPieceSize(timeoutMs);
+  const running = new Set<string>();
+
+  /** One thing at a time is done with a file. */
+  async function alone<Result>(
+    id: string,
+    busyText: string,
+    signal: AbortSignal | undefined,
+    work: (call: UploadCall) => Promise<Result>,
+  ): Promise<Result> {
+    if (!isFileId(id)) throw refusal(400, "Не удалось определить загрузку");
+    if (running.has(id)) throw refusal(409, busyText);
+    const check = () => {
+      signal?.throwIfAborted();
+      if (currentOwner() !== owner) throw refusal(409, "Аккаунт изменился. Загрузка сохранена.");
+    };
+    running.add(id);
+    try {
+      check();
+      return await work({ check, signal });
+    } finally {
+      running.delete(id);
+    }
+  }
+
+  async function checked<Result>({ check }: UploadCall, operation: Promise<Result>): Promise<Result> {
+    const result = await operation;
+    check();
+    return result;
+  }
+
+  function checkOwn(job: UploadJob | null, text = "Загрузка относится к другому аккаунту"): void {
+    if (job && job.owner !== owner) throw refusal(403, text);
+  }
+
+  const commit = (call: UploadCall, id: string, job: UploadJob) => checked(call, jobs.save(owner, id, job));
+
+  /** The file as the server is told of it. What lies sealed on the device was hashed when it was stored. */
+  async function describe({ check }: UploadCall, id: string, source: UploadSource) {
+    const { size } = source;
+    const name = source instanceof ChunkedUploadSource || source instanceof File ? source.name : "";
+    if (size < 1 || !name) throw refusal(400, "Выберите тот же файл, чтобы продолжить загрузку");
+    onProgress({ id, phase: "checking", bytes: 0, total: size });
+    const isSealed = source instanceof ChunkedUploadSource;
+    const sha256 = isSealed ? await jobs.digest(id) : await hashBlob(source, { check });
+    check();
+    return { filename: storedName(name), mime: storedType(source), size, sha256 };
+  }
+
+  const isSame = (job: UploadJob, file: Awaited<ReturnType<typeof describe>>): boolean =>
+    job.filename === file.filename && job.mime === file.mime && job.size === file.size && job.sha256 === file.sha256;
+
+  /** Sends what the server lacks, from where it says. */
+  async function sendPieces(call: UploadCall, id: string, source: UploadSource, first: UploadJob, limit: number) {
+    const { size = 0 } = first;
+    let job = first;
+    let stage = await server.create(call, job);
+    const keep = async () => {
+      job = await commit(call, id, { ...job, serverId: stage.id, offset: stage.offset, state: "uploading" });
+      onProgress({ id, phase: "uploading", bytes: stage.offset, total: size });
+    };
+    await keep();
+    if (![...openStages, ...sealedStages].includes(stage.state))
+      throw refusal(409, "Загрузка требует отдельной проверки");
+    while (stage.offset < size) {
+      const start = stage.offset;
+      const end = Math.min(start + pieces.atMost(limit), size);
+      const bytes = await checked(call, source.slice(start, end).arrayBuffer());
+      const begun = performance.now();
+      try {
+        stage = await server.send(call, job, stage.id, start, bytes);
+        pieces.arrived(end - start, performance.now() - begun);
+      } catch (error) {
+        if (!isLate(error) || !pieces.late(end - start)) throw error;
+        // it may have come through, and only its answer was late
+        stage = await server.create(call, job);
+      }
+      await keep();
+    }
+    return { job, stage };
+  }
+
+  async function sendAll(call: UploadCall, id: string, source: UploadSource, first: UploadJob, limit: number) {
+    const { job, stage } = await sendPieces(call, id, source, first, limit);
+    const { size = 0 } = job;
+    if (!sealedStages.includes(stage.state)) await server.seal(call, stage.id);
+    onProgress({ id, phase: "publishing", bytes: size, total: size });
+    if (!(await server.publish(call, stage.id, job))) throw refusal(409, "Публикация файла не подтверждена");
+    await commit(call, id, { ...job, state: "complete", fileId: stage.id, offset: size });
+    onProgress({ id, phase: "complete", bytes: size, total: size });
+    return stage.id;
+  }
+
+  /** The job to go on with when the server has lost a published file; null as long as it is there. */
+  async function findLost(call: UploadCall, id: string, job: UploadJob, fileId: string): Promise<UploadJob | null> {
+    try {
+      if (await server.publish(call, fileId, job)) return null;
+    } catch (error) {
+      if (![404, 410].includes(statusOf(error))) throw error;
+      return checked(call, jobs.renewExpiredPublished(owner, id, fileId, requestId()));
+    }
+    throw refusal(409, "Опубликованный файл не подтверждён");
+  }
+
+  async function upload(
+    call: UploadCall,
+    id: string,
+    source: UploadSource | null,
+    verifyPublished: boolean,
+  ): Promise<string> {
+    let job = await checked(call, jobs.load(owner, id));
+    checkOwn(job);
+    if (job?.state === "cancelled") throw refusal(410, "Загрузка отменена");
+    if (job?.state === "complete") {
+      const { fileId } = job;
+      if (!isLongId(fileId) || fileId !== job.serverId) throw refusal(409, "Запись загрузки повреждена");
+      if (source && !isSame(job, await describe(call, id, source)))
+        throw refusal(409, "Выбран другой файл. Создайте новую загрузку.");
+      if (!verifyPublished) return fileId;
+      await server.limits(call);
+      const lost = await findLost(call, id, job, fileId);
+      if (!lost) return fileId;
+      // another window has sent it once more
+      if (lost.state === "complete" && lost.fileId) return lost.fileId;
+      job = lost;
+    }
+    if (job && !isOpen(job)) throw refusal(409, "Загрузка ожидает отдельного действия");
+    if (!source) throw refusal(400, "Выберите тот же файл, чтобы продолжить загрузку");
+    const limits = await server.limits(call);
+    if (limits.file < source.size) throw tooLarge();
+    const file = await describe(call, id, source);
+    if (job && !isSame(job, file)) throw refusal(409, "Выбран другой файл. Прежняя загрузка сохранена.");
+    job ??= await commit(call, id, { owner, requestId: requestId(), ...file, state: "prepared", offset: 0 });
+    try {
+      return await sendAll(call, id, source, job, limits.piece);
+    } catch (error) {
+      if (statusOf(error) !== 410 || codeOf(error) !== "UPLOAD_EXPIRED" || !job.requestId) throw error;
+      const renewed = await checked(call, jobs.renewExpiredPartial(owner, id, job.requestId, requestId()));
+      if (!isOpen(renewed)) throw refusal(409, "Состояние загрузки изменилось");
+      return sendAll(call, id, source, renewed, limits.piece);
+    }
+  }
+
+  async function cancel(call: UploadCall, id: string): Promise<UploadCancelled> {
+    const job = await checked(call, jobs.requestCancellation(owner, id));
+    checkOwn(job);
+    if (job.state === "complete") return { alreadyPublished: true, fileId: job.fileId ?? "" };
+    if (job.state === "cancelled") return { cancelled: true };
+    let { serverId } = job;
+    try {
+      // one that the server has never heard of ends here
+      if (job.requestId) {
+        await server.limits(call);
+        serverId = await server.cancel(call, job.requestId);
+      }
+    } catch (error) {
+      const fileId = isRecord(error) ? error.fileId : null;
+      const isPublished = codeOf(error) === "UPLOAD_PUBLISHED" && isLongId(fileId) && fileId === (serverId ?? fileId);
+      if (!isPublished) throw error;
+      if (!(await server.publish(call, fileId, job)))
+        throw refusal(409, "Состояние опубликованного файла не подтверждено");
+      const found = { fileId, serverId: fileId, offset: job.size, serverConfirmedPublished: true };
+      await commit(call, id, { ...job, ...found, state: "complete" });
+      return { alreadyPublished: true, fileId };
+    }
+    await commit(call, id, { ...job, ...(serverId !== undefined && { serverId }), state: "cancelled" });
+    return { cancelled: true };
+  }
+
+  async function discard(call: UploadCall, id: string): Promise<UploadDiscarded> {
+    const job = await checked(call, jobs.requestDiscard(owner, id));
+    checkOwn(job, "Чужая запись загрузки");
+    if (job.state === "cancelled") return { cancelled: true };
+    const { fileId = "" } = job;
+    await server.limits(call);
+    try {
+      await server.discard(call, fileId);
+    } catch (error) {
+      if (codeOf(error) !== "FILE_REFERENCED") throw error;
+      if (statusOf(error) !== 409 || !isRecord(error) || error.fileId !== fileId)
+        throw refusal(409, "Сохранность опубликованного файла не подтверждена");
+      await checked(call, jobs.confirmRetainedDiscard(owner, id, fileId));
+      return { retainedPublished: true, localCacheCleanupAllowed: true };
+    }
+    await checked(call, jobs.confirmDiscard(owner, id, fileId));
+    return { cancelled: true, serverRemoved: true };
+  }
+
+  return {
+    upload: async (id, source, { signal, verifyPublished = false } = {}) =>
+      alone(id, "Этот файл уже загружается", signal, (call) => upload(call, id, source, verifyPublished)),
+
+    async cancel(id, { confirm, signal }) {
+      if (confirm !== true) throw refusal(400, "Подтвердите отмену загрузки");
+      return alone(id, "Сначала приостановите загрузку", signal, (call) => cancel(call, id));
+    },
+
+    async discard(id, { confirm, signal }) {
+      if (confirm !== true) throw refusal(400, "Подтвердите удаление файла");
+      return alone(id, "Сначала приостановите загрузку", signal, (call) => discard(call, id));
+    },
+  };
+}

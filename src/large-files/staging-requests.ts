@@ -1,0 +1,135 @@
+import { withDeadline } from "../kit/deadline";
+import { networkFirst } from "../kit/fresh-read";
+import { isRecord } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
+import { bytesDigest } from "../kit/text-digest";
+import { isLongId } from "./file-slots";
+import { refusal } from "./large-file-refusal";
+import type { UploadJob } from "./large-files";
+
+/**
+ * The requests that bring a large file to the server piece by piece. Each reply is compared with what was sent: nothing
+ * goes on from a doubtful confirmation.
+ */
+
+export interface UploadStage {
+  id: string;
+  offset: number;
+  state: string;
+}
+
+/** One upload, cancellation or discard: `check` fails when it was called off or the account has changed. */
+export interface UploadCall {
+  check: () => void;
+  signal?: AbortSignal;
+}
+
+const largestPiece = 4 * 1024 * 1024;
+const codes = ["UPLOAD_PUBLISHED", "FILE_REFERENCED", "UPLOAD_EXPIRED", "UPLOAD_CANCELLED"];
+const timeout = "TimeoutError";
+
+export const tooLarge = () => refusal(413, "Размер файла превышает доступный лимит");
+
+export const isLate = (error: unknown): boolean => isRecord(error) && error.name === timeout;
+
+function refusalOf(status: number, { error, code, fileId }: Record<string, unknown>) {
+  const text = typeof error === "string" && error ? error : "Загрузка не подтверждена";
+  if (typeof code !== "string" || !codes.includes(code)) return refusal(status, text);
+  return refusal(status, text, { code, ...(typeof fileId === "string" && { fileId }) });
+}
+
+export type StagingRequests = ReturnType<typeof createStagingRequests>;
+
+export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs: number) {
+  async function request(
+    { check, signal }: UploadCall,
+    path: string,
+    { headers, ...options }: RequestInit = {},
+  ): Promise<Record<string, unknown>> {
+    check();
+    const exchange = async (deadline: AbortSignal) => {
+      const response = await fetcher(`/api/upload-staging${path}`, {
+        method: "POST",
+        credentials: "same-origin",
+        cache: "no-store",
+        ...options,
+        headers: { "x-quilba-account": owner, ...headers },
+        signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
+      });
+      if (response.headers.has("x-quilba-offline")) throw refusal(503, "Для загрузки нужна связь с сервером");
+      const data: unknown = await response.json().catch(() => {
+        throw refusal(503, "Нет подтверждения загрузки");
+      });
+      return { response, reply: isRecord(data) ? data : {} };
+    };
+    const late = () => Object.assign(new Error("Нет ответа сервера"), { name: timeout });
+    const { response, reply } = await withDeadline(timeoutMs, exchange, late).finally(check);
+    if (!response.ok) throw refusalOf(response.status, reply);
+    return reply;
+  }
+
+  const json = (form: object): RequestInit => ({
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(form),
+  });
+
+  function readStage({ id, size, sha256, offset, state }: Record<string, unknown>, job: UploadJob): UploadStage {
+    const isOurs = isLongId(id) && id === (job.serverId ?? id) && size === job.size && sha256 === job.sha256;
+    const isWithin = Number.isSafeInteger(offset) && Number(offset) >= 0 && Number(offset) <= Number(size);
+    if (!isOurs || !isWithin) throw refusal(409, "Позиция загрузки не подтверждена");
+    return { id, offset: Number(offset), state: String(state) };
+  }
+
+  return {
+    /**
+     * What the server takes. Every call begins with it: after a write that broke, the service worker refuses all others
+     * until a read has come through.
+     */
+    async limits(call: UploadCall): Promise<{ piece: number; file: number }> {
+      const { limits } = await request(call, "", { method: "GET", headers: networkFirst });
+      const { chunkBytes, maxFileBytes } = isRecord(limits) ? limits : {};
+      const isPiece = Number.isSafeInteger(chunkBytes) && Number(chunkBytes) >= 1 && Number(chunkBytes) <= largestPiece;
+      if (!isPiece || !Number.isSafeInteger(maxFileBytes)) throw tooLarge();
+      return { piece: Number(chunkBytes), file: Number(maxFileBytes) };
+    },
+
+    /** Begins the upload, or finds out how far it has come. */
+    async create(call: UploadCall, job: UploadJob): Promise<UploadStage> {
+      const { requestId, filename, mime, size, sha256 } = job;
+      return readStage(await request(call, "", json({ requestId, filename, mime, size, sha256 })), job);
+    },
+
+    async send(call: UploadCall, job: UploadJob, id: string, start: number, bytes: ArrayBuffer): Promise<UploadStage> {
+      const headers = {
+        "content-type": "application/octet-stream",
+        "x-quilba-upload-offset": String(start),
+        "x-quilba-chunk-sha256": await bytesDigest(bytes),
+      };
+      const stage = readStage(await request(call, `/chunk?id=${id}`, { headers, body: bytes }), job);
+      if (stage.offset < start + bytes.byteLength) throw refusal(409, "Блок не подтверждён сервером");
+      return stage;
+    },
+
+    async seal(call: UploadCall, id: string): Promise<void> {
+      await request(call, `/seal?id=${id}`);
+    },
+
+    /** Also for a file that is published already: answers whether the server has exactly this one. */
+    async publish(call: UploadCall, fileId: string, { size, sha256 }: UploadJob): Promise<boolean> {
+      const reply = await request(call, `/publish?id=${fileId}`);
+      return reply.id === fileId && reply.bytes === size && reply.sha256 === sha256 && reply.stagingOnly === false;
+    },
+
+    /** Gives the id of what was cancelled. */
+    async cancel(call: UploadCall, requestId: string): Promise<string> {
+      const { id, state } = await request(call, "/cancel", json({ confirm: true, requestId }));
+      if (state !== "cancelled" || !isLongId(id)) throw refusal(409, "Отмена не подтверждена сервером");
+      return id;
+    },
+
+    async discard(call: UploadCall, fileId: string): Promise<void> {
+      const { id, state } = await request(call, `/discard?id=${fileId}`, json({ confirm: true }));
+      if (state !== "removed" || id !== fileId) throw refusal(409, "Удаление файла не подтверждено сервером");
+    },
+  };
+}
