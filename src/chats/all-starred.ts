@@ -26,7 +26,7 @@ const card = (item: StarredMessage, owner: string): Markup => {
   const kind = kindOf(item);
   return html`<article class="post" data-starred="${chatId}/${id}"><h3 dir="auto">${heading(item, owner)}</h3><time>${
     Number.isFinite(created) ? `${shortDate(created)}, ${clock(created)}` : "Дата неизвестна"
-  }</time>${kind && html`<small>${kind}</small>`}${body && html`<p dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-reply-jump="${id}">К исходному сообщению</button></article>`;
+  }</time>${kind && html`<small>${kind}</small>`}${body && html`<p dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-history-jump="${id}">К исходному сообщению</button></article>`;
 };
 
 const small = (text: string | null | undefined): string => text?.toLocaleLowerCase("ru") ?? "";

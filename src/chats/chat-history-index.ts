@@ -25,6 +25,12 @@ export interface HistoryCollection {
   error?: unknown;
 }
 
+const pageLimit = "HISTORY_PAGE_LIMIT";
+
+/** It ended only because so many pages are enough at a time. */
+export const isPageLimit = ({ error }: HistoryCollection): boolean =>
+  error instanceof Error && error.message === pageLimit;
+
 export interface HistoryCollectionOptions extends ChatAddress {
   readPage: (request: HistoryRequest) => Promise<unknown>;
   isCurrent: () => boolean;
@@ -74,7 +80,7 @@ export async function collectChatHistory({
     found.complete = next === null && !isLost;
     if (isLost) error = new Error("HISTORY_CURSOR_LOOP");
     if (next === null || found.pages < maxPages) continue;
-    error = new Error("HISTORY_PAGE_LIMIT");
+    error = new Error(pageLimit);
     break;
   }
   if (!isCurrent()) return { ...found, complete: false, cancelled: true, offline: false, messages: [] };

@@ -16,6 +16,12 @@ const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatM
 
 const first: ChatMenuEntry[] = [
   {
+    action: "media",
+    icon: "photo",
+    label: "Медиа, ссылки и документы",
+    run: async ({ app, thread }) => (await onDemand(import("./chat-shared-history"))).chatSharedHistory(app, thread),
+  },
+  {
     action: "search",
     icon: "search",
     label: "Поиск в переписке",
@@ -28,11 +34,7 @@ const first: ChatMenuEntry[] = [
     action: "starred",
     icon: "star",
     label: "Избранные сообщения",
-    async run({ app, row }) {
-      const { allStarred } = await onDemand(import("./all-starred"));
-      // the search goes on in the dialog
-      void allStarred(app, row);
-    },
+    run: async ({ app, row }) => (await onDemand(import("./all-starred"))).allStarred(app, row),
   },
   {
     action: "mute",
@@ -74,6 +76,12 @@ const second: ChatMenuEntry[] = [
     icon: "clip",
     label: "Черновики вложений",
     run: async ({ attachments, thread }) => (await attachments.load()).openDrafts(thread),
+  },
+  {
+    action: "export",
+    icon: "file",
+    label: "Экспорт чата",
+    run: async ({ app, thread }) => (await onDemand(import("./chat-export-dialog"))).prepareChatExport(app, thread),
   },
   {
     action: "back",

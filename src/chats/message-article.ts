@@ -34,7 +34,7 @@ export interface Bubble {
 }
 
 const wayToPlace = (id: string): Markup =>
-  html`<button type="button" class="to-place" data-reply-jump="${id}" aria-label="К сообщению"></button>`;
+  html`<button type="button" class="to-place" data-history-jump="${id}" aria-label="К сообщению"></button>`;
 
 /** One bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(

@@ -1,7 +1,6 @@
 import { isAbort, messageOf } from "../kit/records";
 import { decryptArchive, encryptArchive, extraBytes, MAX_BYTES } from "./archive-crypto";
-import { saveNativeDocument } from "./native-document-save";
-import { supportsNativeDocumentSave } from "./native-saver";
+import { saveBlob } from "./save-blob";
 
 /** The page of the personal archive: a file becomes an archive, or an archive its file. Nothing leaves the device. */
 
@@ -38,15 +37,6 @@ function tell(text: string, isFailure = false): void {
   result.scrollIntoView({ block: "nearest" });
 }
 
-function download(file: File): void {
-  const link = document.createElement("a");
-  link.href = URL.createObjectURL(file);
-  link.download = file.name;
-  link.rel = "noopener";
-  link.click();
-  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
-}
-
 async function run({ isNew, most, work, nameOf, prepared, advice }: (typeof ways)["encrypt"]): Promise<void> {
   const [file] = field("file").files ?? [];
   const password = field("password").value;
@@ -59,15 +49,8 @@ async function run({ isNew, most, work, nameOf, prepared, advice }: (typeof ways
   const made = new File([await work(new Uint8Array(bytes), password)], nameOf(file.name), {
     type: "application/octet-stream",
   });
-  if (supportsNativeDocumentSave()) {
-    // the Android shell has no downloads
-    tell("Выберите место сохранения в системном окне.");
-    await saveNativeDocument(made, made.name);
-    tell(`${made.name} · Сохранено в выбранную вами папку. ${advice}`);
-  } else {
-    download(made);
-    tell(`${prepared} ${advice}`);
-  }
+  const isSaved = await saveBlob(made, made.name, tell);
+  tell(`${isSaved ? `${made.name} · Сохранено в выбранную вами папку.` : prepared} ${advice}`);
   field("password").value = "";
   field("confirm").value = "";
 }

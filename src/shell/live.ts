@@ -219,6 +219,7 @@ const press = bindButtonActions(
     },
     messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
+    historyJump: conversation.jumpToReplyOriginal,
     ...chatList.actions,
     ...outbox.actions,
     ...sections.actions,

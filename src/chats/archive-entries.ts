@@ -1,0 +1,73 @@
+import { date } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { fileViewerPage } from "../media/message-download-route";
+import type { ChatAddress } from "../store/chat-address";
+import { archiveFileType } from "./archive-presentation";
+import { type HistoryLink, indexHistory } from "./chat-history-index";
+import type { ChatMessage } from "./chat-records";
+import { mediaUrl } from "./message-media";
+
+/** Something that a conversation holds: an attachment, a web address or a starred message. */
+export type ArchiveEntry = ChatMessage | HistoryLink;
+
+export const archiveTabs = {
+  media: "Медиа",
+  documents: "Документы",
+  links: "Ссылки",
+  audio: "Аудио",
+  favorite: "Избранное",
+};
+
+export type ArchiveTab = keyof typeof archiveTabs;
+
+const isLink = (entry: ArchiveEntry): entry is HistoryLink => "url" in entry;
+const isPicture = ({ media_mime = "" }: ChatMessage): boolean => /^image\//i.test(media_mime);
+const isSound = ({ media_mime = "" }: ChatMessage): boolean => /^audio\//i.test(media_mime);
+
+/** What stands under each tab, the newest first. */
+export function archiveEntries(messages: readonly ChatMessage[]): Record<ArchiveTab, readonly ArchiveEntry[]> {
+  const newestFirst = [...messages].sort((one, other) => other.created - one.created);
+  const { media, documents, links } = indexHistory(newestFirst);
+  return {
+    media: media.filter((message) => !isSound(message)),
+    documents,
+    links,
+    audio: media.filter(isSound),
+    favorite: newestFirst.filter(({ favorite, deleted }) => favorite && !deleted),
+  };
+}
+
+const small = (text: string): string => text.toLocaleLowerCase("ru");
+
+/** With letters in place of their codes, as people know it. */
+function readable(url: string): string {
+  try {
+    return decodeURI(url);
+  } catch {
+    return url;
+  }
+}
+
+export function isArchiveMatch(entry: ArchiveEntry, text: string): boolean {
+  const words = isLink(entry) ? readable(entry.url) : `${entry.media_name ?? ""} ${entry.body}`;
+  return small(words).includes(small(text.trim()));
+}
+
+const namesOfKinds: Record<string, string> = { ФОТО: "Фото", ВИДЕО: "Видео", АУДИО: "Голосовое сообщение" };
+
+function fileLink(message: ChatMessage, address: ChatAddress): Markup {
+  const url = mediaUrl(message, address);
+  const type = archiveFileType(message);
+  return html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${
+    isPicture(message) && html`<img src="${url}" loading="lazy" alt="">`
+  }<span dir="auto">${type} · ${message.media_name || (namesOfKinds[type] ?? "Документ")}</span></a>`;
+}
+
+export function archiveRow(entry: ArchiveEntry, address: ChatAddress): Markup {
+  const content = isLink(entry)
+    ? html`<a href="${entry.url}" target="_blank" rel="noopener noreferrer"><span dir="ltr">${readable(entry.url)}</span></a>`
+    : html`${entry.media && fileLink(entry, address)}${entry.body && html`<p dir="auto">${entry.body}</p>`}`;
+  return html`<article>${content}<time>${entry.created > 0 && date(entry.created)}</time><button class="icon-only" data-icon="chats" type="button" data-close data-history-jump="${
+    isLink(entry) ? entry.messageId : entry.id
+  }">К сообщению</button></article>`;
+}

@@ -1,0 +1,22 @@
+import { saveNativeDocument } from "./native-document-save";
+import { supportsNativeDocumentSave } from "./native-saver";
+
+/**
+ * Gives a file that the page has made to its person: as a download, or through the Android shell, which has none. True when
+ * it is saved for sure. A choice that he calls off in the shell ends with an AbortError.
+ */
+export async function saveBlob(blob: Blob, name: string, tell: (text: string) => void = () => {}): Promise<boolean> {
+  if (supportsNativeDocumentSave()) {
+    tell("Выберите место сохранения в системном окне.");
+    await saveNativeDocument(blob, name);
+    return true;
+  }
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(blob);
+  link.download = name;
+  link.rel = "noopener";
+  link.click();
+  // a slow device may begin to read it late
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+  return false;
+}
