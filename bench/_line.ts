@@ -1,0 +1,48 @@
+import { type AddressInfo, connect, createServer } from "node:net";
+import type { Transform } from "node:stream";
+import { Transform as Stream } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
+
+/** Timers are late: what they have missed within this time is made up for. */
+const burstMs = 20;
+
+/** A line of so many Mbit/s, the same in both directions, to the servers behind it. */
+export function openLine(mbits: number) {
+  const bytesPerMs = (mbits * 1_000_000) / 8 / 1000;
+  const closing: (() => void)[] = [];
+
+  function createDirection(): () => Transform {
+    let free = 0;
+    return () =>
+      new Stream({
+        async transform(chunk: Buffer, _encoding, done) {
+          free = Math.max(free, performance.now() - burstMs) + chunk.length / bytesPerMs;
+          const wait = free - performance.now();
+          if (wait > 1) await pause(wait);
+          done(null, chunk);
+        },
+      });
+  }
+  const [up, down] = [createDirection(), createDirection()];
+
+  return {
+    async to(port: number): Promise<string> {
+      const server = createServer((browser) => {
+        const service = connect(port, "127.0.0.1");
+        for (const [from, to, direction] of [
+          [browser, service, up()],
+          [service, browser, down()],
+        ] as const) {
+          from.on("error", () => to.destroy());
+          from.pipe(direction).pipe(to);
+        }
+      });
+      await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
+      closing.push(() => server.close());
+      return `http://app.localhost:${(server.address() as AddressInfo).port}`;
+    },
+    close: () => {
+      for (const close of closing) close();
+    },
+  };
+}
