@@ -3,14 +3,18 @@ import type { AddressInfo } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import type { TestService } from "./service";
 
-type Fault = "lost answer" | "no connection";
+type Fault = "lost answer" | "broken answer" | "no answer" | "no connection" | "outage" | "none";
 
 export interface FaultyNetwork {
   /** The service, reached through this network. */
   address: string;
   /** "METHOD path" of everything that went through, in its order. */
   calls: string[];
-  /** What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it. */
+  /**
+   * What happens to the next call of "METHOD path". "lost answer": the service has done it, and nobody learns of it, but
+   * a browser may send the same request once more by itself. It doesn't after a "broken answer", and waits with "no
+   * answer". "outage": a 503, and nothing was done.
+   */
   next(call: string, fault: Fault): void;
   /** The "METHOD path" that gets no connection at all until this changes. */
   closed: string | null;
@@ -29,11 +33,21 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     const fault = index < 0 ? null : faults.splice(index, 1)[0]?.fault;
     const cut = () => incoming.socket.destroy();
     if (fault === "no connection" || call === network.closed) return cut();
+    if (fault === "outage") {
+      outgoing.writeHead(503, { "content-type": "application/json" });
+      return outgoing.end('{"error":"Сервис перезапускается."}');
+    }
     if (network.delayMs > 0) await setTimeout(network.delayMs);
     if (outgoing.destroyed) return undefined;
     const { method, url, headers } = incoming;
     const forward = request({ host: "127.0.0.1", port: service.port, method, path: url, headers }, (answer) => {
       if (fault === "lost answer") return answer.resume().on("end", cut);
+      if (fault === "no answer") return answer.resume();
+      if (fault === "broken answer") {
+        outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
+        outgoing.flushHeaders();
+        return answer.resume().on("end", () => setTimeout(50).then(cut));
+      }
       outgoing.writeHead(answer.statusCode ?? 502, answer.headers);
       return answer.pipe(outgoing);
     });

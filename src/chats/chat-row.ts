@@ -31,14 +31,18 @@ export interface ListMoment {
 /** Its messages make no sound: for good, or until some time. */
 export const isMuted = ({ mute_until: until = 0 }: InboxRow, now = Date.now()): boolean => until === -1 || until > now;
 
-export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMoment): ChatRowView {
+/** What the round sign of a conversation is drawn from. */
+export type ChatFace = Pick<ChatRowView, "name" | "isGroup" | "isChannel" | "peer">;
+
+export function chatFace(row: InboxRow): ChatFace {
   const isGroup = row.scope === "group";
+  return { name: row.name, isGroup, isChannel: row.format === "Канал", peer: isGroup ? "" : (row.peer ?? "") };
+}
+
+export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMoment): ChatRowView {
   return {
+    ...chatFace(row),
     id: row.id,
-    name: row.name,
-    isGroup,
-    isChannel: row.format === "Канал",
-    peer: isGroup ? "" : (row.peer ?? ""),
     draft: row.draft ?? "",
     preview: row.preview || row.context || "Начните разговор",
     updated: row.updated,
@@ -68,7 +72,7 @@ export const isSameChatRow = (one: ChatRowView, other: ChatRowView): boolean =>
   one.isChannel === other.isChannel &&
   one.peer === other.peer;
 
-function avatar({ name, peer, isGroup, isChannel }: ChatRowView): Markup {
+export function chatAvatar({ name, peer, isGroup, isChannel }: ChatFace): Markup {
   const kind = `avatar${isGroup ? " group-avatar" : ""}${isChannel ? " channel-avatar" : ""}`;
   const photo = peer ? html` data-peer-avatar="${peer}"` : "";
   return html`<span class="${kind}"${photo}>${isChannel ? "◧" : initials(name)}</span>`;
@@ -80,7 +84,7 @@ export function renderInboxRow(view: ChatRowView): Markup {
   const { id, name, draft, preview, unread, isMuted } = view;
   const kind = `chat-row${view.isSelected ? " selected" : ""}${unread > 0 ? " chat-unread" : ""}`;
   const label = `${name}${unread > 0 ? `, непрочитанных: ${unread}` : ""}${isMuted ? ", звук отключён" : ""}`;
-  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}">${avatar(view)}<strong dir="auto">${name}</strong><small dir="auto">${
+  return html`<button class="${kind}" type="button" data-chat="${id}" aria-label="${label}">${chatAvatar(view)}<strong dir="auto">${name}</strong><small dir="auto">${
     draft ? html`<em>Черновик:</em> ${draft}` : preview
   }</small><span class="row-meta">${inboxWhen(view.updated, view.isThisWeek)}${
     view.isPinned && mark("⚑", "Закреплено")

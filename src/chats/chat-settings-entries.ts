@@ -31,6 +31,15 @@ const first: ChatMenuEntry[] = [
     },
   },
   {
+    action: "select",
+    icon: "check",
+    label: "Выбрать сообщения",
+    async run({ close, selectMessages, thread }) {
+      await selectMessages(thread);
+      close();
+    },
+  },
+  {
     action: "starred",
     icon: "star",
     label: "Избранные сообщения",

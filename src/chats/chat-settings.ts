@@ -10,6 +10,8 @@ export interface ChatSettingsOptions {
   attachments: ComposerAttachments;
   /** The server has changed these fields of a row: the list shows it. */
   changeRow: (id: string, fields: Partial<InboxRow>) => void;
+  /** Messages are picked, none of them yet. */
+  selectMessages: (thread: OpenThread) => Promise<void>;
   /** Reads the open conversation anew. */
   refresh: (thread: OpenThread) => Promise<void>;
 }

@@ -122,13 +122,20 @@ export function createConversation(options: ConversationOptions) {
     },
     /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
-      if (opened) await parts?.change(opened, id, change, save);
+      if (opened) await parts?.change(opened, [id], change, save);
     },
     async refreshQueuedMessages(): Promise<void> {
       if (opened?.isOpen()) await parts?.refreshQueued(opened);
     },
     beginMessageReply(message: ChatMessage | undefined): void {
       if (opened) parts?.reply(opened, message);
+    },
+    /** Messages are picked for one action, beginning with this one if it is named. */
+    async selectMessages(id?: string): Promise<void> {
+      if (opened) await parts?.select(opened, id);
+    },
+    async forwardMessage(id: string): Promise<void> {
+      if (opened) await parts?.forward(opened, id);
     },
     async jumpToReplyOriginal(id: string): Promise<void> {
       if (opened) await parts?.jump(opened, id);

@@ -31,14 +31,19 @@ export interface Bubble {
   goesOn: boolean;
   /** A search has found it: a press leads to its place in the conversation. */
   isFound: boolean;
+  /** Messages are being picked: it has a box. */
+  isPicking: boolean;
 }
 
 const wayToPlace = (id: string): Markup =>
   html`<button type="button" class="to-place" data-history-jump="${id}" aria-label="К сообщению"></button>`;
 
+const pickBox = (id: string): Markup =>
+  html`<label><input type="checkbox" data-select-message="${id}" aria-label="Выбрать сообщение"><span>Выбрать</span></label>`;
+
 /** One bubble. Other parts of the conversation find it by its `data-message-id`. */
 export function messageArticle(
-  { row, goesOn, isFound }: Bubble,
+  { row, goesOn, isFound, isPicking }: Bubble,
   { owner, address, files, queuedControls, queuedMedia }: ArticleContext,
 ): Markup {
   const isMine = row.sender === owner;
@@ -50,7 +55,8 @@ export function messageArticle(
     ? queuedMedia(row)
     : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
   const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
-  return html`<article class="${kind}" data-message-id="${row.id}">${isFound && !row.queued && wayToPlace(row.id)}${
+  const own = row.queued ? null : isPicking ? pickBox(row.id) : isFound && wayToPlace(row.id);
+  return html`<article class="${kind}" data-message-id="${row.id}">${own}${
     isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`
   }${replyQuoteHtml(row)}${
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""

@@ -44,6 +44,10 @@ export function messageMenuActions(
   }
 
   return {
+    async select() {
+      await conversation.selectMessages(message.id);
+      dialog.close();
+    },
     async copy(isCurrent) {
       await copyText(message.body);
       // where the clipboard is refused, the text stands in the dialog
@@ -63,6 +67,8 @@ export function messageMenuActions(
       // a poll may have brought a newer record of it
       conversation.beginMessageReply(app.state.messages.find(({ id }) => id === message.id));
     },
+    // the question where to takes the place of the menu
+    forward: () => conversation.forwardMessage(message.id),
     external: () => externalMessageShare(app, conversation.openAddress, [message]),
     favorite() {
       const active = !message.favorite;
@@ -84,6 +90,9 @@ export function messageMenuActions(
           <p class="hint">Жалоба сохранится для администратора. Автоматическое рассмотрение пока не подключено.</p>`,
       ),
     block: () => blockPerson(message.sender),
+    translate() {
+      show("Перевод сообщений", html`<p>Сервис перевода ещё не подключён. Текст никуда не отправлен.</p>`);
+    },
     edit() {
       write(
         "edit",

@@ -16,7 +16,16 @@ export interface MessageMenuOptions {
   dialog: HTMLDialogElement;
   formRun: FormRun;
   copyText: (text: string) => Promise<void>;
-  conversation: Pick<Conversation, "openAddress" | "currentChat" | "changeMessage" | "beginMessageReply" | "startChat">;
+  conversation: Pick<
+    Conversation,
+    | "openAddress"
+    | "currentChat"
+    | "changeMessage"
+    | "beginMessageReply"
+    | "selectMessages"
+    | "forwardMessage"
+    | "startChat"
+  >;
   blockPerson: (peer: string) => void;
 }
 

@@ -4,15 +4,18 @@ import { isReadOnly } from "./chat-screen";
 import { mediaUrl } from "./message-media";
 
 export type MessageMenuAction =
+  | "select"
   | "copy"
   | "sticker"
   | "reply"
+  | "forward"
   | "external"
   | "favorite"
   | "pin"
   | "private"
   | "report"
   | "block"
+  | "translate"
   | "edit"
   | "delete"
   | "hide";
@@ -32,16 +35,19 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
   const isGroupOwner = row.owner === owner;
   const file = `${mediaUrl(message, { scope: row.scope, target: row.id })}&download=1`;
   return html`${[
+    entry("select", "Выбрать сообщение"),
     message.body !== "" && entry("copy", "Копировать текст"),
     message.media && stickerTypes.includes(message.media_mime ?? "") && entry("sticker", "Сохранить как стикер"),
     message.media && html`<a data-msg="download" href="${file}" download>${marked("↓", "Скачать вложение")}</a>`,
     !isReadOnly(row, owner) && entry("reply", "Ответить"),
+    entry("forward", "Переслать"),
     entry("external", marked("↗", "В другой мессенджер / почту")),
     entry("favorite", message.favorite ? "Убрать из избранного" : marked("☆", "В избранное")),
     (row.scope === "chat" || isGroupOwner) && entry("pin", message.pinned ? "Открепить" : marked("⚑", "Закрепить")),
     !isMine && entry("private", "Ответить лично"),
     !isMine && entry("report", "Пожаловаться"),
     !isMine && entry("block", "Заблокировать автора"),
+    entry("translate", "Перевести на другой язык"),
     isMine && entry("edit", "Изменить"),
     (isMine || isGroupOwner) && entry("delete", "Удалить у всех"),
     hide,

@@ -66,6 +66,8 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
         log.push("changed");
       },
       beginMessageReply: (answered) => log.push(`reply ${answered?.id}`),
+      selectMessages: async (id) => void log.push(`select ${id}`),
+      forwardMessage: async (id) => void log.push(`forward ${id}`),
       startChat: async (peer) => void log.push(`chat with ${peer}`),
     },
     blockPerson: (peer) => log.push(`block ${peer}`),
@@ -91,28 +93,43 @@ beforeEach(() => {
 
 const group = { scope: "group" as const, owner: "vera" };
 for (const [name, shown, row, expected] of [
-  ["somebody's message", message(), {}, "copy reply external favorite pin private report block hide"],
-  ["an own one", message(mine), {}, "copy reply external favorite pin edit delete hide"],
+  [
+    "somebody's message",
+    message(),
+    {},
+    "select copy reply forward external favorite pin private report block translate hide",
+  ],
+  ["an own one", message(mine), {}, "select copy reply forward external favorite pin translate edit delete hide"],
   [
     "a file without words",
     message({ media: "f", body: "" }),
     {},
-    "download reply external favorite pin private report block hide",
+    "select download reply forward external favorite pin private report block translate hide",
   ],
   [
     "a photo",
     message({ media: "f", media_mime: "image/webp", body: "" }),
     {},
-    "sticker download reply external favorite pin private report block hide",
+    "select sticker download reply forward external favorite pin private report block translate hide",
   ],
-  ["somebody's group", message(), group, "copy reply external favorite private report block hide"],
+  [
+    "somebody's group",
+    message(),
+    group,
+    "select copy reply forward external favorite private report block translate hide",
+  ],
   [
     "the own group",
     message(),
     { ...group, owner: "anna" },
-    "copy reply external favorite pin private report block delete hide",
+    "select copy reply forward external favorite pin private report block translate delete hide",
   ],
-  ["somebody's channel", message(), { ...group, format: "Канал" }, "copy external favorite private report block hide"],
+  [
+    "somebody's channel",
+    message(),
+    { ...group, format: "Канал" },
+    "select copy forward external favorite private report block translate hide",
+  ],
   ["a deleted message", message({ ...mine, deleted: 1 }), {}, "hide"],
 ] as const) {
   test(`the menu of ${name}`, async () => {
@@ -162,6 +179,8 @@ for (const [name, press, fields, shown] of [
 test("copy, reply, private answer and block are handed on", async () => {
   for (const [action, done] of [
     ["copy", "copy <b>Привет</b>"],
+    ["select", "select m1"],
+    ["forward", "forward m1"],
     ["reply", "reply m1"],
     ["private", "chat with boris"],
     ["block", "block boris"],
@@ -169,7 +188,7 @@ test("copy, reply, private answer and block are handed on", async () => {
     await open(message());
     find(`[data-msg="${action}"]`).click();
     await vi.waitFor(() => expect(log.pop()).toBe(done));
-    await vi.waitFor(() => expect(dialog().open).toBe(action === "block"));
+    await vi.waitFor(() => expect(dialog().open).toBe(action === "block" || action === "forward"));
   }
 });
 

@@ -4,8 +4,15 @@ import type { ChatMessage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 import type { ThreadDrafts } from "./thread-drafts";
 
+export interface MessageRepliesOptions {
+  app: App;
+  drafts: ThreadDrafts;
+  /** The composer is wanted. */
+  onBegin: (thread: OpenThread) => void;
+}
+
 /** The message that is being answered, above the composer. Only its id travels; its text comes from the history. */
-export function createMessageReplies({ app, drafts }: { app: App; drafts: ThreadDrafts }) {
+export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOptions) {
   function setReply(thread: OpenThread, reply: { id: string } | null): void {
     thread.draft.reply = reply;
     thread.draft.text = thread.part<HTMLTextAreaElement>("messageInput").value;
@@ -46,6 +53,7 @@ export function createMessageReplies({ app, drafts }: { app: App; drafts: Thread
     draw,
     begin(thread: OpenThread, message: ChatMessage | undefined): void {
       if (!thread.isOpen() || !message || message.deleted || !app.state.messages.includes(message)) return;
+      onBegin(thread);
       setReply(thread, { id: message.id });
       thread.part("messageInput").focus();
     },

@@ -43,22 +43,27 @@ export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
   }
 
   /** Fails as `save` fails. Two quick changes reach the server in their order. */
-  return async (thread: OpenThread, id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> => {
-    const pending: PendingChange = { id, change, isConfirmed: false };
-    show(thread, [...thread.changes, pending]);
+  return async (
+    thread: OpenThread,
+    ids: readonly string[],
+    change: MessageChange,
+    save: () => Promise<unknown>,
+  ): Promise<void> => {
+    const pending = ids.map((id): PendingChange => ({ id, change, isConfirmed: false }));
+    show(thread, [...thread.changes, ...pending]);
     try {
       await inTurn(save);
     } catch (error) {
       show(
         thread,
-        thread.changes.filter((one) => one !== pending),
+        thread.changes.filter((one) => !pending.includes(one)),
       );
       throw error;
     }
-    pending.isConfirmed = true;
+    for (const one of pending) one.isConfirmed = true;
     // pages that a button has added are not read again
-    thread.loaded = withChanges(thread.loaded, [pending]);
-    thread.plain.older = withChanges(thread.plain.older, [pending]);
+    thread.loaded = withChanges(thread.loaded, pending);
+    thread.plain.older = withChanges(thread.plain.older, pending);
     // a failure here is the next poll's business
     refresh(thread).catch(() => undefined);
   };

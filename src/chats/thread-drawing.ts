@@ -6,6 +6,7 @@ import type { ChatMessage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { type ArticleContext, type Bubble, messageArticle } from "./message-article";
 import type { OpenThread } from "./open-thread";
+import type { SelectionMode } from "./selection-mode";
 import { withChanges } from "./thread-changes";
 import { threadRows } from "./thread-rows";
 
@@ -13,6 +14,8 @@ export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedContro
   app: App;
   /** Draws what shows a part of the history elsewhere. */
   drawReply: (thread: OpenThread) => void;
+  /** Comes with the first message that is picked. */
+  getSelection: () => SelectionMode | undefined;
 }
 
 export interface DrawOptions {
@@ -23,7 +26,13 @@ export interface DrawOptions {
 }
 
 /** Draws the history of the open conversation from what is known of it. */
-export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedia }: ThreadDrawingOptions) {
+export function createThreadDrawing({
+  app,
+  drawReply,
+  getSelection,
+  queuedControls,
+  queuedMedia,
+}: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
     html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
 
@@ -37,8 +46,12 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
     const queued = [...thread.queued, ...thread.leaving];
     const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
     const place = keepPlace ? captureChatViewport(list, 1) : null;
+    const selection = getSelection();
+    const isPicking = selection?.follow(thread) ?? false;
     const isFound = thread.isSearching();
-    const bubbles = rows.map((row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender, isFound }));
+    const bubbles = rows.map(
+      (row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender, isFound, isPicking }),
+    );
     const context = { owner, address, files, queuedControls, queuedMedia };
     // a screen reader tells what is added to the page, not a whole page that takes its place
     const latest = list.lastElementChild?.getAttribute("data-message-id");
@@ -51,7 +64,11 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
       ({ row }) => row.id,
       (bubble) => messageArticle(bubble, context),
       // a message that did not change comes as the same record
-      (drawn, bubble) => drawn.row === bubble.row && drawn.goesOn === bubble.goesOn && drawn.isFound === bubble.isFound,
+      (drawn, bubble) =>
+        drawn.row === bubble.row &&
+        drawn.goesOn === bubble.goesOn &&
+        drawn.isFound === bubble.isFound &&
+        drawn.isPicking === bubble.isPicking,
     );
     if (rows.length === 0) {
       const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
@@ -66,6 +83,8 @@ export function createThreadDrawing({ app, drawReply, queuedControls, queuedMedi
       (message) => message.id,
       pinnedButton,
     );
+    // it takes room from the history, or gives it back
+    selection?.drawSelectionToolbar(thread);
     if (changed) restoreChatViewport(list, place);
     drawReply(thread);
   };

@@ -14,6 +14,7 @@ import { type ChatSettingsOptions, createChatSettings } from "./chat-settings";
 import { createComposer } from "./composer";
 import { createComposerAttachments } from "./composer-attachment";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
+import type { ForwardAttemptStoreOptions } from "./forward-attempt-store";
 import type { JumpToMessage } from "./message-jump";
 import { offerUnseenPhoto } from "./message-media";
 import { createMessageReplies } from "./message-replies";
@@ -22,6 +23,7 @@ import type { OpenThread } from "./open-thread";
 import { ownRow } from "./own-row";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
+import type { SelectionMode } from "./selection-mode";
 import { createThreadChanges } from "./thread-changes";
 import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
@@ -43,7 +45,7 @@ export interface ThreadPartsOptions
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
-  device?: AttachmentPartsOptions["device"];
+  device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
   drafts?: ThreadDraftStore;
   attachmentStores?: AttachmentPartsOptions["stores"];
 }
@@ -69,8 +71,8 @@ export function createThreadParts(
 
   const drafts = createThreadDrafts({ app, drafts: stored, getRow });
   const attachments = createComposerAttachments({ app, drafts, device, stores: options.attachmentStores });
-  const replies = createMessageReplies({ app, drafts });
-  const draw = createThreadDrawing({ ...options, drawReply: replies.draw });
+  const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
+  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const follow = createPageFollowUp({
@@ -103,10 +105,38 @@ export function createThreadParts(
       if (thread.isOpen()) threadWindow.showNewest(thread);
     },
   });
-  const openSettings = createChatSettings({ app, changeRow: options.changeRow, attachments, refresh: history.refresh });
+  const openSettings = createChatSettings({
+    app,
+    changeRow: options.changeRow,
+    selectMessages: select,
+    attachments,
+    refresh: history.refresh,
+  });
   const bindComposer = createComposer({ app, drafts, attachments, send });
+  const change = createThreadChanges({ draw, refresh: history.refresh });
   let jump: JumpToMessage | undefined;
+  let selection: SelectionMode | undefined;
   const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
+
+  async function loadSelection(): Promise<SelectionMode> {
+    const { createSelectionMode } = await onDemand(import("./selection-mode"));
+    selection ??= createSelectionMode({
+      app,
+      draw,
+      refresh: history.refresh,
+      reply: replies.begin,
+      // the server has done it already
+      changeMessages: (thread, ids, done) => change(thread, ids, done, async () => undefined),
+      journal: { store: device, epoch: device.offlineEpoch },
+    });
+    return selection;
+  }
+
+  /** Messages are picked, beginning with this one if it is named. */
+  async function select(thread: OpenThread, id?: string): Promise<void> {
+    const mode = await loadSelection();
+    if (thread.isOpen()) mode.select(thread, id);
+  }
 
   async function refreshQueued(thread: OpenThread): Promise<void> {
     if (!thread.isOpen()) return;
@@ -135,8 +165,13 @@ export function createThreadParts(
   return {
     refresh: history.refresh,
     refreshQueued,
-    change: createThreadChanges({ draw, refresh: history.refresh }),
+    change,
     reply: replies.begin,
+    select,
+    async forward(thread: OpenThread, id: string): Promise<void> {
+      const mode = await loadSelection();
+      if (thread.isOpen()) await mode.forward(thread, id);
+    },
     async jump(thread: OpenThread, id: string): Promise<void> {
       const { createMessageJump } = await onDemand(import("./message-jump"));
       jump ??= createMessageJump({ app, search, history });
