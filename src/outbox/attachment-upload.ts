@@ -9,7 +9,7 @@ export interface AttachmentUploads {
   /** Resolves to what the server calls the file; a repeat with the same id is the same file. */
   upload: (bytes: Blob, file: FileRecord & { uploadId: string }, signal?: AbortSignal) => Promise<string>;
   /** Absent where large files can't be sent, as in the service worker: such a message waits for the app. */
-  uploadExternal?: (file: ExternalFileMetadata) => Promise<string>;
+  uploadExternal?: (file: ExternalFileMetadata, signal?: AbortSignal) => Promise<string>;
 }
 
 async function uploadLargeFile(
@@ -17,12 +17,13 @@ async function uploadLargeFile(
   { scope, target, attachmentRevision, revision, blobPath }: QueuedMessage,
   file: ExternalFileMetadata,
   uploadExternal: AttachmentUploads["uploadExternal"],
+  signal?: AbortSignal,
 ): Promise<string> {
   if (blobPath || file.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
     throw new HeldMessageError("Привязка вложения повреждена", 409);
   if (!uploadExternal) throw new HeldMessageError("Большое вложение сохранено. Обновите приложение для отправки.", 415);
   try {
-    return await uploadExternal(file);
+    return await uploadExternal(file, signal);
   } catch (error) {
     // the file itself has changed
     throw statusOf(error) === 409 ? new HeldMessageError(messageOf(error), 409) : error;
@@ -41,7 +42,7 @@ export async function uploadAttachment(
   { upload, uploadExternal }: AttachmentUploads,
   signal?: AbortSignal,
 ): Promise<string | null> {
-  if (entry.externalFile) return uploadLargeFile(owner, entry, entry.externalFile, uploadExternal);
+  if (entry.externalFile) return uploadLargeFile(owner, entry, entry.externalFile, uploadExternal, signal);
   if (!needsUpload(entry) || !entry.blobPath || !entry.file) return entry.media;
   const bytes = (await store.loadSnapshot(owner, entry.blobPath))?.value;
   if (!(bytes instanceof Blob) || bytes.size !== entry.file.size)

@@ -1,4 +1,5 @@
 import { describe, expect, test, vi } from "vitest";
+import { createBackgroundMessageSync } from "./background-message-sync";
 import { createTestDevice } from "./outbox-testing";
 
 const photo = (bytes = 5000) => new File([new Uint8Array(bytes)], "Ладога.png", { type: "image/png" });
@@ -86,10 +87,11 @@ describe("trouble with one message holds up its conversation alone", () => {
       await write("Отказ", { file: photo() });
       await write("Следом за ним");
       await write("Борису", { target: "boris" });
-      server.next(path, { status }, text);
+      const calm = server.always(path, { status }, text);
       await expect(sync()).rejects.toMatchObject({ status, message: `Отказ ${status}` });
       expect(server.bodies()).toEqual(["Борису"]);
       expect((await entries()).map((entry) => entry.status)).toEqual(["pending", "pending", "sent"]);
+      calm();
       await sync();
       expect(server.bodies()).toEqual(["Борису", "Отказ", "Следом за ним"]);
     });
@@ -136,31 +138,52 @@ describe("trouble with one message holds up its conversation alone", () => {
 });
 
 describe("a file that takes its time", () => {
-  /** The first file arrives when the test says so. */
-  async function createSlowDevice() {
+  /** The first file arrives when the test says so, or its connection breaks after a moment. */
+  async function createSlowDevice({ lost = false } = {}) {
     const device = await createTestDevice();
     let arrive = () => {};
     const arrival = new Promise<void>((resolve) => {
       arrive = resolve;
     });
-    device.server.next("POST /api/upload", () => arrival);
+    const breakOff = () => new Promise((_, reject) => setTimeout(reject, 300, new TypeError("Failed to fetch")));
+    device.server.next("POST /api/upload", lost ? breakOff : () => arrival);
     await device.write("Фото", { file: photo() });
     return { ...device, arrive };
   }
 
-  test("holds up its own conversation alone, also for what is written meanwhile", async () => {
-    const { server, write, sync, arrive, openWindow } = await createSlowDevice();
+  test("holds up its own conversation alone, in this window, in others and in the worker", async () => {
+    const { server, owner, write, sync, arrive, openWindow } = await createSlowDevice();
     await write("Следом за ним");
     await write("Борису", { target: "boris" });
     await write("Фото Вере", { target: "vera", file: photo() });
     const run = sync();
     await expect.poll(server.bodies).toEqual(["Борису"]);
-    await openWindow().write("Ещё Борису", { target: "boris" });
-    await expect.poll(server.bodies).toEqual(["Борису", "Ещё Борису"]);
+
+    const other = openWindow();
+    await other.write("Ещё Борису", { target: "boris" });
+    await other.controller.send(owner);
+    expect(server.bodies()).toEqual(["Борису", "Ещё Борису"]);
+    const worker = openWindow();
+    await worker.write("И ещё", { target: "boris" });
+    const wakened = createBackgroundMessageSync(worker).run();
+    await expect.poll(server.bodies).toEqual(["Борису", "Ещё Борису", "И ещё"]);
+
     arrive();
-    expect(await run).toMatchObject({ sent: 5, pending: 0 });
-    expect(server.bodies().slice(2).sort()).toEqual(["Следом за ним", "Фото", "Фото Вере"]);
+    expect(await run).toMatchObject({ pending: 0 });
+    await wakened;
+    expect(server.bodies().slice(3).sort()).toEqual(["Следом за ним", "Фото", "Фото Вере"]);
     expect(server.bodies().indexOf("Фото")).toBeLessThan(server.bodies().indexOf("Следом за ним"));
+    expect(server.calls.filter((call) => call === "POST /api/upload")).toHaveLength(2);
+  });
+
+  test("goes on in another window when this one can't finish it", async () => {
+    const { server, sync, openWindow } = await createSlowDevice({ lost: true });
+    const run = sync();
+    await expect.poll(() => server.calls).toContain("POST /api/upload");
+    const other = openWindow().sync();
+    await expect(run).rejects.toThrow();
+    expect(await other).toMatchObject({ sent: 1, pending: 0 });
+    expect([server.bodies(), server.files.size]).toEqual([["Фото"], 1]);
   });
 
   test("is left where it is when nobody wants it any more", async () => {
@@ -178,7 +201,7 @@ describe("a file that takes its time", () => {
     const { server, write, sync, arrive } = await createSlowDevice();
     await write("Борису", { target: "boris" });
     server.next("POST /api/thread", { status: 500 });
-    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    vi.useFakeTimers({ toFake: ["setInterval"] });
     const run = sync();
     while (server.bodies().length === 0) await vi.advanceTimersByTimeAsync(500);
     vi.useRealTimers();

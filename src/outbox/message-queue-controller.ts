@@ -1,4 +1,3 @@
-import { createRounds } from "../kit/rounds";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
@@ -6,10 +5,11 @@ import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import { createMessageOutbox, type LegacyOutboxSend } from "./message-outbox";
 import { accountChanged, createMessageQueue } from "./message-queue";
+import { createMessageRuns, type MessageTransport, type RunOutcome } from "./message-runs";
 import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } from "./message-settling";
 import type { OutgoingMessage } from "./outgoing-message";
-import type { Delivery, DrainResult } from "./queue-drain";
-import { isSameChat, isWaiting, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
+import type { DrainResult } from "./queue-drain";
+import { isSameChat, type MessageReceiptProof, type QueuedMessage } from "./queued-message";
 import { createQueuedMessageTransport } from "./queued-message-transport";
 
 /**
@@ -18,13 +18,8 @@ import { createQueuedMessageTransport } from "./queued-message-transport";
  */
 
 /** The end of a run. */
-export interface SyncChange {
+export interface SyncChange extends RunOutcome {
   type: "sync";
-  result: DrainResult;
-  /** Undefined when all went well. */
-  error: unknown;
-  /** The server had named this account before the error: it is there, and takes no message. */
-  isReached: boolean;
   cleanupPending: boolean;
 }
 
@@ -35,7 +30,7 @@ export type MessageQueueChange = { owner: string } & (
 );
 
 export interface MessageQueueControllerOptions extends Partial<Omit<MessageSettlingOptions, "onCancelled">> {
-  transportFactory?: (options: { owner: string }) => Delivery & { verify(): Promise<true> };
+  transportFactory?: (options: { owner: string }) => MessageTransport;
   onChange?: (change: MessageQueueChange) => unknown;
 }
 
@@ -55,12 +50,6 @@ function checkSameSend(message: OutgoingMessage, legacy: LegacyOutboxSend): void
   if (!isSame) throw otherSend(". Сначала проверьте её; новый текст сохранён в черновике.");
 }
 
-interface SyncResult extends DrainResult {
-  cleanupPending?: boolean;
-  /** The device belongs to another account now. */
-  stopped?: true;
-}
-
 export function createMessageQueueController({
   store = offlineStore,
   queue = createMessageQueue({ store }),
@@ -78,7 +67,7 @@ export function createMessageQueueController({
     attachments,
     onCancelled: (entry, owner, epoch) => report(epoch, { type: "cancelled", owner, entry }),
   });
-  const syncs = new Map<string, () => Promise<SyncResult>>();
+  const allRuns = new Map<string, ReturnType<typeof createMessageRuns>>();
 
   const isCurrent = (owner: string, epoch: number) => isCurrentIdentity(store, { owner, epoch });
 
@@ -105,34 +94,26 @@ export function createMessageQueueController({
     return entry;
   }
 
-  /** Sends what waits, and settles what has arrived even when sending failed. */
-  async function syncOnce(owner: string): Promise<SyncResult> {
-    const epoch = await store.offlineEpoch();
-    if (!(await isCurrent(owner, epoch))) return { sent: 0, pending: 0, stopped: true };
-    let isReached = false;
-    const drain = async () => {
-      if (!(await queue.read(owner)).some(isWaiting)) return { sent: 0, pending: 0 };
-      const transport = transportFactory({ owner });
-      isReached = await transport.verify();
-      return queue.drain(owner, transport);
-    };
-    const [drained] = await Promise.allSettled([drain()]);
-    const cleanupPending = await settle(owner, epoch).then(
-      () => false,
-      () => true,
-    );
-    const result = drained.status === "fulfilled" ? drained.value : { sent: 0, pending: 0 };
-    const error: unknown = drained.status === "rejected" ? drained.reason : undefined;
-    await report(epoch, { type: "sync", owner, result, error, isReached, cleanupPending });
-    if (drained.status === "rejected") throw error;
-    return { ...result, cleanupPending };
-  }
-
-  const createSync = (owner: string) =>
-    createRounds<SyncResult>(async (before) => {
-      const result = await syncOnce(owner);
-      return { ...result, sent: result.sent + (before?.sent ?? 0) };
+  function runsOf(owner: string) {
+    const known = allRuns.get(owner);
+    if (known) return known;
+    const runs = createMessageRuns({
+      owner,
+      queue,
+      createTransport: () => transportFactory({ owner }),
+      // what has arrived is settled even when sending failed
+      async onEnd(outcome) {
+        const epoch = await store.offlineEpoch();
+        const cleanupPending = await settle(owner, epoch).then(
+          () => false,
+          () => true,
+        );
+        await report(epoch, { type: "sync", owner, ...outcome, cleanupPending });
+      },
     });
+    allRuns.set(owner, runs);
+    return runs;
+  }
 
   return {
     queue,
@@ -208,11 +189,20 @@ export function createMessageQueueController({
       await settle(owner, await store.offlineEpoch(), historyPath);
     },
 
-    /** A message that comes too late for the run under way gets one more; `sent` is the sum of all of them. */
-    async sync(owner: string): Promise<SyncResult> {
-      const sync = syncs.get(owner) ?? createSync(owner);
-      syncs.set(owner, sync);
-      return sync();
+    /** Sends what can go at once; how it ends is told as a change. Files follow beside it. */
+    async send(owner: string): Promise<void> {
+      await runsOf(owner).send();
+    },
+
+    /** Texts of this account are just going out, whoever has asked for it. */
+    isSending: (owner: string): boolean => allRuns.get(owner)?.isSending() ?? false,
+
+    /** Resolves when everything has been tried, files too. A message that comes meanwhile goes with the others. */
+    async sync(owner: string): Promise<DrainResult & { stopped?: true }> {
+      const result = await runsOf(owner).sync();
+      const isStopped = (await store.offlineIdentity()).owner !== owner;
+      // the device belongs to another account now
+      return isStopped ? { ...result, stopped: true } : result;
     },
   };
 }

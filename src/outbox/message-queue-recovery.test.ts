@@ -58,7 +58,7 @@ afterEach(() => {
 });
 
 /** A queue with one message, and a server whose answer to the account check tells the page that it is back. */
-function createTrouble(isReached: () => boolean) {
+function createTrouble(isReached: () => boolean, during = () => {}) {
   vi.useFakeTimers();
   const page = Object.assign(new EventTarget(), { visibilityState: "visible" as DocumentVisibilityState });
   const events = new EventTarget();
@@ -71,6 +71,7 @@ function createTrouble(isReached: () => boolean) {
       tries.push(Math.round((Date.now() - started) / 1000));
       if (isReached()) events.dispatchEvent(new Event("quilba-online"));
       await new Promise((resolve) => setTimeout(resolve, 5));
+      during();
       recovery.follow({ error: new Error("Нет связи"), isReached: isReached() });
       isSending = false;
     },
@@ -96,6 +97,33 @@ test("a server that is there but takes no message is asked less and less, until 
   recovery.stop();
   await vi.advanceTimersByTimeAsync(100_000);
   expect(tries).toHaveLength(11);
+  end();
+});
+
+test("a large file that moves on with every try never waits long", async () => {
+  const { tries, recovery, end } = createTrouble(
+    () => true,
+    () => recovery.moveOn(),
+  );
+  void recovery.run();
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(tries).toEqual([0, 2, 4, 6, 8]);
+  recovery.stop();
+  end();
+});
+
+test("a run with nothing to send does not make a refusing server look well, and two failures at once count as one", async () => {
+  const { tries, recovery, end } = createTrouble(
+    () => true,
+    () => {
+      recovery.follow({ error: undefined, isReached: false });
+      recovery.follow({ error: new Error("Нет связи"), isReached: true });
+    },
+  );
+  void recovery.run();
+  await vi.advanceTimersByTimeAsync(31_000);
+  expect(tries).toEqual([0, 2, 6, 14, 30]);
+  recovery.stop();
   end();
 });
 

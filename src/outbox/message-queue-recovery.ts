@@ -13,7 +13,7 @@ export interface MessageQueueRecoveryOptions {
   hasPending: (owner: string) => Promise<boolean>;
   getOwner: () => string | null;
   /** The page is sending, whoever has asked for it. */
-  isSending?: () => boolean;
+  isSending?: (owner: string) => boolean;
   document?: EventTarget & Pick<Document, "visibilityState">;
   window?: EventTarget;
   intervalMs?: number;
@@ -60,7 +60,7 @@ export function bindMessageQueueRecovery({
 
   /** The page learns that the server is there also from a run of this queue: that is no reason for the next one. */
   function retry(): void {
-    if (pause === undefined && !isSending()) void attempt();
+    if (pause === undefined && !isSending(getOwner() ?? "")) void attempt();
   }
 
   for (const type of ["online", "focus", "pageshow"]) life.listen(events, type, run);
@@ -75,11 +75,17 @@ export function bindMessageQueueRecovery({
     /** Somebody wants something sent: the next failure begins with a short pause again. */
     endPause,
 
-    /** How a run has ended, whoever has asked for it. */
+    /** The server has taken one more piece of a large file: a line that breaks now is a new trouble. */
+    moveOn(): void {
+      pauseMs = shortestPauseMs;
+    },
+
+    /** How a run or an upload has ended, whoever has asked for it. */
     follow({ error, isReached }: Pick<SyncChange, "error" | "isReached">): void {
-      if (error === undefined) endPause();
-      if (error === undefined || !isReached || life.ended) return;
-      clearTimeout(pause);
+      // one that had nothing to send says nothing about the server
+      if (error === undefined && isReached) endPause();
+      // a text and a file that fail together are one trouble
+      if (error === undefined || !isReached || pause !== undefined || life.ended) return;
       pause = setTimeout(() => {
         pause = undefined;
         retry();

@@ -25,6 +25,7 @@ import {
 } from "./queued-message";
 import { changeEach, createStoredList, type DeviceStore } from "./stored-list";
 import { createUploadPauses } from "./upload-pauses";
+import { createWaitingFiles } from "./waiting-files";
 
 /**
  * Outgoing messages of an account, on the device until the server has them for certain. Each gets its id once, here; the
@@ -187,13 +188,17 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
   }
 
   const pauses = createUploadPauses(options.now);
-  const drain = createQueueDrain({ store, list, locks, pauses });
+  const files = createWaitingFiles({ store, list, locks, pauses });
+  const { drain, canSend } = createQueueDrain({ store, list, locks, files });
 
   return {
     read: list.read,
     enqueue,
     adoptLegacy,
     drain,
+    canSend,
+    nextFile: files.next,
+    bringUpFile: files.bringUp,
     removeLostFiles,
     /** A person wants everything tried now. */
     endUploadPauses: pauses.end,

@@ -52,7 +52,7 @@ export function createTestServer(owner: string) {
   const messages = new Map<string, ServerMessage>();
   const files = new Map<string, Blob>();
   const cancelled = new Set<string>();
-  const troubles: { path: string; trouble: Trouble; isMeant: (body: string) => boolean }[] = [];
+  let troubles: { path: string; trouble: Trouble; isMeant: (body: string) => boolean; isLasting?: boolean }[] = [];
   const server = {
     account: owner,
     replies: true,
@@ -70,14 +70,24 @@ export function createTestServer(owner: string) {
       troubles.push({ path, trouble, isMeant: (body) => body.includes(text) });
     },
 
+    /** Every such call, until the function that this gives is called. */
+    always(path: string, trouble: Trouble, text = ""): () => void {
+      const lasting = { path, trouble, isMeant: (body: string) => body.includes(text), isLasting: true };
+      troubles.push(lasting);
+      return () => {
+        troubles = troubles.filter((one) => one !== lasting);
+      };
+    },
+
     fetcher: async (url: string, { method = "GET", body, headers, signal }: RequestInit = {}): Promise<Response> => {
       const path = url.split("?")[0] ?? "";
       const text = typeof body === "string" ? body : "";
       server.calls.push(`${method} ${path}`);
       server.headers = new Headers(headers);
       server.clock += 100;
-      const index = troubles.findIndex((one) => one.path === `${method} ${path}` && one.isMeant(text));
-      const trouble = index < 0 ? null : troubles.splice(index, 1)[0]?.trouble;
+      const found = troubles.find((one) => one.path === `${method} ${path}` && one.isMeant(text));
+      if (!found?.isLasting) troubles = troubles.filter((one) => one !== found);
+      const trouble = found?.trouble;
       if (trouble === "down") throw new TypeError("Failed to fetch");
       if (typeof trouble === "object" && trouble) return json({ error: `Отказ ${trouble.status}` }, trouble.status);
       if (typeof trouble === "function") await Promise.race([trouble(), abortOf(signal)]);

@@ -54,7 +54,8 @@ describe("a failure is told in the words for it", () => {
       await write("Привет");
       server.next("POST /api/thread", { status });
       await outbox.syncQueuedMessages();
-      expect([line.textContent, notices]).toEqual([quiet, []]);
+      await expect.poll(() => line.textContent).toBe(quiet);
+      expect(notices).toEqual([]);
       server.next("POST /api/thread", { status });
       await outbox.syncQueuedMessages(true);
       expect(notices).toEqual([explicit ?? quiet]);

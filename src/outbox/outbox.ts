@@ -55,7 +55,6 @@ export function createOutbox(options: OutboxOptions) {
 
   const takenBack = createTakenBack({ queue: controller.queue, store, notice });
   let recovery: MessageQueueRecovery | null = null;
-  let sending = 0;
 
   /** What the page shows of the queue, after whatever happened to it. */
   function refresh(): void {
@@ -67,7 +66,11 @@ export function createOutbox(options: OutboxOptions) {
   function onChange(change: MessageQueueChange): void {
     if (change.type === "cancel-requested") takenBack.remember(change.entry);
     if (change.type === "cancelled") takenBack.tell(change.entry);
-    if (change.type === "sync") recovery?.follow(change);
+    if (change.type === "sync") {
+      recovery?.follow(change);
+      if (change.error !== undefined) void tellTrouble(change);
+      if (change.result.sent > 0 && getChat()) refreshMessages().catch(() => undefined);
+    }
     if (change.type === "queued" || change.type === "cancel-requested") {
       recovery?.endPause();
       void scheduleQueuedBackground();
@@ -90,32 +93,28 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
-  /** Another conversation's trouble is none of the open one. */
-  async function isWaitingHere(owner: string): Promise<boolean> {
+  /** In the open conversation, when something waits there: another one's trouble is none of it. */
+  async function tellTrouble({ owner, error }: { owner: string; error?: unknown }): Promise<void> {
+    const waiting = await readWaiting(owner).catch(() => []);
     const chat = getChat();
-    return chat !== null && (await readWaiting(owner)).some((one) => isSameChat(one, chat));
+    const line = document.querySelector("#syncStatus");
+    if (getOwner() === owner && line && chat && waiting.some((entry) => isSameChat(entry, chat)))
+      line.textContent = keptText(statusOf(error)) || waitsForNetwork;
   }
 
-  /** `explicit`: the user has asked, and reads in a toast why it failed. */
+  /** `explicit`: the user has asked. Everything is tried, files too, and he reads in a toast why it failed. */
   async function syncQueuedMessages(explicit = false): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
-    if (explicit) {
-      recovery?.endPause();
-      controller.queue.endUploadPauses();
-    }
-    sending += 1;
+    // how it ends is told as a change
+    if (!explicit) return controller.send(owner);
+    recovery?.endPause();
+    controller.queue.endUploadPauses();
     try {
-      const { sent } = await controller.sync(owner).finally(() => {
-        sending -= 1;
-      });
-      if ((sent > 0 || explicit) && getOwner() === owner && getChat()) await refreshMessages();
+      await controller.sync(owner);
+      if (getOwner() === owner && getChat()) await refreshMessages();
     } catch (error) {
-      if (getOwner() !== owner) return;
-      const text = keptText(statusOf(error)) || (explicit && messageOf(error, waitsForNetwork)) || waitsForNetwork;
-      if (explicit) return notice(text);
-      const line = document.querySelector("#syncStatus");
-      if (line && (await isWaitingHere(owner).catch(() => false))) line.textContent = text;
+      if (getOwner() === owner) notice(keptText(statusOf(error)) || messageOf(error, waitsForNetwork));
     }
   }
 
@@ -182,7 +181,7 @@ export function createOutbox(options: OutboxOptions) {
         sync: syncQueuedMessages,
         hasPending,
         getOwner,
-        isSending: () => sending > 0,
+        isSending: controller.isSending,
       });
       recovery = bound;
       life.own(bound.stop);

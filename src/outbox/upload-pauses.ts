@@ -1,6 +1,6 @@
 import { messageOf, statusOf } from "../kit/records";
 import type { AttachmentUploads } from "./attachment-upload";
-import { HeldMessageError } from "./held-message";
+import { HeldMessageError, holdsConversation } from "./held-message";
 
 /** What a refused file may cost its sender; half as much after each further refusal. */
 const bytesPerMs = 100;
@@ -13,21 +13,41 @@ const longestPauseMs = 3_600_000;
 export function createUploadPauses(now = () => performance.now()) {
   const refusals = new Map<string, { error: unknown; pauseMs: number; until: number }>();
 
+  async function attempt(
+    { id, size }: { id: string; size: number },
+    isRefusal: (error: unknown) => boolean,
+    upload: () => Promise<string>,
+  ): Promise<string> {
+    const last = refusals.get(id);
+    if (last && now() < last.until) throw new HeldMessageError(messageOf(last.error), statusOf(last.error));
+    try {
+      return await upload();
+    } catch (error) {
+      const pauseMs = Math.min(last ? 2 * last.pauseMs : size / bytesPerMs, longestPauseMs);
+      if (isRefusal(error)) refusals.set(id, { error, pauseMs, until: now() + pauseMs });
+      throw error;
+    }
+  }
+
   return {
-    guard:
-      (upload: AttachmentUploads["upload"]): AttachmentUploads["upload"] =>
-      async (bytes, file, signal) => {
-        const last = refusals.get(file.uploadId);
-        if (last && now() < last.until) throw new HeldMessageError(messageOf(last.error), statusOf(last.error));
-        try {
-          return await upload(bytes, file, signal);
-        } catch (error) {
-          const pauseMs = Math.min(last ? 2 * last.pauseMs : bytes.size / bytesPerMs, longestPauseMs);
-          // without an answer it was the network, which may be back at once
-          if (statusOf(error) > 0) refusals.set(file.uploadId, { error, pauseMs, until: now() + pauseMs });
-          throw error;
-        }
-      },
+    guard: ({ upload, uploadExternal }: AttachmentUploads): AttachmentUploads => ({
+      // without an answer it was the network, which may be back at once
+      upload: (bytes, file, signal) =>
+        attempt(
+          { id: file.uploadId, size: bytes.size },
+          (error) => statusOf(error) > 0,
+          () => upload(bytes, file, signal),
+        ),
+      // a large one goes on where it was, unless the server wants nothing of it
+      uploadExternal:
+        uploadExternal &&
+        ((file, signal) =>
+          attempt(
+            file,
+            (error) => holdsConversation(error) || statusOf(error) === 409,
+            () => uploadExternal(file, signal),
+          )),
+    }),
     end: (): void => refusals.clear(),
   };
 }
