@@ -17,10 +17,11 @@ export interface AttachmentChoiceOptions {
   app: App;
   selection: AttachmentSelection;
   recordings: Pick<RecoveredRecordings, "findVoice">;
+  canBeLarge: boolean;
 }
 
 /** The ways of a file into the composer. */
-export function createAttachmentChoice({ app, selection, recordings }: AttachmentChoiceOptions) {
+export function createAttachmentChoice({ app, selection, recordings, canBeLarge }: AttachmentChoiceOptions) {
   const choices = createTickets();
 
   return {
@@ -32,8 +33,8 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
       try {
         // what prepares videos comes with the first choice
         const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
-        const prepared = await prepareForMessage(file, thread.isOpen);
-        const attachment = await selection.select(thread, { file: prepared }, isCurrent);
+        const prepared = await prepareForMessage(file, thread.isOpen, canBeLarge);
+        const attachment = await selection.select(thread, prepared, isCurrent);
         return attachment !== null && (await attachment.saved) && selection.get(thread) === attachment;
       } catch (error) {
         if (isCurrent()) app.notice(messageOf(error));

@@ -1,10 +1,13 @@
 import { ask } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
+import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import type { AttachmentArchiveItem } from "../store/attachment-records";
-import { megabytes } from "./attachment-preview";
+import { fileIcon, megabytes } from "./attachment-preview";
 import type { AttachmentSelection } from "./attachment-selection";
+import type { GetLargeFiles } from "./composer-files";
+import { mountLargeAttachmentArchive } from "./large-attachment-archive";
 import type { OpenThread } from "./open-thread";
 import { createThreadDialog } from "./thread-dialog";
 
@@ -12,20 +15,15 @@ export interface AttachmentDraftsOptions {
   app: App;
   selection: AttachmentSelection;
   archive: AttachmentArchive;
-}
-
-function iconOf(type: string): string {
-  if (type.startsWith("image/")) return "photo";
-  if (type.startsWith("video/")) return "video";
-  return type.startsWith("audio/") ? "mic" : "file";
+  getLargeFiles?: GetLargeFiles;
 }
 
 const row = ({ id, name, type, size }: AttachmentArchiveItem): Markup =>
-  html`<div class="file-row" data-icon="${iconOf(type)}"><span dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" data-icon="trash">Удалить</button></div>`;
+  html`<div class="file-row" data-icon="${fileIcon(type)}"><span dir="auto">${name} · ${megabytes(size)}</span><button type="button" data-choose="${id}">Выбрать</button><button class="icon-only" type="button" data-discard="${id}" data-icon="trash">Удалить</button></div>`;
 
 /** The earlier attachments of a conversation: one of them goes back into the composer, or off the device. */
 export const createAttachmentDrafts =
-  ({ app, selection, archive }: AttachmentDraftsOptions) =>
+  ({ app, selection, archive, getLargeFiles }: AttachmentDraftsOptions) =>
   async (thread: OpenThread): Promise<void> => {
     const { owner, address } = thread;
     const place = [owner, address.scope, address.target] as const;
@@ -33,6 +31,7 @@ export const createAttachmentDrafts =
     const isCurrent = show("Черновики вложений", html`<div id="attachmentArchiveList">Открываем…</div>`);
     const list = document.querySelector("#attachmentArchiveList");
     const close = () => list?.closest("dialog")?.close();
+    const focusTitle = () => list?.closest("dialog")?.querySelector("h2")?.focus();
 
     async function draw(): Promise<void> {
       const items = await archive.list(...place);
@@ -40,6 +39,30 @@ export const createAttachmentDrafts =
       fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
       bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));
       bind("[data-discard]", isCurrent, ({ dataset: { discard = "" } }) => remove(discard));
+      // the small ones are there without them; what comes too late for this drawing stands nowhere
+      const large = list.appendChild(document.createElement("div"));
+      await drawLarge(large).catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
+    }
+
+    async function drawLarge(root: Element): Promise<void> {
+      if (!getLargeFiles) return;
+      await mountLargeAttachmentArchive({
+        root,
+        service: await getLargeFiles(owner),
+        ...address,
+        isCurrent,
+        beforeSelect: () => selection.makeRoom(thread),
+        async onSelect() {
+          await selection.takeKept(thread);
+          close();
+        },
+        onRemoved: (revision) => selection.removed(thread, revision),
+        async refresh() {
+          await draw();
+          focusTitle();
+        },
+        notice: app.notice,
+      });
     }
 
     async function use(id: string): Promise<void> {
@@ -55,7 +78,7 @@ export const createAttachmentDrafts =
       if (!(await ask({ title: "Удалить вложение", text, yes: "Удалить", isHarmful: true })) || !isCurrent()) return;
       await archive.remove(...place, id);
       await draw();
-      list?.closest("dialog")?.querySelector("h2")?.focus();
+      focusTitle();
     }
 
     try {

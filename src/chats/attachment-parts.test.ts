@@ -1,7 +1,10 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fill } from "../kit/html";
-import { durationOf, mediaFile, mp4, recordVideo, recordVoice } from "../media/media-testing";
+import { createEncryptedUploadRepository } from "../large-files/encrypted-upload-repository";
+import { createLargeAttachmentDraft } from "../large-files/large-attachment-draft";
+import type { LargeAttachmentService } from "../large-files/large-files";
+import { durationOf, mediaFile, recordVideo, recordVoice } from "../media/media-testing";
 import { createVideoCaptureRecovery } from "../media/video-capture-recovery";
 import { createVoiceRecoveryStore } from "../media/voice-recovery";
 import type { State } from "../shell/app";
@@ -23,6 +26,23 @@ let device: OfflineStore;
 let notices: string[];
 let revisions = 0;
 
+/** Large files, as far as a composer knows them. */
+async function openLargeFiles(store: OfflineStore): Promise<LargeAttachmentService> {
+  const identity = { owner: me, epoch: await store.offlineEpoch() };
+  const repository = createEncryptedUploadRepository({ store, ...identity });
+  const draft = createLargeAttachmentDraft({
+    store,
+    repository,
+    ...identity,
+    async cancelUpload(id) {
+      await repository.save(me, id, { ...(await repository.requestCancellation(me, id)), state: "cancelled" });
+      return { cancelled: true };
+    },
+    discardUpload: async () => expect.fail("nothing was published"),
+  });
+  return { draft } as LargeAttachmentService;
+}
+
 /** A page that has just opened the conversation. */
 async function openPage() {
   const store = createOfflineStore({ name });
@@ -42,7 +62,8 @@ async function openPage() {
   };
   const app = testApp({ state, modal, notice: (text) => notices.push(text) });
   const drafts = { change: () => (revisions += 1) };
-  const parts = createAttachmentParts({ app, drafts, device: store, stores });
+  const large = await openLargeFiles(store);
+  const parts = createAttachmentParts({ app, drafts, device: store, stores, getLargeFiles: async () => large });
   const open = async (): Promise<OpenThread> => {
     const pane = document.createElement("section");
     fill(pane, chatScreen(row, me, ""));
@@ -51,14 +72,16 @@ async function openPage() {
     await parts.restore(thread);
     return thread;
   };
-  return { ...parts, stores, state, open, thread: await open() };
+  return { ...parts, stores, large, state, open, thread: await open() };
 }
 
 /** What would go out now. */
 const outgoing = async ({ selected, outgoing: take }: Awaited<ReturnType<typeof openPage>>, thread: OpenThread) =>
   take(thread, selected(thread) ?? expect.fail());
 
+const mebibyte = 1024 * 1024;
 const photo = (title: string, text = title) => new File([text], title, { type: "image/png" });
+const report = (title = "Отчёт.pdf") => new File([new Uint8Array(16 * mebibyte)], title, { type: "application/pdf" });
 const card = () => document.querySelector("#attachmentPreview b")?.textContent ?? null;
 const press = (selector: string) => (document.querySelector<HTMLElement>(selector) ?? expect.fail(selector)).click();
 const offers = () => [...document.querySelectorAll(".recovery button")].map((button) => button.textContent);
@@ -97,12 +120,10 @@ describe("a chosen file", () => {
   test("that can't be sent leaves the earlier one where it is", async () => {
     const { choose, thread } = await openPage();
     await choose(thread, photo("Ладога.png"));
+    const huge = new File([], "Отпуск.mp4");
+    Object.defineProperty(huge, "size", { value: 512 * mebibyte + 1 });
     for (const [file, text] of [
-      [new File([new Uint8Array(15 * 1024 * 1024 + 1)], "Отчёт.pdf"), "Файл должен быть не больше 15 МиБ"],
-      [
-        new File([mp4({ seconds: 301 })], "Отпуск.mp4", { type: "video/mp4" }),
-        "Видео должно быть не длиннее 5 минут и не больше 15 МиБ",
-      ],
+      [huge, "Выберите файл до 512 МиБ"],
       [
         await mediaFile("fragments.mp4", "video/mp4"),
         "Не удалось проверить длительность. Сохраните видео как обычный MP4 или WebM и повторите.",
@@ -115,10 +136,10 @@ describe("a chosen file", () => {
 
   test("is the newest one when the hand was quick, and only that one is heard of", async () => {
     const { choose, thread } = await openPage();
-    const tooLarge = choose(thread, new File([new Uint8Array(16 * 1024 * 1024)], "Отчёт.pdf"));
+    const large = choose(thread, report());
     const first = choose(thread, photo("Первое.png"));
     expect(await choose(thread, photo("Второе.png"))).toBe(true);
-    expect([await tooLarge, await first, card(), notices]).toEqual([false, false, "Второе.png", []]);
+    expect([await large, await first, card(), notices]).toEqual([false, false, "Второе.png", []]);
   });
 
   test("from the camera is a film like any other", async () => {
@@ -192,6 +213,95 @@ describe("a chosen file", () => {
     await expect(refused).rejects.toThrow("Сообщение изменилось. Подготовьте новую отправку.");
     await follow(thread);
     expect(card()).toBeNull();
+  });
+});
+
+describe("a large file", () => {
+  const list = async ({ large }: Awaited<ReturnType<typeof openPage>>) =>
+    (await large.draft.list("chat", "c1")).map(({ file, selected }) => `${selected ? "→ " : ""}${file.name}`);
+
+  test("is written piece by piece, and stands there in every window, also after a restart", async () => {
+    const other = await openPage();
+    const page = await openPage();
+    const choice = page.choose(page.thread, report());
+    await vi.waitFor(() => expect(document.querySelector(".storing")?.textContent).toMatch(/: (25|50|75)%/));
+    // somebody looks into the conversation again meanwhile
+    await page.open();
+    expect([await choice, offers(), document.querySelector(".storing")]).toEqual([true, [], null]);
+    for (const { open, follow, selected, ...next } of [await openPage(), other]) {
+      const thread = await open();
+      await follow(thread);
+      expect([card(), selected(thread)?.isLarge]).toEqual(["Отчёт.pdf", true]);
+      const { file, attachmentRevision } = await next.outgoing(thread, selected(thread) ?? expect.fail());
+      expect([file, attachmentRevision]).toEqual([null, (await page.large.draft.list("chat", "c1"))[0]?.revision]);
+    }
+    press("#removeAttachment");
+    await vi.waitFor(async () => expect(await list(page)).toEqual(["Отчёт.pdf"]));
+    await page.follow(await page.open());
+    expect(card()).toBeNull();
+  });
+
+  test("and a small one take turns, and both can be chosen again", async () => {
+    const page = await openPage();
+    const { choose, thread, openDrafts, stores } = page;
+    await choose(thread, photo("Ладога.png"));
+    await choose(thread, report());
+    expect((await stores.archive.list(...place)).map((item) => item.name)).toEqual(["Ладога.png"]);
+    await choose(thread, photo("Онега.png"));
+    expect(await list(page)).toEqual(["Отчёт.pdf"]);
+
+    await openDrafts(thread);
+    const rows = () => [...document.querySelectorAll(".file-row span")].map((row) => row.textContent);
+    expect(rows()).toEqual(["Ладога.png · 0.0 МБ", "Отчёт.pdf · 16.0 МиБ"]);
+    press("[data-select]");
+    await vi.waitFor(() => expect(card()).toBe("Отчёт.pdf"));
+    await vi.waitFor(() => expect(document.querySelector("dialog")?.open).toBe(false));
+    expect(await stores.files.read(...place)).toBeNull();
+
+    await openDrafts(thread);
+    expect(rows()).toEqual(["Ладога.png · 0.0 МБ", "Онега.png · 0.0 МБ", "Отчёт.pdf · 16.0 МиБ · выбрано"]);
+    press("[data-remove]");
+    press("[role=alertdialog] button:last-child");
+    await vi.waitFor(() => press("[data-remove]:enabled"));
+    press("[role=alertdialog] .danger");
+    await vi.waitFor(() => expect([rows().length, card()]).toEqual([2, null]));
+    expect(notices).toEqual(["Черновик и его локальный файл удалены"]);
+    document.querySelector("dialog")?.close();
+  });
+
+  test("that another one replaces while it is written does not come back", async () => {
+    const page = await openPage();
+    const first = page.choose(page.thread, report("Первый.pdf"));
+    await vi.waitFor(() => expect(card()).toBe("Первый.pdf"));
+    expect([await page.choose(page.thread, report("Второй.pdf")), await first]).toEqual([true, false]);
+    expect([await list(page), notices]).toEqual([["→ Второй.pdf"], []]);
+  });
+
+  test("that finds no room says so, and is stored as soon as there is some", async () => {
+    const page = await openPage();
+    const { choose, thread, large } = page;
+    for (let count = 0; count < 20; count += 1)
+      await large.draft.save("chat", "c1", new File(["x"], `${count}.pdf`), `r${count}`);
+    expect(await choose(thread, report())).toBe(false);
+    expect(document.querySelector("[data-part=refused]")?.textContent).toBe(
+      "Сохранено 20 вложений. Сначала разберите прежние версии.Черновики вложений",
+    );
+    expect([notices, offers()]).toEqual([[], ["Черновики вложений"]]);
+    press("[data-act=drafts]");
+    await vi.waitFor(() => press("[data-remove]"));
+    press("[role=alertdialog] .danger");
+    await vi.waitFor(async () => expect((await list(page)).at(-1)).toBe("→ Отчёт.pdf"));
+    expect(offers()).toEqual([]);
+  });
+
+  test("that has changed on the disk makes way for the one before", async () => {
+    const { choose, thread } = await openPage();
+    await choose(thread, photo("Ладога.png"));
+    const changed = report();
+    changed.slice = () =>
+      Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new DOMException("", "NotReadableError")) });
+    expect(await choose(thread, changed)).toBe(false);
+    await vi.waitFor(() => expect([card(), notices]).toEqual(["Ладога.png", ["Файл изменился. Выберите его снова."]]));
   });
 });
 

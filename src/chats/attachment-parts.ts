@@ -11,6 +11,7 @@ import { createAttachmentChoice } from "./attachment-choice";
 import { createAttachmentDrafts } from "./attachment-drafts";
 import { drawAttachment, showUnseen } from "./attachment-preview";
 import { createAttachmentSelection } from "./attachment-selection";
+import { createComposerFiles, type GetLargeFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
 import { createRecoveredRecordings } from "./recovered-recordings";
 import type { ThreadDevice } from "./thread-device";
@@ -27,12 +28,19 @@ const deviceStores = {
 export interface AttachmentPartsOptions {
   app: App;
   drafts: Pick<ThreadDrafts, "change">;
-  device: ThreadDevice & Pick<OfflineStore, "offlineEpoch">;
+  device: ThreadDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
+  getLargeFiles?: GetLargeFiles;
   stores?: typeof deviceStores;
 }
 
 /** Puts together what a composer does with files. It comes behind the first open conversation. */
-export function createAttachmentParts({ app, drafts, device, stores = deviceStores }: AttachmentPartsOptions) {
+export function createAttachmentParts({
+  app,
+  drafts,
+  device,
+  getLargeFiles,
+  stores = deviceStores,
+}: AttachmentPartsOptions) {
   /** The conversation on the screen. A file of another one may still be on its way to the device. */
   let shown: OpenThread | null = null;
 
@@ -40,13 +48,16 @@ export function createAttachmentParts({ app, drafts, device, stores = deviceStor
     if (shown?.isOpen()) drawAttachment(shown, selection.get(shown));
   }
 
-  const selection = createAttachmentSelection({ app, drafts, device, ...stores, draw });
+  const files = createComposerFiles({ device, files: stores.files, archive: stores.archive, getLargeFiles });
+  const selection = createAttachmentSelection({ app, drafts, device, files, archive: stores.archive, draw });
   const recordings = createRecoveredRecordings({ selection, device, ...stores, draw });
-  const choice = createAttachmentChoice({ app, selection, recordings });
+  const choice = createAttachmentChoice({ app, selection, recordings, canBeLarge: Boolean(getLargeFiles) });
+  const openDrafts = createAttachmentDrafts({ app, selection, archive: stores.archive, getLargeFiles });
 
   const actions: Partial<Record<string, (thread: OpenThread) => Promise<unknown>>> = {
     remove: selection.remove,
     retry: selection.retry,
+    drafts: openDrafts,
     ...recordings.actions,
   };
 
@@ -77,7 +88,7 @@ export function createAttachmentParts({ app, drafts, device, stores = deviceStor
     arrived: selection.arrived,
     choose: choice.choose,
     selectRecordedVoice: choice.selectRecordedVoice,
-    openDrafts: createAttachmentDrafts({ app, selection, archive: stores.archive }),
+    openDrafts,
 
     /** Makes the microphone of the composer work. */
     bindRecorder(thread: OpenThread): void {

@@ -7,7 +7,14 @@ import type { OpenThread } from "./open-thread";
 
 export const megabytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МБ`;
 
+export function fileIcon(type: string): string {
+  if (type.startsWith("image/")) return "photo";
+  if (type.startsWith("video/")) return "video";
+  return type.startsWith("audio/") ? "mic" : "file";
+}
+
 function look({ file: { type }, url }: ComposerAttachment): Markup {
+  if (!url) return html`<span data-icon="${fileIcon(type)}">▻</span>`;
   if (type.startsWith("image/")) return html`<img src="${url}" alt="Выбранное фото">`;
   if (type.startsWith("video/"))
     return html`<video controls playsinline preload="metadata" controlslist="nodownload noplaybackrate nofullscreen noremoteplayback" disablepictureinpicture src="${url}" aria-label="Посмотреть перед отправкой"></video>`;
@@ -26,6 +33,14 @@ const card = (attachment: ComposerAttachment): Markup =>
 
 const retry = html`<div class="recovery" data-part="retry"><button type="button" data-act="retry" data-icon="refresh">Повторить сохранение записи</button></div>`;
 
+const storing = ({ size }: { size: number }, bytes: number): Markup => {
+  const percent = Math.floor((bytes / size) * 100);
+  return html`<div class="storing" data-part="storing"><progress max="100" value="${percent}" aria-label="Сохранение файла"></progress><small>Сохраняем файл: ${percent}%. Не закрывайте экран.</small></div>`;
+};
+
+const refused = (text: string): Markup =>
+  html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button></div>`;
+
 const voice = html`<div class="recovery" data-part="voice"><button type="button" data-act="restoreVoice" data-icon="mic">Восстановить незавершённое голосовое</button><button class="icon-only" type="button" data-act="dropVoice" data-icon="trash">Удалить запись</button></div>`;
 
 const video = ({ unavailable }: { unavailable: boolean }): Markup =>
@@ -39,7 +54,11 @@ const video = ({ unavailable }: { unavailable: boolean }): Markup =>
 export function drawAttachment({ part, recovered }: OpenThread, attachment: ComposerAttachment | null): void {
   const parts: { name: string; markup: Markup }[] = [];
   if (attachment) parts.push({ name: "file", markup: card(attachment) });
-  if (attachment?.storage === "failed") parts.push({ name: "retry", markup: retry });
+  const storage = attachment?.storage;
+  if (attachment?.isLarge && storage?.state === "saving")
+    parts.push({ name: "storing", markup: storing(attachment.file, storage.bytes) });
+  if (storage?.state === "failed") parts.push({ name: "retry", markup: retry });
+  if (storage?.state === "refused") parts.push({ name: "refused", markup: refused(storage.text) });
   if (recovered.voice) parts.push({ name: "voice", markup: voice });
   if (recovered.video) parts.push({ name: "video", markup: video(recovered.video) });
   const box = part("attachmentPreview");
@@ -51,5 +70,5 @@ export function drawAttachment({ part, recovered }: OpenThread, attachment: Comp
     ({ markup }) => markup,
   );
   // until the device has the file, no update may load the page anew
-  box.ariaBusy = attachment && attachment.storage !== "saved" ? "true" : null;
+  box.ariaBusy = storage && storage.state !== "saved" ? "true" : null;
 }

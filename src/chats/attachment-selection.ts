@@ -1,10 +1,11 @@
 import { uuid } from "../kit/ids";
+import { messageOf, statusOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { AttachmentArchive } from "../store/attachment-archive";
-import type { AttachmentDraftStore } from "../store/attachment-draft";
-import type { FileRecord } from "../store/kept-file";
+import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
 import { focusMessage } from "./composer";
-import type { ComposerAttachment } from "./composer-attachment";
+import type { ComposerAttachment, FileStorage } from "./composer-attachment";
+import type { ComposerFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
 import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
@@ -14,7 +15,7 @@ export interface AttachmentSelectionOptions {
   /** The text beside the file gets a new revision with it: what is sent next is another message. */
   drafts: Pick<ThreadDrafts, "change">;
   device: ThreadDevice;
-  files: AttachmentDraftStore;
+  files: ComposerFiles;
   archive: AttachmentArchive;
   /** Shows what stands in the composer of the open conversation. */
   draw: () => void;
@@ -23,6 +24,8 @@ export interface AttachmentSelectionOptions {
 /** What becomes a composer's attachment. */
 export interface Candidate {
   file: File;
+  /** Too large to go to the server in one piece. */
+  isLarge?: boolean;
   archiveId?: string;
   /** Nothing is written before this has ended. */
   after?: Promise<unknown>;
@@ -56,51 +59,76 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     leaving.set(key, done);
   }
 
-  /** Writes it to the device under a new revision, also once more. */
-  async function save(thread: OpenThread, attachment: ComposerAttachment, after?: Promise<unknown>): Promise<void> {
-    const { owner, address } = thread;
-    const { file, archiveId } = attachment;
-    const revision = uuid();
-    async function write(): Promise<boolean> {
-      await after?.catch(() => undefined);
-      if (!(file instanceof Blob)) throw new Error("only the server has it");
-      const epoch = await claimDevice(device, app, owner);
-      return (await files.save(owner, address.scope, address.target, file, revision, epoch, archiveId)) !== null;
+  /** What the device says when it doesn't take a file. */
+  function storageAfter(thread: OpenThread, attachment: ComposerAttachment, error: unknown): FileStorage {
+    // only somebody who clears up can make room
+    if (statusOf(error) === 507) return { state: "refused", text: messageOf(error) };
+    if (get(thread) === attachment && app.getOwner() === thread.owner) {
+      const isGone = isUnreadable(error);
+      if (isGone) void giveBack(thread, attachment);
+      app.notice(isGone ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
     }
+    return { state: "failed" };
+  }
+
+  /** Writes it to the device, also once more: a small one under a new revision, a large one from where it stopped. */
+  async function save(thread: OpenThread, attachment: ComposerAttachment, after?: Promise<unknown>): Promise<void> {
+    const { file, isLarge, archiveId } = attachment;
+    const revision = (isLarge && attachment.draftRevision) || uuid();
+    const stopping = new AbortController();
+    const stop = () => stopping.abort();
+    const show = (storage: FileStorage) => {
+      attachment.storage = storage;
+      draw();
+    };
+    async function write(): Promise<FileStorage> {
+      await after?.catch(() => undefined);
+      if (!(file instanceof File)) throw new Error("only the server has it");
+      const epoch = await claimDevice(device, app, thread.owner);
+      const storing = {
+        signal: stopping.signal,
+        onProgress: (bytes: number) => show({ state: "saving", bytes, stop }),
+      };
+      const isSaved = await files.save(thread, { file, isLarge, revision, archiveId, epoch, ...storing });
+      return { state: isSaved ? "saved" : "failed" };
+    }
+    const written = write().catch((error: unknown) => storageAfter(thread, attachment, error));
     attachment.draftRevision = revision;
-    attachment.storage = "saving";
-    attachment.saved = write().catch(() => {
-      app.notice("Вложение пока не сохранено на устройстве. Не закрывайте экран.");
-      return false;
-    });
-    draw();
-    attachment.storage = (await attachment.saved) ? "saved" : "failed";
-    draw();
+    attachment.saved = written.then(({ state }) => state === "saved");
+    show({ state: "saving", bytes: 0, stop });
+    show(await written);
+  }
+
+  /** A large file that nobody wants any more need not be written to its end. */
+  function stopSaving({ isLarge, storage }: ComposerAttachment): void {
+    if (isLarge && storage.state === "saving") storage.stop();
   }
 
   const attachmentOf = (
     file: File | FileRecord,
-    url: string,
+    url: string | null,
     more: Partial<ComposerAttachment>,
   ): ComposerAttachment => ({
     file,
     url,
+    isLarge: false,
     uploaded: null,
-    storage: "saved",
+    storage: { state: "saved" },
     saved: Promise.resolve(true),
     ...more,
   });
 
   /** Shows what the device keeps for this composer, if there is nothing in it yet. */
   async function restore(thread: OpenThread): Promise<void> {
-    const { owner, address, draft, pendingSend } = thread;
+    const { draft, pendingSend } = thread;
     await leaving.get(keyOf(thread));
     if (get(thread)) return;
-    const stored = await files.read(owner, address.scope, address.target);
+    const stored = await files.read(thread);
     if (get(thread)) return;
     if (stored) {
-      const { file, uploaded, archiveId, revision: draftRevision } = stored;
-      set(thread, attachmentOf(file, URL.createObjectURL(file), { uploaded, archiveId, draftRevision }));
+      const { file, revision: draftRevision, ...more } = stored;
+      const url = file instanceof File ? URL.createObjectURL(file) : null;
+      set(thread, attachmentOf(file, url, { draftRevision, ...more }));
     } else if (pendingSend?.status === "pending" && pendingSend.media && pendingSend.revision === draft.revision) {
       const { media, file } = pendingSend;
       const unnamed = { name: "Вложение", type: "application/octet-stream", size: 0 };
@@ -108,19 +136,29 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     }
   }
 
+  /** An empty file has nothing that could be lost, and large ones have a list of their own. */
+  const needsArchive = ({ isLarge, file, uploaded }: ComposerAttachment) =>
+    !isLarge && (file.size > 0 || uploaded !== null);
+
   function release(thread: OpenThread, attachment: ComposerAttachment): void {
-    URL.revokeObjectURL(attachment.url);
+    if (attachment.url) URL.revokeObjectURL(attachment.url);
     set(thread, null);
+  }
+
+  /** The device did not take it, and never will from here: the composer is again as it was. */
+  async function giveBack(thread: OpenThread, attachment: ComposerAttachment): Promise<void> {
+    if (get(thread) !== attachment) return;
+    release(thread, attachment);
+    await restore(thread);
   }
 
   /** Other windows choose and send here, too. What one of them has sent must not go out from here as well. */
   async function follow(thread: OpenThread): Promise<void> {
-    const { owner, address } = thread;
     await leaving.get(keyOf(thread));
     const attachment = get(thread);
     // what only this page has, no other window can have changed
-    if (attachment && (attachment.storage !== "saved" || !attachment.draftRevision)) return;
-    const revision = (await files.revision(owner, address.scope, address.target)) ?? undefined;
+    if (attachment && (attachment.storage.state !== "saved" || !attachment.draftRevision)) return;
+    const revision = (await files.revision(thread)) ?? undefined;
     if (revision === attachment?.draftRevision || (revision && gone.has(revision)) || get(thread) !== attachment)
       return;
     if (attachment) release(thread, attachment);
@@ -138,13 +176,42 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       if (attachment) await save(thread, attachment);
     },
 
+    /** Another file that the device keeps for this conversation is about to take the place of this one. */
+    async makeRoom(thread: OpenThread): Promise<void> {
+      const { owner, address } = thread;
+      const attachment = get(thread);
+      if (!attachment) return;
+      if (needsArchive(attachment)) await archive.save(owner, address.scope, address.target, attachment);
+      stopSaving(attachment);
+      await attachment.saved;
+    },
+
+    /** It has taken it. */
+    async takeKept(thread: OpenThread): Promise<void> {
+      const attachment = get(thread);
+      if (attachment) release(thread, attachment);
+      if (attachment?.draftRevision && !attachment.isLarge) await files.clear(thread, attachment.draftRevision);
+      await restore(thread);
+      drafts.change(thread);
+      focusMessage(thread);
+    },
+
+    /** A large file was deleted. What had found no room tries again. */
+    removed(thread: OpenThread, revision: string): void {
+      const attachment = get(thread);
+      if (attachment?.draftRevision === revision) {
+        release(thread, attachment);
+        drafts.change(thread);
+      } else if (attachment?.storage.state === "refused") void save(thread, attachment);
+    },
+
     /**
      * Puts a file into the composer. What stood there goes into the archive first; when that fails, it stays. Null: it is
      * not wanted any more.
      */
     async select(
       thread: OpenThread,
-      { file, archiveId, after }: Candidate,
+      { file, isLarge = false, archiveId, after }: Candidate,
       isWanted: () => boolean,
     ): Promise<ComposerAttachment | null> {
       const { owner, address } = thread;
@@ -152,35 +219,31 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       await leaving.get(keyOf(thread));
       if (!isWanted()) return null;
       const previous = get(thread);
-      // an empty file has nothing that could be lost
-      if (previous?.file.size || previous?.uploaded) await archive.save(owner, address.scope, address.target, previous);
+      if (previous && needsArchive(previous)) await archive.save(owner, address.scope, address.target, previous);
       if (!isWanted() || get(thread) !== previous) return null;
-      const attachment = attachmentOf(file, URL.createObjectURL(file), { archiveId });
-      if (previous) URL.revokeObjectURL(previous.url);
+      const attachment = attachmentOf(file, URL.createObjectURL(file), { isLarge, archiveId });
+      if (previous) stopSaving(previous);
+      if (previous?.url) URL.revokeObjectURL(previous.url);
       set(thread, attachment);
-      void save(thread, attachment, after);
+      // of two that are written, the later one must stay
+      void save(thread, attachment, Promise.all([after, previous?.saved]));
       drafts.change(thread);
       focusMessage(thread);
       return attachment;
     },
 
-    /** The device did not take it, and something else keeps it: the composer is again as it was. */
-    async giveBack(thread: OpenThread, attachment: ComposerAttachment): Promise<void> {
-      if (get(thread) !== attachment) return;
-      release(thread, attachment);
-      await restore(thread);
-    },
+    giveBack,
 
     async remove(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
       if (!attachment) return;
-      const { owner, address } = thread;
+      stopSaving(attachment);
       release(thread, attachment);
       drafts.change(thread);
       focusMessage(thread);
       const { draftRevision, saved } = attachment;
       if (!draftRevision) return;
-      const cleared = saved.then(() => files.clear(owner, address.scope, address.target, draftRevision));
+      const cleared = saved.then(() => files.clear(thread, draftRevision));
       hold(
         thread,
         attachment,
@@ -189,12 +252,19 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     },
 
     /** What the queue takes of it, as soon as the device has it. */
-    async outgoing({ owner, address }: OpenThread, { file, uploaded, draftRevision, saved }: ComposerAttachment) {
-      if (!(await saved)) throw new Error("Не удалось сохранить вложение. Не закрывайте экран.");
+    async outgoing(thread: OpenThread, attachment: ComposerAttachment) {
+      const { file, isLarge, uploaded, draftRevision } = attachment;
+      if (!(await attachment.saved)) {
+        const { storage } = attachment;
+        throw new Error(
+          storage.state === "refused" ? storage.text : "Не удалось сохранить вложение. Не закрывайте экран.",
+        );
+      }
       // the window beside this one was faster
-      if (draftRevision && draftRevision !== (await files.revision(owner, address.scope, address.target)))
+      if (draftRevision && draftRevision !== (await files.revision(thread)))
         throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
-      return { media: uploaded, file: file instanceof Blob ? file : null, attachmentRevision: draftRevision };
+      const bytes = !isLarge && file instanceof Blob ? file : null;
+      return { media: uploaded, file: bytes, attachmentRevision: draftRevision };
     },
 
     /** It goes with a message. When the queue refuses that, it stands in the composer again. */
@@ -211,9 +281,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     async arrived(thread: OpenThread, media: string): Promise<void> {
       const attachment = get(thread);
       if (attachment?.uploaded !== media) return;
-      const { owner, address } = thread;
       const { draftRevision } = attachment;
-      if (draftRevision) await files.clear(owner, address.scope, address.target, draftRevision);
+      if (draftRevision) await files.clear(thread, draftRevision);
       if (get(thread) === attachment) release(thread, attachment);
     },
   };

@@ -10,19 +10,29 @@ import { claimDevice } from "./thread-device";
  * the buttons that lead to it, and what the sending needs.
  */
 
+/** How far a chosen file has come on its way to the device. */
+export type FileStorage =
+  | { state: "saving"; bytes: number; stop: () => void }
+  | { state: "saved" }
+  | { state: "failed" }
+  /** There is no room; the text says of what kind. */
+  | { state: "refused"; text: string };
+
 /** Each choice is an object of its own: whoever has waited compares it with the one that stands there now. */
 export interface ComposerAttachment {
-  /** Without bytes when only the server has them. */
+  /** Without bytes when the page doesn't have them. */
   readonly file: File | FileRecord;
-  /** What the preview shows. */
-  readonly url: string;
+  /** Goes to the server piece by piece. */
+  readonly isLarge: boolean;
+  /** What the preview shows. Null: the device has it in sealed parts. */
+  readonly url: string | null;
   /** What the server calls the file, once it has it. */
   readonly uploaded: string | null;
   /** The earlier attachment that was chosen again. */
   readonly archiveId?: string;
   /** What the device keeps it under. */
   draftRevision?: string;
-  storage: "saving" | "saved" | "failed";
+  storage: FileStorage;
   /** How the saving ends. Never fails. */
   saved: Promise<boolean>;
 }

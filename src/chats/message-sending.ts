@@ -4,6 +4,7 @@ import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { App } from "../shell/app";
 import type { ComposerAttachment, ComposerAttachments } from "./composer-attachment";
+import type { GetLargeFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
 import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
@@ -13,6 +14,7 @@ export interface MessageSendingOptions {
   device: ThreadDevice;
   /** Resolves when the message is safe on the device; refuses with a sentence. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
+  getLargeFiles?: GetLargeFiles;
   drafts: ThreadDrafts;
   attachments: Pick<ComposerAttachments, "parts">;
   draw: (thread: OpenThread) => void;
@@ -37,7 +39,7 @@ function waitingRow(
     body: text.trim(),
     replyTo,
     created: Date.now(),
-    media: attachment && `local:${id}`,
+    media: attachment?.url ? `local:${id}` : null,
     media_mime: attachment?.file.type ?? "",
     media_name: attachment?.file.name ?? "",
     queued: true,
@@ -47,7 +49,7 @@ function waitingRow(
 }
 
 export function createMessageSending(options: MessageSendingOptions) {
-  const { app, device, enqueue, drafts, attachments, draw, refreshQueued, renderChatList } = options;
+  const { app, device, enqueue, getLargeFiles, drafts, attachments, draw, refreshQueued, renderChatList } = options;
   const inTurn = createChain();
 
   /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
@@ -55,6 +57,13 @@ export function createMessageSending(options: MessageSendingOptions) {
     const { owner, address, chatName, draft } = thread;
     const attachment = attachments.parts?.selected(thread) ?? null;
     if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
+    if (attachment?.isLarge && attachment.storage.state === "saving") {
+      app.notice("Отправим, как только файл сохранится на устройстве.");
+      // that may take a minute, in which the text is safest where it is
+      await attachment.saved;
+      const isSame = thread.isOpen() && thread.part<HTMLTextAreaElement>("messageInput").value === body;
+      if (!isSame || attachments.parts?.selected(thread) !== attachment) return;
+    }
     if (!draft.revision || draft.text !== body) {
       draft.revision = uuid();
       draft.text = body;
@@ -66,12 +75,14 @@ export function createMessageSending(options: MessageSendingOptions) {
     const queued = inTurn(async () => {
       const epoch = await claimDevice(device, app, owner);
       const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
-      return enqueue({ owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file });
+      const message = { owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file };
+      const files = attachment?.isLarge ? await getLargeFiles?.(owner) : null;
+      return files ? files.enqueueCached(message) : enqueue(message);
     });
     const sent = drafts.clear(thread, queued);
     attachments.parts?.leave(thread, queued);
     thread.leaving = [...thread.leaving, row];
-    if (attachment) thread.files.set(id, attachment.url);
+    if (attachment?.url) thread.files.set(id, attachment.url);
     const leave = () => {
       thread.leaving = thread.leaving.filter((one) => one !== row);
       if (thread.isOpen()) draw(thread);
@@ -89,7 +100,7 @@ export function createMessageSending(options: MessageSendingOptions) {
       if (thread.isOpen()) await options.showPendingSend(thread);
       throw error;
     }
-    if (attachment) thread.life.own(() => URL.revokeObjectURL(attachment.url));
+    thread.life.own(() => URL.revokeObjectURL(attachment?.url ?? ""));
     if (app.getOwner() !== owner) return;
     await refreshQueued(thread);
     leave();

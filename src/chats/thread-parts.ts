@@ -34,7 +34,7 @@ import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store
 import { createThreadWindow } from "./thread-window";
 
 export interface ThreadPartsOptions
-  extends Pick<MessageSendingOptions, "enqueue" | "syncQueue">,
+  extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
     Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia">,
     Pick<ChatSettingsOptions, "changeRow"> {
@@ -70,7 +70,13 @@ export function createThreadParts(
   const getRow = ({ address }: OpenThread) => ownRow(state.chats, address.target);
 
   const drafts = createThreadDrafts({ app, drafts: stored, getRow });
-  const attachments = createComposerAttachments({ app, drafts, device, stores: options.attachmentStores });
+  const attachments = createComposerAttachments({
+    app,
+    drafts,
+    device,
+    getLargeFiles: options.getLargeFiles,
+    stores: options.attachmentStores,
+  });
   const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
   const draw = createThreadDrawing({ ...options, drawReply: replies.draw, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });

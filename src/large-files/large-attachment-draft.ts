@@ -1,6 +1,6 @@
 import { isAbort } from "../kit/records";
 import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
-import type { ChunkedUploadSource } from "../outbox/upload-source";
+import { largeDraftsPath } from "../store/attachment-records";
 import type { ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
@@ -9,10 +9,8 @@ import {
   isRemoving,
   itemOf,
   type LargeDrafts,
-  largeDraftsPath,
   readLargeDrafts,
   withoutRemoval,
-  withoutSelected,
   withRemoval,
   withSelected,
 } from "./large-draft-record";
@@ -84,26 +82,11 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     if (!(await inAccount(() => store.updateSnapshot(owner, path, next, epoch, "strict")))) throw refusal(409, refused);
   }
 
-  /** The sealed file, when it is the one that was chosen here. */
-  async function open(
-    scope: ChatScope,
-    target: string,
-    { revision, file: { id, name, type, size } }: LargeAttachment,
-  ): Promise<ChunkedUploadSource> {
-    if (id !== (await largeFileKey(owner, scope, target, revision)))
-      throw refusal(409, "Вложение относится к другой переписке");
-    const source = await repository.file(id);
-    if (source.name !== name || source.type !== type || source.size !== size)
-      throw refusal(409, "Сохранённое вложение изменилось");
-    return source;
-  }
-
   /** Writes the choice only while nobody gives the file up. Another large file, stored at the same time, costs a new try. */
   async function select(scope: ChatScope, target: string, item: LargeAttachment): Promise<LargeAttachment> {
     const path = largeDraftsPath({ scope, target });
     const next = (stored: unknown) => withSelected(readLargeDrafts(stored), item);
     const { id } = item.file;
-    await open(scope, target, item);
     await repository.retainFile(id, referenceOf(id));
     for (let count = 0; count < mostAttempts; count += 1) {
       const guards = await repository.queueCommitGuards(id, referenceOf(id));
@@ -145,12 +128,6 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
       }
     },
 
-    async read(scope, target) {
-      const { drafts } = await load(largeDraftsPath({ scope, target }));
-      const item = itemOf(drafts, drafts.selected);
-      return item ? { ...item, source: await open(scope, target, item) } : null;
-    },
-
     async list(scope, target) {
       const { selected, items } = (await load(largeDraftsPath({ scope, target }))).drafts;
       return items.map((item) => ({ ...item, selected: item.revision === selected }));
@@ -159,6 +136,12 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     async select(scope, target, revision) {
       const item = itemOf((await load(largeDraftsPath({ scope, target }))).drafts, revision);
       if (!item) throw refusal(409, "Версия вложения не найдена");
+      const { id, name, type, size } = item.file;
+      if (id !== (await largeFileKey(owner, scope, target, revision)))
+        throw refusal(409, "Вложение относится к другой переписке");
+      const stored = await repository.file(id);
+      if (stored.name !== name || stored.type !== type || stored.size !== size)
+        throw refusal(409, "Сохранённое вложение изменилось");
       return select(scope, target, item);
     },
 
@@ -190,18 +173,6 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
       if (!cleanup) return { archiveRemoved: true, cacheRemoved: false, retainedForReferences: true };
       const isRetained = answer !== null && "retainedPublished" in answer;
       return { archiveRemoved: true, cacheRemoved: true, ...cleanup, ...(isRetained && { serverFileRetained: true }) };
-    },
-
-    async clearSelected(scope, target, revision) {
-      const path = largeDraftsPath({ scope, target });
-      let isCleared = false;
-      const next = (stored: unknown) => {
-        const drafts = withoutSelected(readLargeDrafts(stored), revision);
-        isCleared = drafts !== undefined;
-        return drafts;
-      };
-      const written = await inAccount(() => store.updateSnapshot(owner, path, next, epoch, "strict"));
-      return isCleared && written !== null;
     },
   };
 }

@@ -1,6 +1,5 @@
 import { isRecord } from "../kit/records";
 import { externalFileMetadata } from "../outbox/large-file-binding";
-import type { ChatAddress } from "../store/chat-address";
 import { refusal } from "./large-file-refusal";
 import type { LargeAttachment } from "./large-files";
 
@@ -18,9 +17,6 @@ export interface LargeDrafts {
 
 const mostItems = 20;
 const mostRemovals = 100;
-
-export const largeDraftsPath = ({ scope, target }: ChatAddress): string =>
-  `large-attachment-draft/${scope}/${encodeURIComponent(target)}`;
 
 const isRevision = (value: unknown): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= 100;
@@ -61,10 +57,6 @@ export function withSelected(drafts: LargeDrafts, item: LargeAttachment): LargeD
   checkRoom(drafts, revision);
   return { ...drafts, selected: revision, items: known ? drafts.items : [...drafts.items, item] };
 }
-
-/** The file stays in the list. */
-export const withoutSelected = (drafts: LargeDrafts, revision: string): LargeDrafts | undefined =>
-  drafts.selected === revision ? { ...drafts, selected: null } : undefined;
 
 export const isRemoving = (drafts: LargeDrafts, revision: string): boolean =>
   drafts.removals.includes(revision) && !itemOf(drafts, revision);

@@ -130,12 +130,10 @@ export interface LargeAttachmentDraft {
     revision: string,
     options?: StoringOptions,
   ) => Promise<LargeAttachment>;
-  read: (scope: ChatScope, target: string) => Promise<(LargeAttachment & { source: ChunkedUploadSource }) | null>;
   list: (scope: ChatScope, target: string) => Promise<(LargeAttachment & { selected: boolean })[]>;
   select: (scope: ChatScope, target: string, revision: string) => Promise<LargeAttachment>;
   pendingRemovals: (scope: ChatScope, target: string) => Promise<string[]>;
   remove: (scope: ChatScope, target: string, revision: string, options: Confirmed) => Promise<DraftRemoval>;
-  clearSelected: (scope: ChatScope, target: string, revision: string) => Promise<boolean>;
 }
 
 export interface LocalEviction extends Partial<LocalCleanup> {

@@ -1,3 +1,4 @@
+import { fileChanged } from "../store/kept-file";
 import { inspectMedia, MEDIA_BYTES, MediaLimits } from "./media-policy";
 
 const refusal = (text: string) => Object.assign(new Error(text), { status: 409 });
@@ -16,10 +17,9 @@ export async function requiresStagedAttachment(
   check();
   if (file.size > MEDIA_BYTES) return true;
   if (!file.type.startsWith("video/") && !/\.(mp4|mov|m4v|webm)$/i.test(file.name)) return false;
-  // the browser gives nothing of a file that was written again after it had been chosen
   const bytes = await file.arrayBuffer().catch(() => null);
   check();
-  if (bytes?.byteLength !== file.size) throw refusal("Файл изменился. Выберите его снова.");
+  if (bytes?.byteLength !== file.size) throw refusal(fileChanged);
   const media = inspectMedia(bytes);
   return media?.video === true && media.seconds > MediaLimits.videoSeconds;
 }

@@ -3,11 +3,13 @@ import {
   type AttachmentDraftRecord,
   attachmentArchivePath,
   attachmentDraftPath,
+  largeDraftsPath,
   readAttachmentArchive,
   readAttachmentDraft,
   withDraft,
+  withoutSelected,
 } from "./attachment-records";
-import type { ChatScope } from "./chat-address";
+import type { ChatAddress, ChatScope } from "./chat-address";
 import { queueWrite } from "./device-record";
 import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";
@@ -51,6 +53,16 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       return isChanged ? next(draft) : undefined;
     };
     return (await store.updateSnapshot(owner, path, step, epoch)) !== null && isChanged ? draft : null;
+  }
+
+  async function unselectLarge(owner: string, address: ChatAddress, revision: string, epoch: number): Promise<boolean> {
+    let isMeant = false;
+    const step = (drafts: unknown) => {
+      const next = withoutSelected(drafts, revision);
+      isMeant = next !== undefined;
+      return next;
+    };
+    return (await store.updateSnapshot(owner, largeDraftsPath(address), step, epoch)) !== null && isMeant;
   }
 
   return {
@@ -115,13 +127,13 @@ export function createAttachmentDraftStore(store: AttachmentDevice = offlineStor
       return queueWrite(queue, store, epoch, async (at) => (await change(owner, path, revision, at, next)) !== null);
     },
 
-    /** It was sent or removed. Another revision stays as it is. */
+    /** It was sent or removed, large or small. Another revision stays as it is. */
     async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch?: number): Promise<boolean> {
       const path = attachmentDraftPath({ scope, target });
       return queueWrite(queue, store, epoch, async (at) => {
         const draft = await change(owner, path, revision, at, () => ({ revision, cleared: true }));
         await dropFile(store, owner, draft?.blobPath);
-        return draft !== null;
+        return draft !== null || unselectLarge(owner, { scope, target }, revision, at);
       });
     },
   };

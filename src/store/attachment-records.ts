@@ -47,6 +47,14 @@ export const recordingTarget = "voice-recording:";
 export const attachmentDraftPath = (address: ChatAddress): string => pathOf("draft-attachment", address);
 export const attachmentArchivePath = (address: ChatAddress): string => pathOf("attachment-archive", address);
 
+/** Files that are too large for one record have a list of their own; one of them can stand in the composer. */
+export const largeDraftsPath = ({ scope, target }: ChatAddress): string =>
+  `large-attachment-draft/${scope}/${encodeURIComponent(target)}`;
+
+/** It stands there no longer, and stays in the list. */
+export const withoutSelected = (drafts: unknown, revision: string): Record<string, unknown> | undefined =>
+  isRecord(drafts) && drafts.selected === revision ? { ...drafts, selected: null } : undefined;
+
 /** Null when there is none, or when it was sent or removed. */
 export function readAttachmentDraft(value: unknown): AttachmentDraftRecord | null {
   if (!isRecord(value) || !isText(value.revision) || !isText(value.blobPath)) return null;

@@ -51,6 +51,14 @@ export async function keepFile(
   }
 }
 
+export const fileChanged = "Файл изменился. Выберите его снова.";
+
+/** The browser gives nothing of a file that was deleted, or written again, after it had been chosen. */
+export function isUnreadable(error: unknown): boolean {
+  const cause = error instanceof Error && error.cause ? error.cause : error;
+  return cause instanceof DOMException && /^Not(Readable|Found)Error$/.test(cause.name);
+}
+
 /** Nothing names these bytes any more; where they can't be deleted, they only take up room. */
 export async function dropFile(
   store: Pick<OfflineStore, "removeSnapshot">,
