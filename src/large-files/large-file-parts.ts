@@ -2,16 +2,11 @@ import { cutText } from "../kit/cut-text";
 import { isRecord } from "../kit/records";
 import { ChunkedUploadSource } from "../outbox/upload-source";
 import { isLongId } from "./file-slots";
-import { addToDigest, startDigest } from "./hash-blob";
 import type { LargeFileDevice, LargeFileRecords } from "./large-file-records";
-import { otherFile, refusal } from "./large-file-refusal";
-import type { FileSlot, StoringOptions } from "./large-files";
+import { refusal } from "./large-file-refusal";
+import type { FileSlot } from "./large-files";
 
-/**
- * The bytes of a large file: sealed parts, and a manifest that says how many are whole. The file is read once; its
- * digest grows with the parts. A save that was interrupted finds in the manifest what the parts before had, and goes on
- * only with a file that begins with the very same bytes.
- */
+/** The bytes of a large file: sealed parts, and a manifest that says how many are whole. */
 
 export interface ResumableFileManifest {
   version: 1;
@@ -56,25 +51,19 @@ function isManifest(value: unknown): value is ResumableFileManifest {
   );
 }
 
-function readManifest(value: unknown): ResumableFileManifest | null {
+export function readManifest(value: unknown): ResumableFileManifest | null {
   if (value === null || value === undefined) return null;
   if (!isManifest(value)) throw refusal(409, "Описание локального файла повреждено");
   return value;
 }
 
-const manifestPath = (id: string) => `resumable-files/${id}/manifest`;
-const partPath = (id: string, generation: string, part: number) => `resumable-files/${id}/${generation}/part/${part}`;
+export const manifestPath = (id: string) => `resumable-files/${id}/manifest`;
+export const partPath = (id: string, generation: string, part: number) =>
+  `resumable-files/${id}/${generation}/part/${part}`;
 
-async function readBytes(file: Blob, start: number, end: number): Promise<ArrayBuffer> {
-  try {
-    return await file.slice(start, end).arrayBuffer();
-  } catch (cause) {
-    // the browser gives nothing of a file that was written again after it had been chosen
-    throw Object.assign(refusal(409, "Файл изменился. Выберите его снова."), { cause });
-  }
-}
+export type LargeFileParts = ReturnType<typeof createLargeFileParts>;
 
-export function createLargeFileParts(store: LargeFileDevice, records: LargeFileRecords, partBytes: number) {
+export function createLargeFileParts(store: LargeFileDevice, records: LargeFileRecords) {
   const { owner, epoch, guarded } = records;
 
   const load = async (id: string) => readManifest((await records.load(manifestPath(id)))?.value);
@@ -88,72 +77,11 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
     return manifest;
   }
 
-  async function change(
-    id: string,
-    generation: string,
-    step: (old: ResumableFileManifest | null) => ResumableFileManifest | undefined,
-  ): Promise<ResumableFileManifest> {
-    let manifest: ResumableFileManifest | null = null;
-    await guarded(id, generation, "writing", async (guards) => {
-      const path = manifestPath(id);
-      const next = (old: unknown) => step(readManifest(old));
-      manifest = readManifest(await store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"));
-      return manifest !== null;
-    });
-    return manifest ?? ready(id);
-  }
-
   const remove = (id: string, generation: string, path: string) =>
     guarded(id, generation, "deleting", (guards) => store.removeSnapshotGuarded(owner, path, guards, epoch));
 
   return {
     ready,
-
-    /** One window at a time. */
-    async write(id: string, generation: string, file: File, { onProgress, signal }: StoringOptions): Promise<void> {
-      const { size } = file;
-      const [filename, mime] = [storedName(file.name), storedType(file)];
-      const parts = Math.ceil(size / partBytes);
-      let manifest = await change(id, generation, (old) => {
-        if (old && (old.generation !== generation || old.filename !== filename || old.mime !== mime))
-          throw refusal(409, "Черновик файла изменился");
-        if (old) return undefined;
-        const none = { sha256: "", partBytes, parts, written: 0, state: "preparing" } as const;
-        return { version: 1, generation, filename, mime, size, ...none };
-      });
-      const digest = await startDigest();
-      for (let part = 0; part < manifest.parts; part += 1) {
-        signal?.throwIfAborted();
-        const start = part * manifest.partBytes;
-        const end = Math.min(start + manifest.partBytes, size);
-        const bytes = await readBytes(file, start, end);
-        const isNew = part >= manifest.written;
-        await Promise.all([
-          addToDigest(digest, new Uint8Array(bytes)),
-          isNew &&
-            guarded(id, generation, "writing", (guards) =>
-              store.saveBlobSnapshotGuarded(
-                owner,
-                partPath(id, generation, part),
-                new Blob([bytes]),
-                guards,
-                epoch,
-                "strict",
-              ),
-            ),
-        ]);
-        const written = part + 1;
-        if (isNew) {
-          const state = written === manifest.parts ? "ready" : "preparing";
-          const step = { written, sha256: digest.soFar(), state } as const;
-          manifest = await change(id, generation, (old) => {
-            if (old?.generation !== generation) throw refusal(409, "Черновик изменился");
-            return { ...old, ...step };
-          });
-        } else if (written === manifest.written && digest.soFar() !== manifest.sha256) throw otherFile();
-        onProgress?.(end);
-      }
-    },
 
     async open(id: string): Promise<ChunkedUploadSource> {
       const { generation, filename, mime, size, partBytes: step } = await ready(id);

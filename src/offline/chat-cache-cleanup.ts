@@ -20,7 +20,10 @@ export interface CacheCleanupPlan extends OfflineIdentity {
   threads: readonly CleanupThread[];
   /** What may go. */
   entries: CachedFileEntry[];
+  /** The room that this gives. */
   bytes: number;
+  /** Copies that may go while something else needs their bytes: these give no room. */
+  heldFiles: number;
   /** Copies that stay because their message is a favourite. */
   protectedFiles: number;
   /** Copies that stay because nobody knows whether it is one. */
@@ -119,8 +122,10 @@ export function createChatCacheCleanup({ store, read = readHistory }: ChatCacheC
       }
     }
     await requireAccount(identity);
-    const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0);
-    return { owner, epoch, threads, entries, bytes, protectedFiles, unknownFiles };
+    const free = entries.filter(({ isHeld }) => !isHeld);
+    const bytes = free.reduce((sum, entry) => sum + entry.bytes, 0);
+    const heldFiles = entries.length - free.length;
+    return { owner, epoch, threads, entries, bytes, heldFiles, protectedFiles, unknownFiles };
   }
 
   return {

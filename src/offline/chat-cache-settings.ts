@@ -1,18 +1,15 @@
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { createLargeChatCacheCleanup } from "../large-files/large-chat-cache-cleanup";
+import type { CopyStore } from "../large-files/large-copies";
 import type { OfflineIdentity } from "../store/offline-store";
-import {
-  type CacheCleanupPlan,
-  type ChatCacheCleanupOptions,
-  type CleanupThread,
-  createChatCacheCleanup,
-} from "./chat-cache-cleanup";
+import type { CacheCleanupPlan, CleanupThread } from "./chat-cache-cleanup";
 
 export interface ChatCacheSettingsOptions {
   root: Element;
   identity: OfflineIdentity;
-  storage: ChatCacheCleanupOptions["store"];
+  storage: CopyStore;
   /** Whether the dialog is still open, for the same account. */
   isCurrent: () => Promise<boolean>;
   onCleared: () => void;
@@ -29,6 +26,12 @@ function readChoices(rows: unknown): Choice[] {
   }
   return [...choices.values()];
 }
+
+/** What was sent from here is a draft too: whoever clears copies would look in vain for the room. */
+const heldText = (count: number) =>
+  count > 0
+    ? ` Файлов, которые стоят ещё и в «Больших вложениях» своих переписок: ${count}. Их место освободится, когда вы удалите их и там.`
+    : "";
 
 const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(2)} МБ`;
 
@@ -51,7 +54,7 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
   ];
   const list = part("[data-chats]");
   const status = part("[role=status]");
-  const cleanup = createChatCacheCleanup({ store: storage });
+  const cleanup = createLargeChatCacheCleanup({ store: storage });
   let choices: Choice[] = [];
   let plan: CacheCleanupPlan | null = null;
   let isBusy = false;
@@ -120,7 +123,7 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
       return () => {
         plan = found;
         clear.hidden = found.entries.length === 0;
-        return `Можно убрать копий: ${found.entries.length} · примерно ${megabytes(found.bytes)}. Избранных защищено: ${found.protectedFiles}. Не удалось проверить: ${found.unknownFiles} — они останутся.`;
+        return `Можно убрать копий: ${found.entries.length} · примерно ${megabytes(found.bytes)}. Избранных защищено: ${found.protectedFiles}. Не удалось проверить: ${found.unknownFiles} — они останутся.${heldText(found.heldFiles)}`;
       };
     });
   };
@@ -129,11 +132,12 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     const approved = plan;
     if (!approved) return undefined;
     return act("Повторно проверяем избранное…", async () => {
-      const { removed, bytes } = await cleanup.clear(approved);
+      const { removed, bytes, retainedForReferences = 0 } = await cleanup.clear(approved);
+      const retained = retainedForReferences > 0 && `Файлов сохранено для других записей: ${retainedForReferences}. `;
       return () => {
         forgetPlan();
         onCleared();
-        return `Убрано копий из выбранных чатов: ${removed}. Освобождено примерно ${megabytes(bytes)}. Избранное и черновики сохранены. Для просмотра очищенных вложений понадобится повторная загрузка.`;
+        return `Убрано копий из выбранных чатов: ${removed}. Освобождено примерно ${megabytes(bytes)}. ${retained || ""}Избранное и черновики сохранены. Для просмотра очищенных вложений понадобится повторная загрузка.${heldText(retainedForReferences)}`;
       };
     });
   };

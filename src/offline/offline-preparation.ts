@@ -1,4 +1,5 @@
 import { RecentMap } from "../kit/recent-map";
+import { withLargeCopies } from "../large-files/large-copies";
 import * as offlineStore from "../store/offline-store";
 import { removeEndedFiles } from "../worker/expiring-files";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
@@ -33,7 +34,7 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
   try {
     const started = await offlineMediaMode();
     owner = started.owner;
-    if (owner) await removeEndedFiles(offlineStore, { owner, epoch: started.epoch });
+    if (owner) await removeEndedFiles(withLargeCopies(offlineStore), { owner, epoch: started.epoch });
     report({ owner, running: true });
     const result = await warmOfflineData({
       tags,

@@ -8,17 +8,10 @@ import { createMessageMenu } from "../chats/message-menu";
 import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
 import { dismiss } from "../kit/dialogs";
+import { onDemand } from "../kit/on-demand";
 import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createOutbox } from "../outbox/outbox";
-import {
-  activateOfflineOwner,
-  inspectDownloadedChatFiles,
-  loadSnapshot,
-  offlineEpoch,
-  offlineIdentity,
-  removeDownloadedChatFiles,
-  updateSnapshot,
-} from "../store/offline-store";
+import * as offlineStore from "../store/offline-store";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -54,23 +47,18 @@ const notice = createNotice($("#notice"));
 const modal = createModal(dialog, $("#modalBody"));
 const formRun = createFormRun(notice);
 const showPhotos = createPeerPhotos(getOwner);
-const store = {
-  inspectDownloadedChatFiles,
-  loadSnapshot,
-  offlineEpoch,
-  offlineIdentity,
-  removeDownloadedChatFiles,
-  updateSnapshot,
-};
-const access = createThreadOfflineAccess(store, { trustMs: 5000 });
+const access = createThreadOfflineAccess(offlineStore, { trustMs: 5000 });
 const departure = createAccountDeparture({ getOwner });
 const api = createApi({
   getOwner,
   access,
-  offlineEpoch,
-  rememberAction: (mark) => rememberMessageAction(store, mark),
-  clearCopies: ({ message, ...conversation }) =>
-    clearDeletedMessageCaches({ ...conversation, store, messages: [message], confirmed: true }),
+  offlineEpoch: offlineStore.offlineEpoch,
+  rememberAction: (mark) => rememberMessageAction(offlineStore, mark),
+  async clearCopies({ message, ...conversation }) {
+    const { withLargeCopies } = await onDemand(import("../large-files/large-copies"));
+    const store = withLargeCopies(offlineStore);
+    await clearDeletedMessageCaches({ ...conversation, store, messages: [message], confirmed: true });
+  },
   notice,
   watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
   // photos can wait until the list is drawn
@@ -181,7 +169,8 @@ const boot = createBoot({
   main,
   async prepare({ id }) {
     // The worker opens the device for the account that the server names. Until there is one, the page does.
-    if (!navigator.serviceWorker?.controller) await activateOfflineOwner(id, undefined, true).catch(() => null);
+    if (!navigator.serviceWorker?.controller)
+      await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
   },
   firstRoute() {
     const fragment = location.hash.slice(1);

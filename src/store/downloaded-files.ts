@@ -13,11 +13,17 @@ export interface CachedFileEntry {
   etag: string;
   /** Size on the device, sealed. */
   bytes: number;
+  /** It lies in parts, as it was sent from here. */
+  large?: true;
+  /** Something else needs its bytes too: they stay when the copy goes. */
+  isHeld?: boolean;
 }
 
 export interface RemovedFiles {
   removed: number;
   bytes: number;
+  /** Copies that are gone while something else still holds their bytes. */
+  retainedForReferences?: number;
 }
 
 const base = "https://device.invalid";
@@ -36,7 +42,10 @@ export function downloadedChatFile(path: unknown): path is string {
   );
 }
 
-const largeHistory = (path: string) => path.startsWith("large-history/api/chat-file?");
+/** Where the device notes that it has a large attachment in parts. */
+export const largeHistoryPath = (file: string): string => `large-history${file}`;
+
+const isLargeHistory = (path: string) => path.startsWith(largeHistoryPath("/api/chat-file?"));
 
 /** The account must be in use, and still in the epoch in which the caller asked. */
 async function isActive(transaction: ReadTransaction | WriteTransaction, owner: string, at: number): Promise<boolean> {
@@ -81,9 +90,13 @@ export function createDownloadedFiles(database: OfflineDatabase, queue: Chain) {
       return list(owner, epoch, 2, downloadedChatFile, paths);
     },
 
-    /** What the device keeps of large attachments. They are removed by their own history. */
-    async inspectLargeHistoryFiles(owner: string, epoch: number): Promise<CachedFileEntry[] | null> {
-      return list(owner, epoch, 1, largeHistory);
+    /** The notes of large attachments. Those are removed by their own history. */
+    async inspectLargeHistoryFiles(
+      owner: string,
+      epoch: number,
+      paths?: Iterable<string>,
+    ): Promise<CachedFileEntry[] | null> {
+      return list(owner, epoch, 1, isLargeHistory, paths);
     },
 
     /** A file that was downloaded anew since the inspection has another etag and stays. */

@@ -19,7 +19,7 @@ export interface MarkedConversation {
 
 type MarkStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
-function marksPath({ scope, target }: MarkedConversation): string {
+export function marksPath({ scope, target }: MarkedConversation): string {
   if ((scope !== "chat" && scope !== "group") || typeof target !== "string" || !target || target.length > 200)
     throw new Error("Неверная переписка");
   return `message-local-marks/${scope}/${target}`;

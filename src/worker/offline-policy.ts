@@ -51,11 +51,21 @@ export const offlineError = (error: string): Response =>
 
 const escapeSign = (sign: string) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`;
 
-function disposition(blob: Blob, download: boolean): string {
-  const isShown = /^(image\/(jpeg|png|webp|gif)|audio\/|video\/)/.test(blob.type) && !download;
-  const name = safeFileName(blob instanceof File ? blob.name : null);
+/** Bytes that the device has: one piece, or parts that are never whole in memory. */
+export interface KeptMedia {
+  size: number;
+  type: string;
+  name: string | null;
+  /** From `start` up to `end`. */
+  read: (start: number, end: number) => BodyInit;
+}
+
+function disposition({ type, name }: KeptMedia, download: boolean): string {
+  const isShown = /^(image\/(jpeg|png|webp|gif)|audio\/|video\/)/.test(type) && !download;
+  const safeName = safeFileName(name);
   const kind = isShown ? "inline" : "attachment";
-  return name === null ? kind : `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escapeSign)}`;
+  if (safeName === null) return kind;
+  return `${kind}; filename*=UTF-8''${encodeURIComponent(safeName).replace(/['()*]/g, escapeSign)}`;
 }
 
 /** The first and last byte that a Range header asks for; null when they cannot be given. */
@@ -67,32 +77,45 @@ function readRange(range: string, size: number): [number, number] | null {
   return start < size && start <= end ? [start, end] : null;
 }
 
-export function offlineBinaryReply(
-  blob: Blob,
-  { range = null, download = false }: { range?: string | null; download?: boolean } = {},
+export interface MediaReplyOptions {
+  range?: string | null;
+  download?: boolean;
+}
+
+export function offlineMediaReply(
+  media: KeptMedia,
+  { range = null, download = false }: MediaReplyOptions = {},
 ): Response {
+  const { size, type } = media;
   const headers = {
-    "content-type": blob.type || "application/octet-stream",
+    "content-type": type || "application/octet-stream",
     "cache-control": "no-store",
     "x-content-type-options": "nosniff",
     "x-quilba-offline": "1",
     "accept-ranges": "bytes",
-    "content-disposition": disposition(blob, download),
+    "content-disposition": disposition(media, download),
     // as the server sends it: a page that somebody sent must not run with the reader's session
-    ...(blob.type !== "application/pdf" && { "content-security-policy": "sandbox" }),
+    ...(type !== "application/pdf" && { "content-security-policy": "sandbox" }),
   };
-  if (range === null) return new Response(blob, { headers });
-  const part = readRange(range, blob.size);
-  if (!part) return new Response(null, { status: 416, headers: { "content-range": `bytes */${blob.size}` } });
+  if (range === null)
+    return new Response(media.read(0, size), { headers: { ...headers, "content-length": String(size) } });
+  const part = readRange(range, size);
+  if (!part) return new Response(null, { status: 416, headers: { "content-range": `bytes */${size}` } });
   const [start, end] = part;
-  return new Response(blob.slice(start, end + 1, blob.type), {
+  return new Response(media.read(start, end + 1), {
     status: 206,
     headers: {
       ...headers,
       "content-length": String(end - start + 1),
-      "content-range": `bytes ${start}-${end}/${blob.size}`,
+      "content-range": `bytes ${start}-${end}/${size}`,
     },
   });
+}
+
+export function offlineBinaryReply(blob: Blob, options?: MediaReplyOptions): Response {
+  const { size, type } = blob;
+  const name = blob instanceof File ? blob.name : null;
+  return offlineMediaReply({ size, type, name, read: (start, end) => blob.slice(start, end, type) }, options);
 }
 
 function withLivingQuote(message: unknown, now: number): unknown {

@@ -6,7 +6,7 @@ import { type NetworkReadOptions, networkRead } from "./network-read";
 import { type NetworkStateDetail, offlineCacheKey, offlineError, offlineMediaPath } from "./offline-policy";
 import { createOfflineReadRetry } from "./offline-read-retry";
 import { type AccessCapture, createSavedAccess } from "./saved-access";
-import { findSavedAnswer, type SavedAnswer } from "./saved-answer";
+import { type AnswerStore, findSavedAnswer, type SavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
 import { refuse, type SavedRead } from "./saved-read";
 import { signInEffect } from "./sign-in-writes";
@@ -47,7 +47,8 @@ export interface OfflineHandlerOptions {
     | "clearOfflineOwner"
     | "inspectDownloadedChatFiles"
     | "removeDownloadedChatFiles"
-  >;
+  > &
+    AnswerStore;
   notify?: NetworkNotice;
   clock?: () => number;
   isOnline?: () => boolean;

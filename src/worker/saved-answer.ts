@@ -1,6 +1,6 @@
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
-import type { OfflineStore } from "../store/offline-store";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
@@ -19,7 +19,16 @@ export interface SavedAnswer {
   isWhole?: boolean;
 }
 
-type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
+export type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> & {
+  /** The part that a read asks for of a file that is kept in parts; null when it is none. */
+  answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
+};
+
+export interface LargeFileRead {
+  url: URL;
+  /** The request's Range header. */
+  range: string | null;
+}
 
 const refusal = (text: string): SavedAnswer => ({ response: offlineError(text) });
 
@@ -41,6 +50,9 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
   const { request, url, key, epoch } = read;
   if (!owner) return null;
   if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
+  const range = request.headers.get("range");
+  const large = await store.answerLargeFile?.({ owner, epoch }, { url, range }).catch(() => null);
+  if (large) return { response: large };
   const own = await store.loadSnapshot(owner, key).catch(() => null);
   const kept = own ?? (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
   const copy = (await savedWindow(store, { owner, epoch, url }, kept?.saved).catch(() => null)) ?? kept;
@@ -48,7 +60,6 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
   const { value, saved } = copy;
   if (offlineMediaPath(url.pathname)) {
     if (!(value instanceof Blob)) return null;
-    const range = request.headers.get("range");
     const download = url.searchParams.get("download") === "1";
     return { response: offlineBinaryReply(value, { range, download }), saved };
   }

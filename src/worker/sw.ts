@@ -1,5 +1,7 @@
 import { isRecord } from "../kit/records";
+import { withLargeCopies } from "../large-files/large-copies";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
+import * as offlineStore from "../store/offline-store";
 import { createHeavyFiles } from "./heavy-files";
 import { preferCachedNative } from "./native-shell-version";
 import { networkRead } from "./network-read";
@@ -42,7 +44,7 @@ async function tellPages(message: object): Promise<void> {
 const notify: NetworkNotice = (offline, saved, detail) => {
   tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(() => undefined);
 };
-const { api, mutation } = createOfflineHandlers({ notify });
+const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
 const background = createBackgroundMessageSync();
 
 /* ---------- The release ---------- */

@@ -1,0 +1,125 @@
+import { type ExternalFileMetadata, externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
+import { isSameChat, type QueuedMessage, readProof } from "../outbox/queued-message";
+import { ChunkedUploadSource } from "../outbox/upload-source";
+import type { OfflineIdentity } from "../store/offline-store";
+import { marksPath } from "../worker/offline-message-marks";
+import type { KeptLargeFiles } from "./kept-large-files";
+import { refusal } from "./large-file-refusal";
+import { largeFileReply } from "./large-file-reply";
+import type { LargeAttachmentHistory } from "./large-files";
+import { evictLargeCopy } from "./large-history-eviction";
+import {
+  createLargeHistoryRecords,
+  type LargeHistoryMapping,
+  type LargeHistoryStore,
+  type MessageAddress,
+  mappingPath,
+  messageAt,
+} from "./large-history-records";
+
+export interface LargeAttachmentHistoryOptions extends OfflineIdentity {
+  store: LargeHistoryStore;
+  repository: KeptLargeFiles;
+}
+
+const referenceOf = ({ id }: QueuedMessage): string => `history:${id}`;
+const addressOf = ({ scope, target, id }: QueuedMessage): MessageAddress => ({ scope, target, message: id });
+
+/**
+ * The parts of a large file stay on the device after it was sent: they are its copy for reading without a network. It is
+ * shown under the same rules as every other copy of an attachment.
+ */
+export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOptions): LargeAttachmentHistory {
+  const { store, repository, owner, epoch } = options;
+  const records = createLargeHistoryRecords(store, { owner, epoch });
+
+  async function ownFile(entry: QueuedMessage): Promise<ExternalFileMetadata> {
+    const { scope, target, revision, attachmentRevision, status } = entry;
+    if (status !== "sent") throw refusal(409, "Отправка не подтверждена");
+    const file = externalFileMetadata(entry.externalFile);
+    if (file.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
+      throw refusal(409, "Файл относится к другой отправке");
+    return file;
+  }
+
+  async function openStored({ id, size, name, type, sha256 }: ExternalFileMetadata): Promise<ChunkedUploadSource> {
+    const source = await repository.file(id);
+    const isSame = source.size === size && source.name === name && source.type === type;
+    if (!isSame || (await repository.digest(id)) !== sha256) throw refusal(409, "Сохранённый файл изменился");
+    return source;
+  }
+
+  async function open(address: MessageAddress): Promise<ChunkedUploadSource | null> {
+    const record = await records.load(address);
+    if (!record || record.mapping.evicting || (await records.isGone(address))) return null;
+    const source = await openStored(record.mapping.file);
+    const { size, name, type } = source;
+    return new ChunkedUploadSource({
+      size,
+      name,
+      type,
+      async readRange(start, end) {
+        await records.check();
+        if (await records.isGone(address)) throw refusal(409, "Вложение больше недоступно");
+        return source.readRange(start, end);
+      },
+    });
+  }
+
+  /** No message shows the file any more: its place is free, unless something else needs it. */
+  async function letGo(id: string, entry: QueuedMessage): Promise<void> {
+    await repository.releaseFile(id, referenceOf(entry));
+    // what fails here is found again: files that nothing names are looked for
+    await repository.cleanupPublishedCache(id, { confirm: true }).catch(() => undefined);
+  }
+
+  return {
+    async remember(entry) {
+      const file = await ownFile(entry);
+      const address = addressOf(entry);
+      // noted before; somebody may be freeing its place already
+      if (await records.load(address)) return true;
+      const job = await repository.load(owner, file.id);
+      if (job?.state !== "complete" || job.fileId !== entry.deliveredMedia) return false;
+      if (job.localFileRemoved) return true;
+      // whoever deletes the message from now on finds the note, or keeps it from being written
+      const path = marksPath({ owner, epoch, ...address });
+      const marks = { path, etag: (await store.loadSnapshot(owner, path))?.etag ?? null };
+      if (await records.isGone(address)) return false;
+      await openStored(file);
+      await repository.retainFile(file.id, referenceOf(entry));
+      const guards = await repository.queueCommitGuards(file.id, referenceOf(entry));
+      const mapping: LargeHistoryMapping = { version: 1, owner, ...address, media: job.fileId, file };
+      const write = (old: unknown) => (old ? undefined : mapping);
+      const note = await store.updateSnapshotGuarded(owner, mappingPath(address), write, [...guards, marks], epoch);
+      return note !== null;
+    },
+
+    source: async (scope, target, message) => open({ scope, target, message }),
+
+    async response(url, { range } = {}) {
+      const fields = url.searchParams;
+      if (url.pathname !== "/api/chat-file" || fields.has("note") || fields.has("post")) return null;
+      const source = await open(messageAt(fields));
+      return source && largeFileReply(source, { range, download: fields.get("download") === "1" });
+    },
+
+    evictLocal: async (scope, target, message, etag, { confirm }) => {
+      if (confirm !== true) throw refusal(409, "Подтвердите очистку локальной копии");
+      return evictLargeCopy({ store, repository, records, owner, epoch }, { scope, target, message }, etag);
+    },
+
+    async releaseQueueReference(entry, proofPath) {
+      const file = await ownFile(entry);
+      const { scope, target, revision } = entry;
+      const record = await store.loadSnapshot(owner, proofPath);
+      const proof = readProof(record?.value);
+      const isProven = proof?.status === "sent" && proof.id === entry.id && proof.revision === revision;
+      if (!record || !isProven || !isSameChat(proof, entry)) return false;
+      const reference = `queue:${await largeFileKey(owner, scope, target, revision)}`;
+      await repository.releaseFileGuarded(file.id, reference, [{ path: proofPath, etag: record.etag }]);
+      if (!(await records.load(addressOf(entry)))) await letGo(file.id, entry);
+      return true;
+    },
+  };
+}

@@ -1,0 +1,81 @@
+import { type CachedFileEntry, largeHistoryPath, type RemovedFiles } from "../store/downloaded-files";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { LargeFileRead } from "../worker/saved-answer";
+import { createKeptLargeFiles } from "./kept-large-files";
+import { createLargeAttachmentHistory } from "./large-attachment-history";
+import type { LargeFileDevice } from "./large-file-records";
+import type { LargeAttachmentHistory } from "./large-files";
+import { createLargeHistoryRecords, messageAt } from "./large-history-records";
+
+export type CopyStore = LargeFileDevice &
+  Pick<
+    OfflineStore,
+    "inspectDownloadedChatFiles" | "inspectLargeHistoryFiles" | "removeDownloadedChatFiles" | "removeSnapshot"
+  >;
+
+const fieldsOf = (path: string) => new URL(path, "http://device").searchParams;
+
+/**
+ * The device store, with the large files that were sent among its copies of attachments: whoever lists, reads or removes
+ * copies need not know how they are kept.
+ */
+export function withLargeCopies<Store extends CopyStore>(store: Store) {
+  const repositoryOf = (identity: OfflineIdentity) => createKeptLargeFiles({ store, ...identity });
+  const historyOf = (identity: OfflineIdentity): LargeAttachmentHistory =>
+    createLargeAttachmentHistory({ store, repository: repositoryOf(identity), ...identity });
+
+  async function listLarge(identity: OfflineIdentity, notes: readonly CachedFileEntry[]): Promise<CachedFileEntry[]> {
+    if (notes.length === 0) return [];
+    const records = createLargeHistoryRecords(store, identity);
+    const slots = await repositoryOf(identity).slots();
+    const files: CachedFileEntry[] = [];
+    for (const { path, etag } of notes) {
+      const address = path.slice(largeHistoryPath("").length);
+      const note = await records.load(messageAt(fieldsOf(address)));
+      if (note?.etag !== etag) throw new Error("Кэш изменился. Повторите расчёт");
+      const { file, message } = note.mapping;
+      const isHeld = slots[file.id]?.references.some((holder) => holder !== `history:${message}`) ?? false;
+      files.push({ path: address, etag, bytes: file.size, large: true, isHeld });
+    }
+    return files;
+  }
+
+  return {
+    ...store,
+
+    async inspectDownloadedChatFiles(
+      owner: string,
+      epoch: number,
+      paths?: readonly string[],
+    ): Promise<CachedFileEntry[] | null> {
+      const files = await store.inspectDownloadedChatFiles(owner, epoch, paths);
+      const notes = await store.inspectLargeHistoryFiles(owner, epoch, paths?.map(largeHistoryPath));
+      return files && notes && [...files, ...(await listLarge({ owner, epoch }, notes))];
+    },
+
+    async removeDownloadedChatFiles(
+      owner: string,
+      entries: readonly CachedFileEntry[],
+      epoch: number,
+    ): Promise<RemovedFiles | null> {
+      const small = entries.filter(({ large }) => !large);
+      const removed = await store.removeDownloadedChatFiles(owner, small, epoch);
+      if (!removed) return null;
+      const history = historyOf({ owner, epoch });
+      const result = { ...removed, retainedForReferences: 0 };
+      for (const { path, etag } of entries.filter(({ large }) => large)) {
+        const { scope, target, message } = messageAt(fieldsOf(path));
+        const eviction = await history.evictLocal(scope, target, message, etag, { confirm: true });
+        result.removed += eviction.removed;
+        result.bytes += eviction.releasedReservedBytes ?? 0;
+        if (eviction.retainedForReferences) result.retainedForReferences += 1;
+      }
+      return result;
+    },
+
+    /** What the device has in parts of the file at this address of the server. */
+    async answerLargeFile(identity: OfflineIdentity, { url, range }: LargeFileRead): Promise<Response | null> {
+      return historyOf(identity).response(url, { range });
+    },
+  };
+}

@@ -1,0 +1,23 @@
+import type { ChunkedUploadSource } from "../outbox/upload-source";
+import { type MediaReplyOptions, offlineMediaReply } from "../worker/offline-policy";
+
+const pieceBytes = 256 * 1024;
+
+/** Reads on only as fast as somebody takes the bytes. */
+function streamOf(source: ChunkedUploadSource, start: number, end: number): ReadableStream<Uint8Array> {
+  let at = start;
+  return new ReadableStream<Uint8Array>({
+    async pull(controller) {
+      const next = Math.min(at + pieceBytes, end);
+      controller.enqueue(new Uint8Array(await source.slice(at, next).arrayBuffer()));
+      at = next;
+      if (at === end) controller.close();
+    },
+  });
+}
+
+/** Answers a request for a large file, or for a part of it, from what this device has. */
+export function largeFileReply(source: ChunkedUploadSource, options: MediaReplyOptions): Response {
+  const { size, type, name } = source;
+  return offlineMediaReply({ size, type, name, read: (start, end) => streamOf(source, start, end) }, options);
+}
