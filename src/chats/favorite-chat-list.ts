@@ -1,5 +1,6 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
 import type { InboxRow } from "./chat-records";
 import { displayChatName } from "./chat-screen";
 import type { InboxMenuOptions } from "./inbox-menu";
@@ -20,10 +21,12 @@ export function demoFavoriteChatList({ app, openChat }: InboxMenuOptions): void 
   const isCurrent = show(
     "Избранные чаты",
     html`${rows.length > 0 ? rows.map(favoriteRow) : html`<p>Избранных чатов пока нет.</p>`}
+      <button type="button" data-icon="star" data-starred-messages>Избранные сообщения</button>
       <p class="hint">Отметки чатов сохранены в этом демо. На других устройствах они могут отличаться.</p>`,
   );
   bind("[data-favorite-open]", isCurrent, ({ dataset: { favoriteOpen = "" } }) => {
     close();
     return openChat(favoriteOpen);
   });
+  bind("[data-starred-messages]", isCurrent, async () => (await onDemand(import("./all-starred"))).allStarred(app));
 }

@@ -53,6 +53,11 @@ export function messageMenuActions(
       // where the clipboard is refused, the text stands in the dialog
       if (isCurrent()) dialog.close();
     },
+    async screenshot(isCurrent) {
+      const address = conversation.openAddress();
+      const { exportMessageImage } = await onDemand(import("./message-image"));
+      if (address) await exportMessageImage(app, message, address, isCurrent);
+    },
     async sticker(isCurrent) {
       const owner = app.getOwner();
       const address = conversation.openAddress();

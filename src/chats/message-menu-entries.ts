@@ -6,6 +6,7 @@ import { mediaUrl } from "./message-media";
 export type MessageMenuAction =
   | "select"
   | "copy"
+  | "screenshot"
   | "sticker"
   | "reply"
   | "forward"
@@ -37,6 +38,7 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
   return html`${[
     entry("select", "Выбрать сообщение"),
     message.body !== "" && entry("copy", "Копировать текст"),
+    entry("screenshot", marked("▧", "Сохранить картинкой")),
     message.media && stickerTypes.includes(message.media_mime ?? "") && entry("sticker", "Сохранить как стикер"),
     message.media && html`<a data-msg="download" href="${file}" download>${marked("↓", "Скачать вложение")}</a>`,
     !isReadOnly(row, owner) && entry("reply", "Ответить"),
