@@ -15,12 +15,15 @@ function header(row: InboxRow, owner: string): Markup {
     ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" aria-label="Открыть фотографию собеседника">${initials(row.name)}</button>`
     : html`<span class="${kind}" aria-hidden="true">${initials(row.name)}</span>`;
   const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
+  const name = html`<strong dir="auto"${contact}>${displayChatName(row)}</strong>`;
   return html`<header class="chat-head">
     <button id="chatBack" class="mobile-back" type="button" aria-label="Назад к чатам">‹</button>
     ${photo}
-    <div class="chat-title"><strong dir="auto"${contact}>${displayChatName(row)}</strong><small dir="auto">${
-      isGroup ? row.format : row.context || row.city
-    }</small></div>
+    <div class="chat-title">${
+      peer
+        ? html`<button type="button" data-public-profile="${peer}" aria-label="Открыть публичный профиль собеседника">${name}</button>`
+        : name
+    }<small dir="auto">${isGroup ? row.format : row.context || row.city}</small></div>
     <button id="chatSettings" type="button" aria-label="Настройки переписки">•••</button>
   </header>`;
 }

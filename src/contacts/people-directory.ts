@@ -48,6 +48,7 @@ const card = (person: PublicPerson, isMe: boolean): Markup => html`<article clas
     isMe
       ? html`<button class="secondary" type="button" data-edit-profile>Мой профиль</button>`
       : html`<button class="secondary" type="button" data-peer="${person.id}">Написать</button>
+        <button class="icon-only" type="button" data-icon="person" data-public-profile="${person.id}" title="Профиль">Профиль</button>
         <button class="icon-only" type="button" data-icon="contact" data-contact="${person.id}" title="Добавить в мои контакты">Добавить в мои контакты</button>
         <button class="icon-only" type="button" data-icon="block" data-block="${person.id}" title="Заблокировать">Заблокировать</button>`
   }</div></article>`;

@@ -24,6 +24,11 @@ export const sections = [
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({
+    actions: ["publicProfile"],
+    style: "public-profile",
+    load: () => import("../account/demo-public-profile"),
+  }),
+  section({
     actions: ["offlineStorage"],
     style: "storage-settings",
     load: () => import("../offline/offline-storage-settings"),
