@@ -167,6 +167,28 @@ test("a place stays known when its message is hidden, expired or deleted", async
   expect((await thread(anna)).body.messages).toHaveLength(3);
 });
 
+test("a setting is one's own, but for the lifetime of messages; the sixth pinned chat is refused", async () => {
+  await say(anna, "Привет");
+  const set = (action: string, value: unknown, chat = target) =>
+    anna.post("/api/chat-options", { scope: "chat", target: chat, action, value });
+  const own = { archived: true, favorite: true, mute_until: -1, theme: "night" };
+  for (const [action, value] of Object.entries({ ...own, ttl: 604_800_000 })) await set(action, value);
+  expect(await row(anna)).toMatchObject({ ...own, archived: 1, favorite: 1, ttl: 604_800_000 });
+  expect(await row(boris)).toMatchObject({ archived: 0, favorite: 0, mute_until: 0, theme: "mint", ttl: 604_800_000 });
+
+  for (let count = 1; count <= 5; count++) {
+    const { account } = world.person(`Сосед ${count}`);
+    const chat = (await anna.post("/api/chats", { peer: account })).body.id;
+    // one that is pinned already may be pinned again
+    for (let tries = 0; tries < 2; tries++) expect((await set("pinned", true, chat)).status).toBe(200);
+  }
+  expect(await set("pinned", true)).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining("до 5 чатов") },
+  });
+  expect((await set("pinned", false)).status).toBe(200);
+});
+
 test("search minds the case and leaves deleted messages out", async () => {
   const [first, , third] = [await say(anna, "Пирог 100%"), await say(anna, "пирог"), await say(anna, "Пирог")];
   await act(anna, third, "delete");

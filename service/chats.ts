@@ -194,6 +194,7 @@ export function hourly({ run, now }: Service): void {
 }
 
 const flag = (value: unknown) => (value === true || value === 1 ? 1 : 0);
+const mostPinned = 5;
 const options = {
   pinned: flag,
   archived: flag,
@@ -204,6 +205,13 @@ const options = {
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic } = service;
+
+  const countOtherPinned = (chat: string, account: string): number =>
+    one<{ count: number }>(
+      "select count(*) as count from members where account = ? and chat <> ? and pinned > 0 and status = 'accepted'",
+      account,
+      chat,
+    )?.count ?? 0;
 
   app.post("/api/chats", async (context) => {
     const body = await readBody(context);
@@ -242,6 +250,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       case "favorite":
       case "mute_until":
       case "theme":
+        if (action === "pinned" && flag(value) && countOtherPinned(chat.id, account) >= mostPinned) {
+          throw new Refusal(409, `Закрепить можно до ${mostPinned} чатов. Открепите один из них.`);
+        }
         run(`update members set ${action} = ? where chat = ? and account = ?`, options[action](value), ...where);
         break;
       case "ttl":

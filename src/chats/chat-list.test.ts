@@ -235,6 +235,24 @@ test("a poll that was slower than a newer one takes nothing back", async () => {
   expect(names()).toEqual(["new", "one"]);
 });
 
+test("what was changed here is not taken back by an answer from before", async () => {
+  const list = createList();
+  await list.chats();
+  const before = structuredClone(inbox);
+  let answerLate = () => {};
+  replies.inbox = () => new Promise((resolve) => (answerLate = () => resolve(before)));
+  const slow = list.pollInbox();
+  list.changeRow("two", { pinned: true });
+  expect(names()).toEqual(["two", "one"]);
+  answerLate();
+  await slow;
+  expect(names()).toEqual(["two", "one"]);
+  // from another device
+  replies.inbox = () => [row("one", { pinned: 1 }), row("two")];
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+});
+
 test("an accepted invitation brings the group into the list", async () => {
   let invites = [{ id: "g", title: "Поход", name: "Тимур" }];
   replies["group-invite"] = (body) => {

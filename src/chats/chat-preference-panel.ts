@@ -16,7 +16,7 @@ export interface ChatPreference {
   note?: string;
 }
 
-export const chatPreferences = {
+export const preferences = {
   mute: {
     option: "mute_until",
     title: "Уведомления",
@@ -55,7 +55,7 @@ export const chatPreferences = {
   },
 } satisfies Record<string, ChatPreference>;
 
-export type ChatPreferenceKind = keyof typeof chatPreferences;
+export type ChatPreferenceKind = keyof typeof preferences;
 
 /** The options of a field, the present one chosen. */
 export const choicesOf = ({ choices, read }: ChatPreference, row: InboxRow): Markup => {
@@ -67,7 +67,7 @@ export const choicesOf = ({ choices, read }: ChatPreference, row: InboxRow): Mar
 
 /** Stores what was chosen. A mute for a while ends that long after now. */
 export async function savePreference(menu: ChatMenu, kind: ChatPreferenceKind, chosen: unknown): Promise<void> {
-  const { option, choices }: ChatPreference = chatPreferences[kind];
+  const { option, choices }: ChatPreference = preferences[kind];
   const [value] = choices.find(([value]) => String(value) === chosen) ?? [];
   if (value === undefined) return;
   await menu.chatOption(option, kind === "mute" && Number(value) > 0 ? Date.now() + Number(value) : value);
@@ -75,7 +75,7 @@ export async function savePreference(menu: ChatMenu, kind: ChatPreferenceKind, c
 
 export function chatPreferencePanel(menu: ChatMenu, kind: ChatPreferenceKind): void {
   const { app, row, thread, show, bind, openPage } = menu;
-  const preference: ChatPreference = chatPreferences[kind];
+  const preference: ChatPreference = preferences[kind];
   const isLocked = kind === "ttl" && row.scope === "group" && row.owner !== thread.owner;
   const note = isLocked ? "Изменить таймер может создатель группы." : preference.note;
   const isCurrent = show(

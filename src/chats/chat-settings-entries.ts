@@ -1,6 +1,8 @@
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
+import { mediaEntry, searchEntry } from "./chat-finding-entries";
 import { chatPreferencePanel } from "./chat-preference-panel";
+import { chatPreferences } from "./chat-preferences";
 import { isMuted } from "./chat-row";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
 
@@ -15,21 +17,8 @@ const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatM
 };
 
 const first: ChatMenuEntry[] = [
-  {
-    action: "media",
-    icon: "photo",
-    label: "Медиа, ссылки и документы",
-    run: async ({ app, thread }) => (await onDemand(import("./chat-shared-history"))).chatSharedHistory(app, thread),
-  },
-  {
-    action: "search",
-    icon: "search",
-    label: "Поиск в переписке",
-    run({ close, thread }) {
-      close();
-      thread.part("threadSearch").focus();
-    },
-  },
+  mediaEntry,
+  searchEntry,
   {
     action: "select",
     icon: "check",
@@ -91,6 +80,14 @@ const second: ChatMenuEntry[] = [
     icon: "file",
     label: "Экспорт чата",
     run: async ({ app, thread }) => (await onDemand(import("./chat-export-dialog"))).prepareChatExport(app, thread),
+  },
+  {
+    action: "block",
+    icon: "block",
+    label: "Заблокировать пользователя",
+    isFor: ({ scope }) => scope === "chat",
+    isHarmful: true,
+    run: chatPreferences,
   },
   {
     action: "back",

@@ -4,15 +4,16 @@ import type { ChatSettingsOptions } from "./chat-settings";
 import { chatSettingsPages } from "./chat-settings-entries";
 import { demoFavoriteChats } from "./demo-favorite-chats";
 import type { OpenThread } from "./open-thread";
-import { createThreadDialog, type ThreadDialog } from "./thread-dialog";
+import { createThreadDialog, type IsCurrent, type ThreadDialog } from "./thread-dialog";
 
 /** What an entry works with. `show` and `bind` put something else into the dialog. */
 export interface ChatMenu extends ChatSettingsOptions, ThreadDialog {
   thread: OpenThread;
   /** The open conversation in the chat list, where it stays the same object. */
   row: InboxRow;
+  /** Entries in the dialog, and what stands below them. */
+  choose: (title: string, entries: readonly ChatMenuEntry[], more?: Markup) => IsCurrent;
   openPage: (page: keyof typeof chatSettingsPages) => void;
-  close: () => void;
   /** Changes a setting on the server; then the list and the conversation show it. */
   chatOption: (action: ChatOption, value: string | number | boolean) => Promise<void>;
 }
@@ -22,7 +23,7 @@ export type ChatOption = "pinned" | "archived" | "favorite" | "mute_until" | "th
 export interface ChatMenuEntry {
   action: string;
   icon: string;
-  label: string | Markup | ((row: InboxRow) => string);
+  label: string | Markup | ((row: InboxRow) => string | Markup);
   /** Without it the entry is there for every conversation. */
   isFor?: (row: InboxRow, owner: string) => boolean;
   isHarmful?: true;
@@ -48,11 +49,16 @@ export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): 
     thread,
     row,
 
+    choose(title, entries, more) {
+      const shown = entries.filter(({ isFor }) => !isFor || isFor(row, owner));
+      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, row))}${more}`);
+      for (const { action, run } of shown) dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu));
+      return isCurrent;
+    },
+
     openPage(page) {
       const { title, entries } = chatSettingsPages[page];
-      const shown = entries.filter(({ isFor }) => !isFor || isFor(row, owner));
-      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, row))}`);
-      for (const { action, run } of shown) dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu));
+      menu.choose(title, entries);
     },
 
     async chatOption(action, value) {

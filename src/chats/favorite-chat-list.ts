@@ -1,17 +1,13 @@
-import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import type { InboxRow } from "./chat-records";
+import { chatAvatar, chatFace } from "./chat-row";
 import { displayChatName } from "./chat-screen";
 import type { InboxMenuOptions } from "./inbox-menu";
 import { createThreadDialog } from "./thread-dialog";
 
-function favoriteRow(row: InboxRow): Markup {
-  const isGroup = row.scope === "group";
-  const photo = !isGroup && row.peer ? html` data-peer-avatar="${row.peer}"` : "";
-  const name = displayChatName(row);
-  return html`<button type="button" data-favorite-open="${row.id}"><span class="avatar${isGroup && " group-avatar"}"${photo} aria-hidden="true">${initials(name)}</span><span dir="auto">${name}</span></button>`;
-}
+const favoriteRow = (row: InboxRow): Markup =>
+  html`<button type="button" data-favorite-open="${row.id}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
 
 /** The dialog of the favourite chats, as the chat list marks them. */
 export function demoFavoriteChatList({ app, openChat }: InboxMenuOptions): void {

@@ -1,0 +1,119 @@
+import type { Page } from "@playwright/test";
+import { test as base, expect, openApp } from "./service";
+
+/** Anna, on a phone, and Boris at his desk set up the conversation that they have. */
+
+const test = base.extend<{ boris: Page; anna: Page }>({
+  boris: async ({ page, context, service }, use) => {
+    await service.signIn(context, "Борис");
+    await openApp(page, service);
+    await use(page);
+  },
+  anna: async ({ browser, service, boris }, use) => {
+    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, service, "#people");
+    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+    await write(page, "Привет");
+    await expect(boris.locator(".chat-row")).toContainText("Привет");
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await use(page);
+    await context.close();
+  },
+});
+
+async function write(page: Page, text: string): Promise<void> {
+  await page.locator("#messageInput").fill(text);
+  await page.locator("#sendForm [type=submit]").click();
+  await expect(bubble(page, text)).toBeVisible();
+}
+
+const bubble = (page: Page, text: string) => page.locator(".bubble", { hasText: text });
+const row = (page: Page) => page.locator(".chat-row");
+const back = (page: Page) => page.evaluate(() => window.quilbaBack?.());
+const press = (page: Page, name: string) =>
+  page.locator("#modal").getByRole("button", { name, exact: true }).click({ timeout: 10_000 });
+const marks = async (page: Page) => {
+  const icons = row(page).locator(".row-meta [role=img]");
+  return icons.evaluateAll((all) => all.map((icon) => icon.ariaLabel));
+};
+
+/** Holds the only row with a finger until its menu is there, and lets go. */
+async function hold(page: Page): Promise<void> {
+  const box = await row(page).boundingBox();
+  const touch = await page.context().newCDPSession(page);
+  const point = { x: (box?.x ?? 0) + 150, y: (box?.y ?? 0) + 30 };
+  await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [point] });
+  await expect(page.getByRole("heading", { name: "Борис" })).toBeVisible();
+  await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+}
+
+test("what is set for a chat, in the list or inside, is there after a reload", async ({ anna }) => {
+  await back(anna);
+  await expect(row(anna)).toBeVisible();
+  const wanted = ["Закреплено", "Избранное", "Звук отключён"];
+  for (const [index, name] of ["Закрепить наверху", "В избранные чаты", "Без уведомлений"].entries()) {
+    await hold(anna);
+    await expect(anna.locator(".messenger.open")).toHaveCount(0);
+    await press(anna, name);
+    await expect(anna.locator("#modal")).toBeHidden();
+    expect(await marks(anna)).toEqual(wanted.slice(0, index + 1));
+  }
+  await row(anna).click();
+  await anna.locator("#chatSettings").click();
+  await press(anna, "Тема чата");
+  await anna.getByLabel("Тема чата").selectOption({ label: "Ночь" });
+  await press(anna, "Сохранить");
+  await press(anna, "Уведомления · без звука");
+  await expect(anna.getByLabel("Уведомления")).toHaveValue("-1");
+  await anna.getByLabel("Уведомления").selectOption({ label: "Со звуком" });
+  await press(anna, "Сохранить");
+  await press(anna, "Ещё");
+  // the server's mark; the one on the device follows
+  await press(anna, "Убрать из избранных чатов");
+  await press(anna, "Архивировать");
+  await expect(anna.locator('[data-chat-action="archive"]')).toHaveText("Вернуть из архива");
+
+  await anna.reload();
+  await expect(anna.locator("#chatSpace")).toHaveAttribute("data-theme", "night");
+  await back(anna);
+  await expect(anna.locator(".inbox .empty")).toBeVisible();
+  await anna.getByRole("button", { name: "Архив" }).click();
+  await expect(row(anna)).toBeVisible();
+  expect(await marks(anna)).toEqual(["Закреплено"]);
+  await anna.getByRole("button", { name: "Избранное" }).click();
+  await expect(anna.locator("#modal")).toContainText("Избранных чатов пока нет.");
+});
+
+test("disappearing messages go for both, also from a device without a network", async ({ anna, boris, service }) => {
+  await anna.locator("#chatSettings").click();
+  await press(anna, "Ещё");
+  await press(anna, "Исчезающие сообщения");
+  await anna.getByLabel("Исчезающие сообщения").selectOption({ label: "Через сутки" });
+  await press(anna, "Сохранить");
+  await press(anna, "Закрыть");
+  await row(boris).click();
+  for (const page of [anna, boris]) await expect(page.locator("#ttlBanner")).toContainText("исчезают через 1 дн.");
+
+  // the day is over soon
+  const lifetimeMs = 10_000;
+  service.change(({ run }) => run("update chats set ttl = ? where ttl > 0", lifetimeMs));
+  await write(boris, "Код от подъезда 1408");
+  await expect(bubble(anna, "1408")).toBeVisible();
+  await back(anna);
+  await expect(row(anna)).toContainText("1408");
+  await anna.context().setOffline(true);
+  await row(anna).click();
+  await expect(bubble(anna, "1408")).toBeVisible();
+
+  for (const page of [anna, boris]) await expect(bubble(page, "1408")).toHaveCount(0, { timeout: 2 * lifetimeMs });
+  await expect(bubble(anna, "Привет")).toBeVisible();
+  await back(anna);
+  await expect(row(anna)).toContainText("Срок сообщения истёк");
+  await anna.reload();
+  await row(anna).click();
+  await expect(bubble(anna, "Привет")).toBeVisible();
+  await expect(bubble(anna, "1408")).toHaveCount(0);
+  await anna.context().setOffline(false);
+});
