@@ -16,7 +16,7 @@ export interface ArticleContext {
   /** State and buttons of a message that waits on this device. */
   queuedControls: (row: ThreadRow) => Markup;
   /** Its attachment, played from this device. */
-  queuedMedia: (row: ThreadRow) => Markup;
+  queuedMedia: (row: ThreadRow) => Markup | null;
 }
 
 const menuButton = (id: string): Markup =>

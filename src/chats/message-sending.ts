@@ -45,6 +45,7 @@ function waitingRow(
     queued: true,
     queueStatus: "storing",
     localUrl: attachment?.url ?? null,
+    ...(attachment?.isLarge && { largeAttachment: true, fileBytes: attachment.file.size }),
   };
 }
 

@@ -177,6 +177,8 @@ export interface LargeAttachmentService {
   history: LargeAttachmentHistory;
   /** Queues a message with a file that is a draft: `attachmentRevision` names it. */
   enqueueCached: (message: OutgoingMessage) => Promise<unknown>;
-  uploadExternal: (file: ExternalFileMetadata) => Promise<string>;
+  uploadExternal: (file: ExternalFileMetadata, signal?: AbortSignal) => Promise<string>;
   cancelMessage: (entry: QueuedMessage, options: Confirmed) => Promise<MessageCancelled>;
+  /** The message is taken back for certain: the queue needs its file no more. */
+  letGo: (entry: QueuedMessage) => Promise<MessageCancelled>;
 }

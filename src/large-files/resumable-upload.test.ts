@@ -6,71 +6,11 @@ import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
 import type { EncryptedUploadRepository, LargeUploadProgress, UploadJob } from "./large-files";
 import { createPieceSize } from "./piece-size";
 import { createResumableUploader } from "./resumable-upload";
+import { createStagingServer } from "./staging-testing";
 
 const kibibyte = 1024;
 const id = `large-${"a".repeat(64)}`;
 const file = new File([new Uint8Array(600 * kibibyte).map((_, at) => (at * 31 + (at >> 9)) & 255)], "Поход.mp4");
-
-type Trouble = "silence" | "lost" | "down" | { status: number; code?: string };
-
-interface Stage {
-  id: string;
-  size: number;
-  sha256: string;
-  state: string;
-  offset: number;
-  pieces: ArrayBuffer[];
-}
-
-/** Keeps files as the real one does, and goes wrong on demand. */
-function createStagingServer() {
-  const stages = new Map<string, Stage>();
-  const troubles: { path: string; trouble: Trouble }[] = [];
-  const server = {
-    stages,
-    chunkBytes: 256 * kibibyte,
-    /** "path offset+bytes", in their order */
-    calls: [] as string[],
-    next: (path: string, ...more: Trouble[]) => void troubles.push(...more.map((trouble) => ({ path, trouble }))),
-    async fetcher(address: string, { method = "GET", body, headers, signal }: RequestInit = {}): Promise<Response> {
-      const url = new URL(address, "http://server");
-      const path = `${method} ${url.pathname.slice("/api/upload-staging".length)}`;
-      const start = new Headers(headers).get("x-quilba-upload-offset");
-      server.calls.push(body instanceof ArrayBuffer ? `${path} ${start}+${body.byteLength}` : path);
-      const index = troubles.findIndex((one) => one.path === path);
-      const trouble = index < 0 ? null : troubles.splice(index, 1)[0]?.trouble;
-      if (trouble === "down") throw new TypeError("Failed to fetch");
-      if (trouble === "silence")
-        return new Promise((_, reject) => signal?.addEventListener("abort", () => reject(signal.reason)));
-      if (typeof trouble === "object" && trouble)
-        return Response.json({ error: "Отказ", code: trouble.code, fileId: [...stages.values()][0]?.id }, trouble);
-      const reply = Response.json(answer(path, url.searchParams.get("id"), body, Number(start)));
-      if (trouble === "lost") throw new TypeError("Failed to fetch");
-      return reply;
-    },
-  };
-
-  function answer(path: string, stageId: string | null, body: unknown, start: number): unknown {
-    if (path === "GET ") return { limits: { chunkBytes: server.chunkBytes, maxFileBytes: 512 * kibibyte ** 2 } };
-    const { requestId = "", size, sha256 = "" } = typeof body === "string" ? JSON.parse(body) : {};
-    if (path === "POST " && !stages.has(requestId)) {
-      const id = crypto.randomUUID();
-      stages.set(requestId, { id, size, sha256, state: "uploading", offset: 0, pieces: [] });
-    }
-    const stage = stages.get(requestId) ?? [...stages.values()].find((one) => one.id === stageId);
-    if (!stage) throw new Error("no such upload");
-    const { id, sha256: digest } = stage;
-    if (path === "POST /cancel") return { id, state: "cancelled" };
-    if (path === "POST /discard") return { id, state: "removed" };
-    if (path === "POST /publish") return { id, bytes: stage.size, sha256: digest, stagingOnly: false };
-    if (body instanceof ArrayBuffer && start === stage.offset) {
-      stage.pieces.push(body);
-      stage.offset += body.byteLength;
-    }
-    return { ...stage, pieces: undefined };
-  }
-  return server;
-}
 
 let name = "";
 let server: ReturnType<typeof createStagingServer>;

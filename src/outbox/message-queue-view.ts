@@ -21,6 +21,9 @@ export interface QueuedMessageRow {
   queueStatus: QueueStatus | "storing";
   /** Page-local address of the stored attachment. */
   localUrl: string | null;
+  /** Its file goes up piece by piece, and is never whole in the page. */
+  largeAttachment?: true;
+  fileBytes?: number;
 }
 
 /** A message of the server, as far as it concerns the queue. */
@@ -104,18 +107,21 @@ export function createMessageQueueView({
           if (file instanceof Blob) urls.set(entry.id, URL.createObjectURL(file));
         }
         const localUrl = files?.get(entry.id) ?? urls.get(entry.id) ?? null;
+        // the server has a large file before it has the message that shows it
+        const media = entry.externalFile && !localUrl ? null : entry.media;
         rows.push({
           id: entry.id,
           sender: owner,
           body: entry.body,
           replyTo: entry.replyTo,
           created: entry.created,
-          media: entry.media ?? (localUrl && `local:${entry.id}`),
+          media: media ?? (localUrl && `local:${entry.id}`),
           media_mime: entry.file?.type ?? "",
           media_name: entry.file?.name ?? "",
           queued: true,
           queueStatus: entry.status,
           localUrl,
+          ...(entry.externalFile && { largeAttachment: true, fileBytes: entry.externalFile.size }),
         });
       }
       if (!(await isCurrent())) return [];

@@ -53,20 +53,24 @@ export interface LegacyAdoption {
 export type MessageQueue = ReturnType<typeof createMessageQueue>;
 
 const longestWriteMs = 3_600_000;
+const mostAttempts = 4;
 
 export const accountChanged = () => new Error("Аккаунт изменился");
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
-/** The large file belongs to this very message, and is still whole when the message is written. */
+/** The large file belongs to this very message. Gives what proves for each try that it is still whole; null without one. */
 async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, revision }: CheckedMessage) {
-  const { owner, scope, target, externalFile, commitGuards = [] } = message;
+  const { owner, scope, target, externalFile, commitGuards } = message;
   if (!externalFile) return null;
   if (externalFile.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
     throw new Error("Вложение относится к другой отправке");
   const paths = ["resumable-files/index-v1", `resumable-files/${externalFile.id}/job`];
-  const isGuarded = commitGuards.length === 2 && paths.every((path, index) => commitGuards[index]?.path === path);
-  if (!isGuarded) throw new Error("Не подтверждена сохранность большого вложения");
-  return commitGuards;
+  return async () => {
+    const guards = (await commitGuards?.()) ?? [];
+    const isGuarded = guards.length === 2 && paths.every((path, index) => guards[index]?.path === path);
+    if (!isGuarded) throw new Error("Не подтверждена сохранность большого вложения");
+    return guards;
+  };
 }
 
 export function createMessageQueue(options: MessageQueueOptions = {}) {
@@ -82,7 +86,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const checked = checkOutgoing(message);
     const { owner, file } = message;
     const epoch = message.epoch ?? (await store.offlineEpoch());
-    const guards = await checkLargeFile(message, checked);
+    const takeGuards = await checkLargeFile(message, checked);
     if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
     const proof = await readReceipt(owner, checked);
     if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
@@ -104,19 +108,18 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
       status: "pending",
       created: Date.now(),
     };
+    const add = (all: readonly QueuedMessage[]) => {
+      if (existingEntry(all, checked)) return undefined;
+      if (all.length >= queueLimit) throw queueFull();
+      if (all.some((other) => other.id === id)) throw new Error("Номер отправки уже используется");
+      return [...all, entry];
+    };
     let stored: QueuedMessage | undefined;
     try {
-      const entries = await list.update(
-        owner,
-        epoch,
-        (all) => {
-          if (existingEntry(all, checked)) return undefined;
-          if (all.length >= queueLimit) throw queueFull();
-          if (all.some((other) => other.id === id)) throw new Error("Номер отправки уже используется");
-          return [...all, entry];
-        },
-        guards,
-      );
+      let entries = takeGuards ? null : await list.update(owner, epoch, add);
+      // another large file that was stored at the same moment costs a new try
+      for (let count = 0; takeGuards && !entries && count < mostAttempts; count += 1)
+        entries = await list.update(owner, epoch, add, await takeGuards());
       stored = existingEntry(entries ?? [], checked);
       if (!stored) throw new Error("Не удалось сохранить отправку на устройстве");
       return stored;

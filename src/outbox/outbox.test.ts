@@ -18,7 +18,8 @@ async function createPage() {
   const page = { chat: { scope: "chat", target: "anna" } as ChatAddress | null };
   const outbox = createOutbox({
     store: device.store,
-    createController: ({ onChange }) => device.openWindow(onChange).controller,
+    controller: device.openWindow((change) => outbox.onChange(change)).controller,
+    cancelLarge: async () => ({ cacheRemoved: true }),
     getOwner: () => device.owner,
     getChat: () => page.chat,
     notice: (text) => notices.push(text),

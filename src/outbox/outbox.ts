@@ -4,13 +4,9 @@ import { isRecord, messageOf, statusOf } from "../kit/records";
 import type { ChatAddress } from "../store/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
+import { createLargeAttachmentProgress, type UploadProgress } from "./large-attachment-progress";
 import { createMessageOutbox } from "./message-outbox";
-import {
-  createMessageQueueController,
-  type MessageQueueChange,
-  type MessageQueueController,
-  type MessageQueueControllerOptions,
-} from "./message-queue-controller";
+import type { MessageQueueChange, MessageQueueController } from "./message-queue-controller";
 import { bindMessageQueueRecovery, type MessageQueueRecovery } from "./message-queue-recovery";
 import { createMessageQueueView, type QueuedMessageRow, type QueueViewRequest } from "./message-queue-view";
 import { isSameChat, isWaiting } from "./queued-message";
@@ -19,13 +15,15 @@ import { queuedMediaHtml, queuedMessageControls } from "./queued-message-markup"
 import type { DeviceStore } from "./stored-list";
 import { createTakenBack } from "./taken-back";
 
-export interface OutboxOptions extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal"> {
+export interface OutboxOptions
+  extends Pick<QueuedMessageDialogsOptions, "getOwner" | "getChat" | "notice" | "modal" | "cancelLarge"> {
   /** Loads the open conversation anew; nothing happens without one. */
   refreshMessages: () => Promise<void>;
   /** Reads its waiting messages anew. */
   refreshQueuedMessages: () => Promise<void>;
+  /** It tells `onChange` of this outbox. */
+  controller: MessageQueueController;
   store?: DeviceStore;
-  createController?: (options: MessageQueueControllerOptions) => MessageQueueController;
 }
 
 const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
@@ -47,13 +45,17 @@ function keptText(status: number): string {
 
 /** The queue in the app page: when it runs, what the page shows of it, and what the user can do about it. */
 export function createOutbox(options: OutboxOptions) {
-  const { getOwner, getChat, notice, refreshMessages, refreshQueuedMessages } = options;
-  const { store = offlineStore, createController = createMessageQueueController } = options;
-  const controller = createController({ store, onChange });
+  const { getOwner, getChat, notice, refreshMessages, refreshQueuedMessages, controller } = options;
+  const { store = offlineStore } = options;
   const outbox = createMessageOutbox(store);
   const view = createMessageQueueView({ store });
 
   const takenBack = createTakenBack({ queue: controller.queue, store, notice });
+  const progress = createLargeAttachmentProgress({
+    queue: controller.queue,
+    getOwner,
+    onMove: () => recovery?.moveOn(),
+  });
   let recovery: MessageQueueRecovery | null = null;
 
   /** What the page shows of the queue, after whatever happened to it. */
@@ -147,7 +149,9 @@ export function createOutbox(options: OutboxOptions) {
   }
 
   return {
-    controller,
+    onChange,
+    /** A large file is on its way. */
+    showProgress: (report: UploadProgress) => void progress.paintLargeAttachmentProgress(report).catch(() => undefined),
     scheduleQueuedBackground,
     syncQueuedMessages,
 
@@ -159,7 +163,8 @@ export function createOutbox(options: OutboxOptions) {
       syncQueue: () => void syncQueuedMessages(),
       outbox,
       readQueued,
-      queuedControls: queuedMessageControls,
+      queuedControls: (row: Parameters<typeof queuedMessageControls>[0]) =>
+        queuedMessageControls(row, progress.largeAttachmentProgressLabel(row.id)),
       queuedMedia: queuedMediaHtml,
     },
 

@@ -27,8 +27,8 @@ export interface OutgoingMessage {
   replyTo?: string | null;
   /** A large file, which is uploaded in parts; never together with `file` or `media`. */
   externalFile?: ExternalFileMetadata | null;
-  /** Other records that must be unchanged when the message is written. */
-  commitGuards?: readonly SnapshotGuard[];
+  /** For each try: the records of the large file, which must be unchanged when the message is written. */
+  commitGuards?: () => Promise<readonly SnapshotGuard[]>;
 }
 
 export type CheckedMessage = Pick<

@@ -158,8 +158,7 @@ export function createQueueDeparture(
     const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo };
     const path = await receiptPath(owner, entry);
     if (!(await store.saveSnapshot(owner, path, proof, epoch, "strict"))) return false;
-    if (!entry.externalFile || status === "cancelled") return true;
-    return releaseLargeReceipt?.(owner, epoch, entry, path) ?? false;
+    return !entry.externalFile || (releaseLargeReceipt?.(owner, epoch, entry, path) ?? status === "cancelled");
   }
 
   /** Replaces sent and cancelled messages of one conversation by their proofs; answers those that have left. */

@@ -16,11 +16,26 @@ export interface QueuedMessageDialogsOptions {
   scheduleBackground: () => Promise<unknown>;
   /** Sends now and tells the user when it fails. */
   sync: () => Promise<void>;
+  /** Takes back a message with a large file, and frees its room. */
+  cancelLarge: (owner: string, entry: QueuedMessage) => Promise<LargeOutcome>;
+}
+
+/** What has become of the file. */
+export interface LargeOutcome {
+  cacheRemoved: boolean;
+  /** Something else needs it. */
+  retainedForReferences?: true;
+}
+
+function outcomeText({ cacheRemoved, retainedForReferences }: LargeOutcome): string {
+  if (cacheRemoved) return "Отправка отменена, локальное вложение очищено";
+  if (retainedForReferences) return "Отправка отменена. Файл сохранён в черновиках, избранном или другой отправке";
+  return "Отправка отменена. Опубликованный файл ожидает штатной очистки";
 }
 
 /** Taking a waiting message back, and settling a send that an earlier version left behind. */
 export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions) {
-  const { controller, outbox, getOwner, getChat, notice, modal, scheduleBackground, sync } = options;
+  const { controller, outbox, getOwner, getChat, notice, modal, scheduleBackground, sync, cancelLarge } = options;
 
   /** Who asks, and where: an answer that comes later counts only there. */
   function captureChat() {
@@ -58,7 +73,10 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
     notice("Запрос отмены сохранён. Ожидаем подтверждения сервера.");
     void scheduleBackground();
     try {
-      for (const { id } of entries) await controller.flushCancellation(owner, id);
+      for (const entry of entries) {
+        if (entry.externalFile) notice(outcomeText(await cancelLarge(owner, entry)));
+        else await controller.flushCancellation(owner, entry.id);
+      }
     } catch (error) {
       // without a connection the toast has said it all: the queue repeats the request
       if (!holdsConversation(error)) return;

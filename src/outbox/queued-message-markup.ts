@@ -20,15 +20,22 @@ const retryTexts: Partial<Record<Status, string>> = {
   sent: "Проверить отправку",
 };
 
-export function queuedMessageControls({
-  id,
-  queueStatus: status = "pending",
-}: Pick<QueuedMessageRow, "id"> & Partial<Pick<QueuedMessageRow, "queueStatus">>): Markup {
+type Controlled = Pick<QueuedMessageRow, "id"> & Partial<QueuedMessageRow>;
+
+const largeFile = ({ media_name: name, media_mime: mime = "", fileBytes = 0 }: Controlled): Markup =>
+  html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || "Вложение"} <span>· ${(fileBytes / 1024 / 1024).toFixed(1)} МиБ</span></span></small>`;
+
+/** `uploadLabel`: how far the large file of this message is. */
+export function queuedMessageControls(row: Controlled, uploadLabel: string | null = null): Markup {
+  const { id, queueStatus: status = "pending", largeAttachment: isLarge } = row;
   const isWaiting = status === "storing" || status === "pending";
-  const waiting = isWaiting && html` data-message-waiting="1" aria-label="${statusTexts.pending}"`;
+  const text = (isWaiting && uploadLabel) || statusTexts[status];
+  const mark = isLarge
+    ? html` data-large-upload-id="${id}"`
+    : isWaiting && html` data-message-waiting="1" aria-label="${statusTexts.pending}"`;
   const retry = retryTexts[status];
   const canCancel = status === "pending" || status === "sent";
-  return html`<span role="status"${waiting}>${statusTexts[status]}</span>${
+  return html`${isLarge && largeFile(row)}<span role="status"${mark}>${text}</span>${
     retry && html`<button type="button" data-queue-retry aria-label="${retry}">${retry}</button>`
   }${canCancel && html`<button type="button" data-queue-cancel="${id}">Отменить отправку</button>`}`;
 }
@@ -41,6 +48,10 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
   return html`<a href="${localUrl}" download="${name || "Вложение"}">Сохранённое вложение</a>`;
 }
 
-/** The attachment, played from this device. */
-export const queuedMediaHtml = (row: Partial<QueuedMessageRow>): Markup =>
-  html`<div class="message-media${isStickerName(row.media_name) && html` sticker`}">${player(row)}</div>`;
+const isPlayed = ({ media_mime: mime = "" }: Partial<QueuedMessageRow>): boolean => /^(audio|video|image)\//.test(mime);
+
+/** The attachment, played from this device. A large one that can't be played is named below the text. */
+export const queuedMediaHtml = (row: Partial<QueuedMessageRow>): Markup | null =>
+  row.largeAttachment && !isPlayed(row)
+    ? null
+    : html`<div class="message-media${isStickerName(row.media_name) && html` sticker`}">${player(row)}</div>`;

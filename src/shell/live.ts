@@ -9,6 +9,7 @@ import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
 import { dismiss } from "../kit/dialogs";
 import { onDemand } from "../kit/on-demand";
+import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createOutbox } from "../outbox/outbox";
 import * as offlineStore from "../store/offline-store";
@@ -106,7 +107,14 @@ const app: App = {
   press: (data) => press(data),
 };
 const { needProfile, greetNewAccount } = createProfileNeed(app);
+const largeFiles = createLargeAttachmentSupport({
+  getOwner,
+  onChange: (change) => outbox.onChange(change),
+  onProgress: (progress) => outbox.showProgress(progress),
+});
 const outbox = createOutbox({
+  controller: largeFiles.controller,
+  cancelLarge: async (owner, entry) => (await largeFiles.forOwner(owner)).cancelMessage(entry, { confirm: true }),
   getOwner,
   notice,
   modal,
@@ -133,6 +141,7 @@ const receipts = createDemoReceiptClient({
 });
 const conversation = createConversation({
   ...outbox.conversation,
+  getLargeFiles: largeFiles.forOwner,
   app,
   receipts,
   depart: router.depart,

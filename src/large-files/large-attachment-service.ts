@@ -1,0 +1,68 @@
+import { isRecord } from "../kit/records";
+import type { MessageQueueController } from "../outbox/message-queue-controller";
+import { queuePath } from "../outbox/queued-message";
+import { isCurrentIdentity, loadAll } from "../store/device-record";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
+import { createLargeAttachmentDraft } from "./large-attachment-draft";
+import { createLargeAttachmentHistory } from "./large-attachment-history";
+import { createLargeAttachmentQueue, queueReference } from "./large-attachment-queue";
+import { readLargeDrafts } from "./large-draft-record";
+import { type LargeFileHolders, sweepLargeFiles } from "./large-file-sweep";
+import type { LargeAttachmentService } from "./large-files";
+import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
+
+export interface LargeAttachmentServiceOptions
+  extends OfflineIdentity,
+    Pick<ResumableUploaderOptions, "currentOwner" | "fetcher" | "onProgress"> {
+  store: OfflineStore;
+  controller: MessageQueueController;
+}
+
+/** Who still needs which file: what waits or has not been settled, what is a draft, what was sent. */
+function createHolders(store: OfflineStore, { owner, epoch }: OfflineIdentity): LargeFileHolders {
+  /** Of another account nothing can be read, which must not pass for nothing. */
+  const certain = (read: () => Promise<string[]>) => async () => {
+    const references = await read();
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw new Error("Аккаунт изменился");
+    return references;
+  };
+  return {
+    "queue:": certain(async () => {
+      const [record] = await loadAll(store, owner, queuePath);
+      // as they lie there: another release may have written entries that this one can't read
+      const entries: unknown[] = isRecord(record) && Array.isArray(record.entries) ? record.entries : [];
+      const large = entries.filter(isRecord).filter(({ externalFile }) => externalFile);
+      return Promise.all(large.map((entry) => queueReference(owner, entry as Parameters<typeof queueReference>[1])));
+    }),
+    "draft:": certain(async () => {
+      const records = await loadAll(store, owner, "large-attachment-draft/");
+      return records.flatMap((record) => readLargeDrafts(record).items.map(({ file }) => `draft:${file.id}`));
+    }),
+    "history:": certain(async () => {
+      const paths = await store.listSnapshots(owner, "large-history/");
+      return paths.map((path) => `history:${new URLSearchParams(path.split("?")[1]).get("message")}`);
+    }),
+  };
+}
+
+/** Puts the modules of large files together for one account. */
+export function createLargeAttachmentService(options: LargeAttachmentServiceOptions): LargeAttachmentService {
+  const { store, owner, epoch, controller } = options;
+  const identity = { owner, epoch };
+  const confirmed = { confirm: true } as const;
+  const repository = createEncryptedUploadRepository({ store, ...identity });
+  const uploader = createResumableUploader({ ...options, ...repository });
+  const draft = createLargeAttachmentDraft({
+    store,
+    repository,
+    ...identity,
+    cancelUpload: (id) => uploader.cancel(id, confirmed),
+    discardUpload: (id) => uploader.discard(id, confirmed),
+  });
+  const history = createLargeAttachmentHistory({ store, repository, ...identity });
+  const queue = createLargeAttachmentQueue({ repository, controller, uploader, ...identity });
+  // what an earlier page left behind takes room that the next file may need
+  sweepLargeFiles({ owner, repository, uploader, holders: createHolders(store, identity) }).catch(() => undefined);
+  return { ...identity, repository, uploader, draft, history, ...queue };
+}

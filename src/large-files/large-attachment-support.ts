@@ -1,0 +1,70 @@
+import { onDemand } from "../kit/on-demand";
+import type { Fetcher } from "../kit/request-json";
+import { createMessageQueue } from "../outbox/message-queue";
+import { createMessageQueueController, type MessageQueueControllerOptions } from "../outbox/message-queue-controller";
+import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
+import * as offlineStore from "../store/offline-store";
+import type { LargeAttachmentService, LargeUploadProgress } from "./large-files";
+
+export interface LargeAttachmentSupportOptions extends Pick<MessageQueueControllerOptions, "onChange"> {
+  /** Whose account the page shows. */
+  getOwner: () => string | null;
+  store?: offlineStore.OfflineStore;
+  fetcher?: Fetcher;
+  onProgress?: (progress: LargeUploadProgress & { owner: string }) => void;
+}
+
+/**
+ * The queue of the app page, which can send large files too. All that they need comes with the first one: most people
+ * open the app to read.
+ */
+export function createLargeAttachmentSupport(options: LargeAttachmentSupportOptions) {
+  const { getOwner, store = offlineStore, fetcher, onChange, onProgress } = options;
+  let service: LargeAttachmentService | null = null;
+
+  /** The one for this account, as long as it is signed in. */
+  async function forOwner(owner: string): Promise<LargeAttachmentService> {
+    const { createLargeAttachmentService } = await onDemand(import("./large-attachment-service"));
+    let { owner: active, epoch } = await store.offlineIdentity();
+    if (active === null && owner && getOwner() === owner) {
+      epoch = (await store.activateOfflineOwner(owner, epoch)) ?? epoch;
+      active = await store.offlineOwner();
+    }
+    if (!owner || active !== owner || getOwner() !== owner) throw new Error("Аккаунт изменился. Вложение сохранено.");
+    if (service?.owner !== owner || service.epoch !== epoch)
+      service = createLargeAttachmentService({
+        store,
+        owner,
+        epoch,
+        controller,
+        currentOwner: getOwner,
+        fetcher,
+        onProgress: (progress) => onProgress?.({ ...progress, owner }),
+      });
+    return service;
+  }
+
+  const controller = createMessageQueueController({
+    store,
+    queue: createMessageQueue({
+      store,
+      largeHistoryReady: async (owner, _epoch, entry) => (await forOwner(owner)).history.remember(entry),
+      async releaseLargeReceipt(owner, _epoch, entry, proofPath) {
+        const { history, letGo } = await forOwner(owner);
+        if (entry.status !== "cancelled") return history.releaseQueueReference(entry, proofPath);
+        // the server may have to be told, which nobody waits for
+        letGo(entry).catch(() => undefined);
+        return true;
+      },
+    }),
+    transportFactory: ({ owner }) => ({
+      ...createQueuedMessageTransport({ owner, fetcher }),
+      uploadExternal: async (file, signal) => (await forOwner(owner)).uploadExternal(file, signal),
+    }),
+    onChange,
+  });
+
+  return { controller, forOwner };
+}
+
+export type LargeAttachmentSupport = ReturnType<typeof createLargeAttachmentSupport>;

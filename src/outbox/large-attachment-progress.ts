@@ -1,0 +1,57 @@
+import { RecentMap } from "../kit/recent-map";
+import type { MessageQueue } from "./message-queue";
+
+/** How far a large file is on its way to the server. */
+export interface UploadProgress {
+  owner: string;
+  id: string;
+  phase: "checking" | "uploading" | "publishing" | "complete";
+  bytes: number;
+  total: number;
+}
+
+function labelOf({ phase, bytes, total }: UploadProgress): string {
+  switch (phase) {
+    case "checking":
+      return "Проверяем файл на устройстве";
+    case "uploading":
+      return `Загрузка файла: ${Math.min(100, Math.max(0, Math.round((bytes / total) * 100)))}%`;
+    case "publishing":
+      return "Проверяем загруженный файл";
+    case "complete":
+      return "Файл загружен. Отправляем сообщение";
+  }
+}
+
+export interface LargeAttachmentProgressOptions {
+  queue: Pick<MessageQueue, "read">;
+  getOwner: () => string | null;
+  /** The server has taken one more piece. */
+  onMove: () => void;
+}
+
+/** Tells in the bubble of a message how far its file is. Only these words change: what plays beside it goes on. */
+export function createLargeAttachmentProgress({ queue, getOwner, onMove }: LargeAttachmentProgressOptions) {
+  /** By message, for the next time that its bubble is drawn. */
+  const labels = new RecentMap<string>(1000);
+  let last: UploadProgress | undefined;
+
+  return {
+    largeAttachmentProgressLabel: (message: string): string | null => labels.get(message) ?? null,
+
+    async paintLargeAttachmentProgress(progress: UploadProgress): Promise<void> {
+      const { owner, id, phase, bytes } = progress;
+      // the first report of a try tells where the last one ended
+      if (last?.id === id && last.phase === "uploading" && phase === "uploading" && bytes > last.bytes) onMove();
+      last = progress;
+      if (getOwner() !== owner) return;
+      const entries = await queue.read(owner);
+      const entry = entries.find(({ status, externalFile }) => status === "pending" && externalFile?.id === id);
+      if (!entry || getOwner() !== owner) return;
+      const label = labelOf(progress);
+      if (labels.get(entry.id) === label) return;
+      labels.set(entry.id, label);
+      for (const line of document.querySelectorAll(`[data-large-upload-id="${entry.id}"]`)) line.textContent = label;
+    },
+  };
+}
