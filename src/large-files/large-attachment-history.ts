@@ -10,6 +10,7 @@ import type { LargeAttachmentHistory } from "./large-files";
 import { evictLargeCopy } from "./large-history-eviction";
 import {
   createLargeHistoryRecords,
+  isMessageFile,
   type LargeHistoryMapping,
   type LargeHistoryStore,
   type MessageAddress,
@@ -99,7 +100,7 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
 
     async response(url, { range } = {}) {
       const fields = url.searchParams;
-      if (url.pathname !== "/api/chat-file" || fields.has("note") || fields.has("post")) return null;
+      if (!isMessageFile(url)) return null;
       const source = await open(messageAt(fields));
       return source && largeFileReply(source, { range, download: fields.get("download") === "1" });
     },

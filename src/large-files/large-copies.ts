@@ -5,13 +5,19 @@ import { createKeptLargeFiles } from "./kept-large-files";
 import { createLargeAttachmentHistory } from "./large-attachment-history";
 import type { LargeFileDevice } from "./large-file-records";
 import type { LargeAttachmentHistory } from "./large-files";
-import { createLargeHistoryRecords, messageAt } from "./large-history-records";
+import { createLargeHistoryRecords, type LargeHistoryStore, messageAt } from "./large-history-records";
 
 export type CopyStore = LargeFileDevice &
   Pick<
     OfflineStore,
     "inspectDownloadedChatFiles" | "inspectLargeHistoryFiles" | "removeDownloadedChatFiles" | "removeSnapshot"
   >;
+
+export const openLargeHistory = (
+  store: LargeHistoryStore & LargeFileDevice,
+  identity: OfflineIdentity,
+): LargeAttachmentHistory =>
+  createLargeAttachmentHistory({ store, repository: createKeptLargeFiles({ store, ...identity }), ...identity });
 
 const fieldsOf = (path: string) => new URL(path, "http://device").searchParams;
 
@@ -20,14 +26,10 @@ const fieldsOf = (path: string) => new URL(path, "http://device").searchParams;
  * copies need not know how they are kept.
  */
 export function withLargeCopies<Store extends CopyStore>(store: Store) {
-  const repositoryOf = (identity: OfflineIdentity) => createKeptLargeFiles({ store, ...identity });
-  const historyOf = (identity: OfflineIdentity): LargeAttachmentHistory =>
-    createLargeAttachmentHistory({ store, repository: repositoryOf(identity), ...identity });
-
   async function listLarge(identity: OfflineIdentity, notes: readonly CachedFileEntry[]): Promise<CachedFileEntry[]> {
     if (notes.length === 0) return [];
     const records = createLargeHistoryRecords(store, identity);
-    const slots = await repositoryOf(identity).slots();
+    const slots = await createKeptLargeFiles({ store, ...identity }).slots();
     const files: CachedFileEntry[] = [];
     for (const { path, etag } of notes) {
       const address = path.slice(largeHistoryPath("").length);
@@ -61,7 +63,7 @@ export function withLargeCopies<Store extends CopyStore>(store: Store) {
       const small = entries.filter(({ large }) => !large);
       const removed = await store.removeDownloadedChatFiles(owner, small, epoch);
       if (!removed) return null;
-      const history = historyOf({ owner, epoch });
+      const history = openLargeHistory(store, { owner, epoch });
       const result = { ...removed, retainedForReferences: 0 };
       for (const { path, etag } of entries.filter(({ large }) => large)) {
         const { scope, target, message } = messageAt(fieldsOf(path));
@@ -75,7 +77,7 @@ export function withLargeCopies<Store extends CopyStore>(store: Store) {
 
     /** What the device has in parts of the file at this address of the server. */
     async answerLargeFile(identity: OfflineIdentity, { url, range }: LargeFileRead): Promise<Response | null> {
-      return historyOf(identity).response(url, { range });
+      return openLargeHistory(store, identity).response(url, { range });
     },
   };
 }

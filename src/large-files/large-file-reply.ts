@@ -2,14 +2,18 @@ import type { ChunkedUploadSource } from "../outbox/upload-source";
 import { type MediaReplyOptions, offlineMediaReply } from "../worker/offline-policy";
 
 const pieceBytes = 256 * 1024;
+/** Each read asks anew whether the file may still be shown, which takes longer than the bytes. */
+const readBytes = 4 * pieceBytes;
 
 /** Reads on only as fast as somebody takes the bytes. */
 function streamOf(source: ChunkedUploadSource, start: number, end: number): ReadableStream<Uint8Array> {
   let at = start;
   return new ReadableStream<Uint8Array>({
     async pull(controller) {
-      const next = Math.min(at + pieceBytes, end);
-      controller.enqueue(new Uint8Array(await source.slice(at, next).arrayBuffer()));
+      const next = Math.min(at + readBytes, end);
+      const bytes = new Uint8Array(await source.slice(at, next).arrayBuffer());
+      for (let piece = 0; piece < bytes.length; piece += pieceBytes)
+        controller.enqueue(bytes.subarray(piece, piece + pieceBytes));
       at = next;
       if (at === end) controller.close();
     },

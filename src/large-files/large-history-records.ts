@@ -31,6 +31,10 @@ function checkAddress({ scope, target, message }: Record<string, string | undefi
   return { scope, target, message };
 }
 
+/** Files of notes and posts lie at the same path. */
+export const isMessageFile = ({ pathname, searchParams: fields }: URL): boolean =>
+  pathname === "/api/chat-file" && !fields.has("note") && !fields.has("post");
+
 /** The message whose file lies at an address with these fields. */
 export const messageAt = (fields: URLSearchParams): MessageAddress => checkAddress(Object.fromEntries(fields));
 

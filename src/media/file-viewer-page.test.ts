@@ -1,5 +1,6 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { documentSaver } from "../../tests/native-shell/document-saver";
+import { ChunkedUploadSource } from "../outbox/upload-source";
 import pageMarkup from "../pages/file-viewer.html?raw";
 import { type FileViewerOptions, startFileViewer } from "./file-viewer-page";
 import { zip } from "./zip-testing";
@@ -19,7 +20,13 @@ function openPage(options: FileViewerOptions = {}): void {
   const shell = new DOMParser().parseFromString(pageMarkup, "text/html").querySelector(".shell");
   if (!shell) throw new Error("no page");
   document.body.append(shell);
-  startFileViewer({ source: null, readSaved: async () => null, patienceMs: 100, ...options });
+  startFileViewer({
+    source: null,
+    readSaved: async () => null,
+    openParts: async () => null,
+    patienceMs: 100,
+    ...options,
+  });
 }
 
 function pick(file: File): void {
@@ -163,6 +170,48 @@ test("a file without a copy is hidden while nobody can confirm who looks", async
   window.dispatchEvent(new Event("online"));
   await expect.poll(status).toBe("Ладога.png");
   expect([find("#view").hidden, save().hidden]).toEqual([false, false]);
+});
+
+/** The device has sent this file itself, in parts. */
+const sentParts = (size: number) => {
+  const readRange = async (start: number, end: number) => new Uint8Array(end - start).fill(7).buffer;
+  const file = new ChunkedUploadSource({ size, name: "Юбилей.mp4", type: "video/mp4", readRange });
+  return { openParts: async (_: URL, owner = "anna") => (owner === "anna" ? { owner, file } : null) };
+};
+const button = (text: string) =>
+  [...document.querySelectorAll<HTMLButtonElement>(".top button")].find(({ textContent }) => textContent === text);
+
+test("without a network a large file that was sent can be saved, by a place or as a download", async () => {
+  const root = await navigator.storage.getDirectory();
+  const place = await root.getFileHandle("Юбилей.mp4", { create: true });
+  const picker = vi.fn(async () => place);
+  vi.stubGlobal("showSaveFilePicker", picker);
+  const world = await conversation({ isOff: true });
+  const size = 1024 * 1024;
+  openPage({ ...world, ...noCopy, ...sentParts(size) });
+  await expect.poll(status).toBe("Юбилей.mp4 · Сохранён на этом устройстве. Доступен без сети.");
+  expect([shown(), save().hidden, button("Скачать через браузер")?.hidden]).toEqual([undefined, false, false]);
+  save().click();
+  // the browser opens its window for a press, not for what comes after it
+  expect(picker).toHaveBeenCalledOnce();
+  expect(button("Отменить сохранение")?.hidden).toBe(false);
+  await expect.poll(status).toBe("Файл сохранён в выбранную папку.");
+  expect([(await place.getFile()).size, button("Отменить сохранение")?.hidden]).toEqual([size, true]);
+
+  picker.mockImplementation(() => new Promise(() => undefined));
+  save().click();
+  button("Отменить сохранение")?.click();
+  await expect.poll(status).toBe("Сохранение отменено.");
+  button("Скачать через браузер")?.click();
+  await expect.poll(status).toBe("Сохранение запрошено. Проверьте загрузки браузера.");
+  vi.unstubAllGlobals();
+});
+
+test("what the server refuses is not given from the device", async () => {
+  const world = await conversation({ isClosed: true });
+  openPage({ ...world, ...noCopy, ...sentParts(1) });
+  await expect.poll(status).toBe("Файл недоступен или доступ к переписке закрыт");
+  expect(save().hidden).toBe(true);
 });
 
 test("when another window changes the account, the file goes; one of this device stays", async () => {

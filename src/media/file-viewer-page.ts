@@ -1,8 +1,10 @@
 import { createLifetime, endWithPage } from "../kit/lifetime";
+import { onDemand } from "../kit/on-demand";
 import { previewLimit } from "../kit/preview-body";
 import { statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
+import type { LocalLargeAttachment } from "../large-files/local-large-attachment-access";
 import {
   confirmAttachmentAccess,
   createAttachmentAccessGuard,
@@ -10,6 +12,7 @@ import {
   loadAccountAttachment,
   requireAttachmentOwner,
 } from "./account-attachment-read";
+import { saveKeptFile } from "./kept-file-saving";
 import { mostNativeBytes, supportsNativeDocumentSave } from "./native-saver";
 import { saveOnPhone } from "./phone-saving";
 import { readSavedChatFile, type SavedChatFile } from "./saved-chat-file";
@@ -21,10 +24,20 @@ export interface FileViewerOptions {
   fetcher?: Fetcher;
   /** The copy that this device has of such a file. */
   readSaved?: (url: URL, owner?: string) => Promise<SavedChatFile | null>;
+  /** The large file that was sent from this device. */
+  openParts?: (url: URL, owner?: string) => Promise<Pick<LocalLargeAttachment, "owner" | "file"> | null>;
   device?: QuilbaDocumentSave;
   /** How long the server may take before the device's copy is shown. */
   patienceMs?: number;
 }
+
+async function openSentParts(url: URL, owner?: string): Promise<LocalLargeAttachment | null> {
+  const { createLocalLargeAttachmentAccess } = await onDemand(import("../large-files/local-large-attachment-access"));
+  return createLocalLargeAttachmentAccess().load(url, owner);
+}
+
+/** The most that the browser may be given from the memory of this page. */
+const mostDownloadBytes = 32 * 1024 * 1024;
 
 const ownerKey = "quilba-offline-owner";
 
@@ -42,6 +55,7 @@ export function startFileViewer({
   source = new URLSearchParams(location.search).get("source"),
   fetcher,
   readSaved = readSavedChatFile,
+  openParts = openSentParts,
   device = window.QuilbaDocumentSave,
   patienceMs = 1200,
 }: FileViewerOptions = {}): void {
@@ -77,13 +91,23 @@ export function startFileViewer({
     else stage.offerDownload(address, owner, name);
   }
 
+  /** Without the server's answer the device may still have what it has sent. */
+  async function offerParts(opening: Ticket, address: URL, error: unknown): Promise<void> {
+    const parts = isTemporarilyUnavailable(error) && (await openParts(address));
+    if (!parts) throw error;
+    const { file, owner } = parts;
+    const canDownload = !supportsNativeDocumentSave(device) && file.size <= mostDownloadBytes;
+    if (opening.isCurrent()) stage.offerParts(file, owner, canDownload);
+  }
+
   async function openSource(address: URL): Promise<void> {
     const opening = openings.take();
     isMissing = false;
     stage.wait();
     try {
       const copy = await readSaved(address).catch(() => null);
-      await (copy?.file.size ? openCopy(opening, address, copy) : download(opening, address));
+      if (copy?.file.size) await openCopy(opening, address, copy);
+      else await download(opening, address).catch((error: unknown) => offerParts(opening, address, error));
     } catch (error) {
       if (opening.isCurrent()) deny(error);
     }
@@ -94,8 +118,9 @@ export function startFileViewer({
     try {
       await requireAttachmentOwner(owner, { fetcher });
     } catch (error) {
-      const isKept = isTemporarilyUnavailable(error) && url && (await readSaved(url, owner).catch(() => null));
-      if (!isKept) throw error;
+      if (!isTemporarilyUnavailable(error) || !url) throw error;
+      const kept = stage.shown()?.parts ? await openParts(url, owner) : await readSaved(url, owner).catch(() => null);
+      if (!kept) throw error;
     }
   }
 
@@ -120,8 +145,20 @@ export function startFileViewer({
     else check();
   }
 
+  async function saveParts(isDownload = false): Promise<void> {
+    const shown = stage.shown();
+    if (!shown?.parts || !shown.owner) return;
+    const { parts, owner, life } = shown;
+    const options = { device, life, isDownload, confirm: () => confirm(owner), tell: stage.tellOf(shown) };
+    await stage.whileSaving(shown, (signal) => saveKeptFile(parts, { ...options, signal }));
+  }
+
   async function saveHere(event: Event): Promise<void> {
     const shown = stage.shown();
+    if (shown?.parts) {
+      event.preventDefault();
+      return saveParts();
+    }
     // otherwise the browser's own download goes ahead
     if (!shown?.file || shown.file.size > mostNativeBytes || !supportsNativeDocumentSave(device)) return;
     event.preventDefault();
@@ -140,6 +177,7 @@ export function startFileViewer({
   }
 
   page.listen(stage.save, "click", saveHere);
+  page.listen(stage.download, "click", () => saveParts(true));
   page.listen(stage.pick, "change", () => {
     const [file] = stage.pick.files ?? [];
     if (!file) return;

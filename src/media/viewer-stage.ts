@@ -1,13 +1,15 @@
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import type { ChunkedUploadSource } from "../outbox/upload-source";
 import { addressable, previewFile, tooLargeToShow } from "./file-preview";
 
 /** What the page shows: one file or none. Each new one takes the place of the last one whole. */
 export interface ShownFile {
   life: Lifetime;
-  /** Null: too large for this page. Its link leads to the server. */
+  /** Null: too large for this page. Its link leads to the server, or the device has it in parts. */
   file: File | null;
+  parts: ChunkedUploadSource | null;
   /** The account that it is shown to; null: it was picked on this device, and is no server's business. */
   owner: string | null;
 }
@@ -19,13 +21,20 @@ export function createViewerStage() {
   const save = part<HTMLAnchorElement>("save");
   const reopen = elementOf(html`<button class="secondary" type="button" hidden>Открыть сохранённый файл</button>`);
   status.after(reopen);
+  const download = elementOf(
+    html`<button class="secondary" type="button" hidden>Скачать через браузер</button>`,
+  ) as HTMLButtonElement;
+  const cancel = elementOf(html`<button class="secondary" type="button" hidden>Отменить сохранение</button>`);
+  save.after(download, cancel);
+  /** The browser can take the file from the page, all of it. */
+  let isDownloadable = false;
   let shown: ShownFile | null = null;
   /** The status line as it was before the file was hidden without a network. */
   let textBefore: string | null = null;
   let playing: HTMLMediaElement[] = [];
 
   const tell = (text: string) => {
-    status.textContent = text;
+    if (status.textContent !== text) status.textContent = text;
   };
 
   function clear(): void {
@@ -41,13 +50,15 @@ export function createViewerStage() {
     save.hidden = true;
     save.removeAttribute("href");
     save.ariaBusy = null;
-    reopen.hidden = true;
+    isDownloadable = false;
+    download.disabled = false;
+    for (const button of [reopen, download, cancel]) button.hidden = true;
     reopen.onclick = null;
   }
 
-  function place(file: File | null, owner: string | null, name: string): ShownFile {
+  function place(name: string, what: Pick<ShownFile, "owner"> & Partial<ShownFile>): ShownFile {
     clear();
-    shown = { life: createLifetime(), file, owner };
+    shown = { life: createLifetime(), file: null, parts: null, ...what };
     save.download = name;
     save.hidden = false;
     return shown;
@@ -62,6 +73,7 @@ export function createViewerStage() {
 
   return {
     save,
+    download,
     pick: part<HTMLInputElement>("pick"),
     clear,
     shown: () => shown,
@@ -81,7 +93,7 @@ export function createViewerStage() {
     },
 
     open(file: File, owner: string | null): void {
-      const placed = place(file, owner, file.name);
+      const placed = place(file.name, { file, owner });
       const { life } = placed;
       const address = URL.createObjectURL(addressable(file));
       life.own(() => URL.revokeObjectURL(address));
@@ -93,11 +105,35 @@ export function createViewerStage() {
 
     /** For a file that this page doesn't hold: the server gives it to the browser's downloads. */
     offerDownload(url: URL, owner: string, name: string): void {
-      place(null, owner, name);
-      const download = new URL(url);
-      download.searchParams.set("download", "1");
-      save.href = download.href;
+      place(name, { owner });
+      const address = new URL(url);
+      address.searchParams.set("download", "1");
+      save.href = address.href;
       tell(`${name} · ${tooLargeToShow}`);
+    },
+
+    /** For a file that the device has in parts, and nobody can show. */
+    offerParts(parts: ChunkedUploadSource, owner: string, canDownload: boolean): void {
+      place(parts.name, { owner, parts });
+      save.href = "#";
+      isDownloadable = canDownload;
+      download.hidden = !canDownload;
+      tell(`${parts.name} · Сохранён на этом устройстве. Доступен без сети.`);
+    },
+
+    /** Until `work` ends, one press stops it and no other begins it again. */
+    async whileSaving({ life }: ShownFile, work: (signal: AbortSignal) => Promise<void>): Promise<void> {
+      if (save.ariaBusy) return;
+      const request = new AbortController();
+      save.ariaBusy = "true";
+      download.disabled = true;
+      cancel.hidden = false;
+      cancel.onclick = () => request.abort();
+      await work(request.signal);
+      if (life.ended) return;
+      save.ariaBusy = null;
+      download.disabled = false;
+      cancel.hidden = true;
     },
 
     offerReopening(open: () => void): void {
@@ -107,7 +143,7 @@ export function createViewerStage() {
 
     /** Until it is known who looks. */
     hide(): void {
-      for (const element of [view, save, reopen]) element.hidden = true;
+      for (const element of [view, save, reopen, download]) element.hidden = true;
       const sounding = [...view.querySelectorAll<HTMLMediaElement>("audio, video")].filter(({ paused }) => !paused);
       for (const player of sounding) player.pause();
       playing.push(...sounding);
@@ -118,6 +154,7 @@ export function createViewerStage() {
       delete view.dataset.away;
       save.hidden = false;
       reopen.hidden = reopen.onclick === null;
+      download.hidden = !isDownloadable;
       if (textBefore !== null) tell(textBefore);
       textBefore = null;
       for (const player of playing) player.play().catch(() => undefined);

@@ -1,7 +1,9 @@
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
 import { type Fetcher, type JsonReply, requestJson } from "../kit/request-json";
+import { largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { mostMediaBytes } from "../worker/media-copy";
 import { offlineCacheKey } from "../worker/offline-policy";
 import { clearedFiles } from "./offline-media-mode";
 
@@ -12,6 +14,11 @@ export interface KeptReadingOptions {
   /** The tags of the last answers, by path: what has not changed since does not travel again. */
   tags: Map<string, string>;
 }
+
+/** Too large: the worker keeps no copy, and nothing waits for one. */
+export type FileOutcome = "here" | "missing" | "too large";
+
+const tooLarge = "too large";
 
 /** Reads through the service worker, which keeps the copies, and looks into the store whether they are there. */
 export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadingOptions) {
@@ -39,6 +46,12 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
     isKept,
     copyOf,
 
+    /** As a copy, or in the parts that it was sent from. */
+    async hasFile(path: string): Promise<boolean> {
+      const inParts = largeHistoryPath(offlineCacheKey(`/api/${path}`));
+      return (await isKept(path)) || (await store.hasSnapshot(identity, inParts));
+    },
+
     /** Asked anew for each file: the person may be clearing up just now. */
     async isCleared(path: string): Promise<boolean> {
       return (await clearedFiles(store, identity.owner)).has(offlineCacheKey(`/api/${path}`));
@@ -64,8 +77,8 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
       return data;
     },
 
-    /** Whether the file is on the device now. */
-    async keepFile(path: string): Promise<boolean> {
+    async keepFile(path: string): Promise<FileOutcome> {
+      if (tags.get(path) === tooLarge) return tooLarge;
       const headers = { "x-quilba-account": identity.owner, "x-quilba-offline-prepare": "1" };
       const response = await withDeadline(
         timeoutMs,
@@ -74,7 +87,12 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
       );
       // the worker has sealed its copy before it answered
       await response.body?.cancel();
-      return response.ok && response.status !== 206 && isKept(path);
+      if (response.ok && Number(response.headers.get("content-length")) > mostMediaBytes) {
+        // the next run need not begin to load it again
+        tags.set(path, tooLarge);
+        return tooLarge;
+      }
+      return response.ok && response.status !== 206 && (await isKept(path)) ? "here" : "missing";
     },
   };
 }

@@ -39,8 +39,10 @@ function setUp(replies: Record<string, Reply> = {}) {
       [...copies.keys()].filter((path) => path.startsWith(beginning)),
     removeSnapshot: async (_: string, path: string) => void copies.delete(path),
   };
+  const tags = new Map<string, string>();
   const run = () =>
     warmOfflineData({
+      tags,
       async fetcher(url, options) {
         const address = new URL(url, "http://device");
         const path = address.pathname.slice("/api/".length);
@@ -213,6 +215,24 @@ test("what the person has taken off the device stays away, also when the convers
   copies.set("offline-settings/media", { value: { mode: "all" } });
   expect(await run()).toMatchObject({ complete: true, attachments: 1 });
   expect(files()).toHaveLength(1);
+});
+
+test("a file too large for a copy holds up nothing, and counts when the device has sent it", async () => {
+  const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
+  const film = new Response(null, { headers: { "content-length": String(300 * 1024 * 1024) } });
+  const { device, asked, copies, run } = setUp({ inbox: () => inbox, "chat-file": film });
+  device.hasSpace = false;
+  expect(await run()).toMatchObject({ complete: false, spaceDeferred: 1 });
+  device.hasSpace = true;
+  for (const revision of [5, 5, 8]) {
+    inbox[0] = { id: "c1", scope: "chat", revision };
+    expect(await run()).toMatchObject({ complete: true, attachments: 0 });
+  }
+  expect(asked.filter((path) => path.startsWith("chat-file"))).toHaveLength(1);
+
+  copies.set("large-history/api/chat-file?message=m1&scope=chat&target=c1", { value: {} });
+  inbox[0] = { id: "c1", scope: "chat", revision: 9 };
+  for (const _ of [1, 2]) expect(await run()).toMatchObject({ complete: true, attachments: 1 });
 });
 
 test("with the whole history here, pages that it replaces leave the device", async () => {

@@ -91,11 +91,14 @@ export async function warmOfflineData({
   async function keepFile(path: string): Promise<void> {
     if (handledFiles.has(path)) return;
     handledFiles.add(path);
-    if (await reading.isKept(path)) counts.attachments += 1;
+    if (await reading.hasFile(path)) counts.attachments += 1;
     else if (await reading.isCleared(path)) clearedFiles += 1;
     else if (!(await space()).allowed) counts.spaceDeferred += 1;
-    else if (await reading.keepFile(path)) counts.attachments += 1;
-    else counts.missingAttachments += 1;
+    else {
+      const outcome = await reading.keepFile(path);
+      if (outcome === "here") counts.attachments += 1;
+      if (outcome === "missing") counts.missingAttachments += 1;
+    }
   }
 
   /** The attachments of messages or notes; `address` names the record that carries the file. */

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { clearedFiles } from "./offline-media-mode";
 
@@ -37,7 +38,12 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
   const startedAt = Date.now();
   const stored = (await store.loadSnapshot(owner, path))?.value;
   const chats = new Map(Object.entries(isRecord(stored) ? stored : {}));
-  const files = new Set(await store.listSnapshots(owner, "/api/chat-file?"));
+  const copies = "/api/chat-file?";
+  const parts = await store.listSnapshots(owner, largeHistoryPath(copies));
+  const files = new Set([
+    ...(await store.listSnapshots(owner, copies)),
+    ...parts.map((note) => note.slice(largeHistoryPath("").length)),
+  ]);
   const filesHere = countByChat([...files]);
   const filesCleared = countByChat([...(await clearedFiles(store, owner))].filter((file) => !files.has(file)));
   /** The pages of the histories that this run went through. */
