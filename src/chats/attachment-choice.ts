@@ -17,11 +17,10 @@ export interface AttachmentChoiceOptions {
   app: App;
   selection: AttachmentSelection;
   recordings: Pick<RecoveredRecordings, "findVoice">;
-  canBeLarge: boolean;
 }
 
 /** The ways of a file into the composer. */
-export function createAttachmentChoice({ app, selection, recordings, canBeLarge }: AttachmentChoiceOptions) {
+export function createAttachmentChoice({ app, selection, recordings }: AttachmentChoiceOptions) {
   const choices = createTickets();
 
   return {
@@ -33,7 +32,7 @@ export function createAttachmentChoice({ app, selection, recordings, canBeLarge 
       try {
         // what prepares videos comes with the first choice
         const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
-        const prepared = await prepareForMessage(file, thread.isOpen, canBeLarge);
+        const prepared = await prepareForMessage(file, thread.isOpen);
         const attachment = await selection.select(thread, prepared, isCurrent);
         return attachment !== null && (await attachment.saved) && selection.get(thread) === attachment;
       } catch (error) {

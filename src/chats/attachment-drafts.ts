@@ -15,7 +15,7 @@ export interface AttachmentDraftsOptions {
   app: App;
   selection: AttachmentSelection;
   archive: AttachmentArchive;
-  getLargeFiles?: GetLargeFiles;
+  getLargeFiles: GetLargeFiles;
 }
 
 const row = ({ id, name, type, size }: AttachmentArchiveItem): Markup =>
@@ -45,7 +45,6 @@ export const createAttachmentDrafts =
     }
 
     async function drawLarge(root: Element): Promise<void> {
-      if (!getLargeFiles) return;
       await mountLargeAttachmentArchive({
         root,
         service: await getLargeFiles(owner),

@@ -29,7 +29,7 @@ export interface AttachmentPartsOptions {
   app: App;
   drafts: Pick<ThreadDrafts, "change">;
   device: ThreadDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
-  getLargeFiles?: GetLargeFiles;
+  getLargeFiles: GetLargeFiles;
   stores?: typeof deviceStores;
 }
 
@@ -51,7 +51,7 @@ export function createAttachmentParts({
   const files = createComposerFiles({ device, files: stores.files, archive: stores.archive, getLargeFiles });
   const selection = createAttachmentSelection({ app, drafts, device, files, archive: stores.archive, draw });
   const recordings = createRecoveredRecordings({ selection, device, ...stores, draw });
-  const choice = createAttachmentChoice({ app, selection, recordings, canBeLarge: Boolean(getLargeFiles) });
+  const choice = createAttachmentChoice({ app, selection, recordings });
   const openDrafts = createAttachmentDrafts({ app, selection, archive: stores.archive, getLargeFiles });
 
   const actions: Partial<Record<string, (thread: OpenThread) => Promise<unknown>>> = {

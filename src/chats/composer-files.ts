@@ -14,7 +14,7 @@ export interface ComposerFilesOptions {
   device: Pick<OfflineStore, "loadSnapshot">;
   files: AttachmentDraftStore;
   archive: Pick<AttachmentArchive, "save">;
-  getLargeFiles?: GetLargeFiles;
+  getLargeFiles: GetLargeFiles;
 }
 
 /** The file of a composer as the device has it. */
@@ -73,7 +73,7 @@ export function createComposerFiles({ device, files, archive, getLargeFiles }: C
     async save(thread: OpenThread, { file, isLarge, revision, archiveId, epoch, ...storing }: FileToKeep) {
       const [owner, scope, target] = placeOf(thread);
       if (isLarge) {
-        await (await getLargeFiles?.(owner))?.draft.save(scope, target, file, revision, storing);
+        await (await getLargeFiles(owner)).draft.save(scope, target, file, revision, storing);
         // where that fails, it stays behind this one
         await archiveSmall(thread, epoch).catch(() => undefined);
         return true;

@@ -111,6 +111,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     changeRow: () => undefined,
     receipts: { observe: () => undefined },
     enqueue: async () => undefined,
+    getLargeFiles: async () => expect.fail("nobody has chosen a large file"),
     reconcile: async () => undefined,
     syncQueue: () => undefined,
     readQueued: async () => [],

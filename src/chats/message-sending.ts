@@ -14,7 +14,7 @@ export interface MessageSendingOptions {
   device: ThreadDevice;
   /** Resolves when the message is safe on the device; refuses with a sentence. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
-  getLargeFiles?: GetLargeFiles;
+  getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
   attachments: Pick<ComposerAttachments, "parts">;
   draw: (thread: OpenThread) => void;
@@ -33,18 +33,20 @@ function waitingRow(
   attachment: ComposerAttachment | null,
 ): QueuedMessageRow {
   const id = uuid();
+  // of a large one the bubble tells how far it is
+  const localUrl = (!attachment?.isLarge && attachment?.url) || null;
   return {
     id,
     sender,
     body: text.trim(),
     replyTo,
     created: Date.now(),
-    media: attachment?.url ? `local:${id}` : null,
+    media: localUrl && `local:${id}`,
     media_mime: attachment?.file.type ?? "",
     media_name: attachment?.file.name ?? "",
     queued: true,
     queueStatus: "storing",
-    localUrl: attachment?.url ?? null,
+    localUrl,
     ...(attachment?.isLarge && { largeAttachment: true, fileBytes: attachment.file.size }),
   };
 }
@@ -77,13 +79,12 @@ export function createMessageSending(options: MessageSendingOptions) {
       const epoch = await claimDevice(device, app, owner);
       const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
       const message = { owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file };
-      const files = attachment?.isLarge ? await getLargeFiles?.(owner) : null;
-      return files ? files.enqueueCached(message) : enqueue(message);
+      return attachment?.isLarge ? (await getLargeFiles(owner)).enqueueCached(message) : enqueue(message);
     });
     const sent = drafts.clear(thread, queued);
     attachments.parts?.leave(thread, queued);
     thread.leaving = [...thread.leaving, row];
-    if (attachment?.url) thread.files.set(id, attachment.url);
+    if (row.localUrl) thread.files.set(id, row.localUrl);
     const leave = () => {
       thread.leaving = thread.leaving.filter((one) => one !== row);
       if (thread.isOpen()) draw(thread);

@@ -117,7 +117,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
         restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {
           const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
           // what nobody can measure may still be worth seeing
-          const prepared = await prepareForMessage(file, thread.isOpen, false).catch(() => null);
+          const prepared = await prepareForMessage(file, thread.isOpen).catch(() => null);
           return prepared?.file ?? file;
         }),
 

@@ -1,0 +1,88 @@
+import { createHash, randomBytes } from "node:crypto";
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Locator, Page } from "@playwright/test";
+import { test as base, expect, openApp } from "./service";
+
+/** Anna sends Boris what is too large for one piece. */
+
+const test = base.extend<{ boris: Page; anna: Page }>({
+  boris: async ({ page, context, service }, use) => {
+    await service.signIn(context, "Борис");
+    await openApp(page, service);
+    await use(page);
+  },
+  anna: async ({ browser, service, boris }, use) => {
+    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, service, "#people");
+    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+    await expect(page.locator("#messageInput")).toBeVisible();
+    await expect(boris.locator(".inbox")).toBeVisible();
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await use(page);
+    await context.close();
+  },
+});
+
+const mebibyte = 1024 * 1024;
+const digest = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
+
+const card = (page: Page): Locator => page.locator('[data-part="file"]');
+const send = (page: Page) => page.locator("#sendForm [type=submit]").click();
+const storing = (page: Page): Locator => page.locator('[data-part="storing"]');
+
+async function openDrafts(page: Page): Promise<Locator> {
+  await page.locator("#chatSettings").click();
+  await page.locator('[data-chat-action="more"]').click();
+  await page.getByRole("button", { name: "Черновики вложений" }).click();
+  await expect(page.locator(".file-row").first()).toBeVisible();
+  return page.locator(".file-row");
+}
+
+test("a large file outlives reloads in the composer, arrives as it was, and goes from the device when it is deleted", async ({
+  anna,
+  boris,
+}, testInfo) => {
+  const bytes = randomBytes(20 * mebibyte);
+  const path = testInfo.outputPath("Фото с дачи.zip");
+  writeFileSync(path, bytes);
+  await anna.locator("#chatUpload").setInputFiles(path);
+  await expect(card(anna)).toContainText("Фото с дачи.zip20.0 МБ · ещё не отправлено");
+  await anna.locator("#messageInput").fill("Всё лето");
+  await expect(storing(anna)).toHaveCount(0, { timeout: 30_000 });
+  await anna.reload();
+  await expect(card(anna)).toContainText("Фото с дачи.zip");
+
+  // a window beside it has it, too, until it is sent
+  const beside = await anna.context().newPage();
+  await beside.goto(anna.url());
+  await expect(card(beside)).toContainText("Фото с дачи.zip");
+  await send(anna);
+  await expect(card(anna)).toHaveCount(0);
+  await beside.bringToFront();
+  await expect(card(beside)).toHaveCount(0, { timeout: 15_000 });
+  await beside.close();
+
+  await boris.locator(".chat-row").click();
+  const bubble = boris.locator(".bubble", { hasText: "Всё лето" });
+  await expect(bubble).toBeVisible({ timeout: 60_000 });
+  const download = boris.waitForEvent("download");
+  await bubble.locator(".media-download").click();
+  const file = await download;
+  expect([file.suggestedFilename(), digest(readFileSync(await file.path()))]).toEqual([
+    "Фото с дачи.zip",
+    digest(bytes),
+  ]);
+  await expect(boris.locator(".bubble")).toHaveCount(1);
+
+  await anna.reload();
+  await expect(anna.locator(".bubble")).toHaveCount(1);
+  await expect(card(anna)).toHaveCount(0);
+  const rows = await openDrafts(anna);
+  await expect(rows).toContainText("Фото с дачи.zip · 20.0 МиБ");
+  await anna.getByRole("button", { name: "Удалить большой черновик" }).click();
+  await anna.getByRole("button", { name: "Удалить черновик навсегда" }).click();
+  await expect(rows).toHaveCount(0);
+  await expect(anna.locator("#notice")).toContainText("Черновик удалён. Файл ещё нужен сообщению или избранному");
+});
