@@ -71,10 +71,10 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     return { state: "failed" };
   }
 
-  /** Writes it to the device, also once more: a small one under a new revision, a large one from where it stopped. */
+  /** Writes it to the device under a new revision, also once more. */
   async function save(thread: OpenThread, attachment: ComposerAttachment, after?: Promise<unknown>): Promise<void> {
     const { file, isLarge, archiveId } = attachment;
-    const revision = (isLarge && attachment.draftRevision) || uuid();
+    const revision = uuid();
     const stopping = new AbortController();
     const stop = () => stopping.abort();
     const show = (storage: FileStorage) => {

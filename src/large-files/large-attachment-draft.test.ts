@@ -88,8 +88,12 @@ test("the 21st is refused before a byte of it is stored; those that are there ca
   expect((await page.list(...place)).find(({ selected }) => selected)?.revision).toBe("r3");
 });
 
-test("one that is called off leaves nothing behind", async () => {
+test("one that is called off, or fails, leaves nothing behind", async () => {
   const page = await openWindow();
+  const changed = Object.assign(film("Юбилей.mp4"), {
+    slice: (start: number) => (start > 0 ? { arrayBuffer: () => Promise.reject(new Error()) } : new Blob(["x"])),
+  });
+  await expect(page.save(...place, changed, "r0")).rejects.toThrow("Файл изменился. Выберите его снова.");
   const stopping = new AbortController();
   const storing = { signal: stopping.signal, onProgress: () => stopping.abort() };
   await expect(page.save(...place, film("Поход.mp4"), "r1", storing)).rejects.toMatchObject({ name: "AbortError" });

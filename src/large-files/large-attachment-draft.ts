@@ -1,4 +1,3 @@
-import { isAbort } from "../kit/records";
 import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
 import { largeDraftsPath } from "../store/attachment-records";
 import type { ChatScope } from "../store/chat-address";
@@ -15,6 +14,7 @@ import {
   withSelected,
 } from "./large-draft-record";
 import { isStillReferenced, refusal } from "./large-file-refusal";
+import { storingLock } from "./large-file-sweep";
 import type {
   EncryptedUploadRepository,
   LargeAttachment,
@@ -42,6 +42,7 @@ export interface LargeAttachmentDraftOptions extends OfflineIdentity {
   cancelUpload: (id: string) => Promise<UploadCancelled>;
   /** Asks the server to forget a published file. */
   discardUpload: (id: string) => Promise<UploadDiscarded>;
+  locks?: Pick<LockManager, "request">;
 }
 
 const mostAttempts = 4;
@@ -53,7 +54,7 @@ const referenceOf = (id: string) => `draft:${id}`;
  * stay on the device until somebody removes them. A removal is noted before it begins, so that it can always be finished.
  */
 export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions): LargeAttachmentDraft {
-  const { store, repository, owner, epoch, cancelUpload, discardUpload } = options;
+  const { store, repository, owner, epoch, cancelUpload, discardUpload, locks = navigator.locks } = options;
 
   async function checkAccount(): Promise<void> {
     if (!(await isCurrentIdentity(store, { owner, epoch })))
@@ -109,23 +110,24 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
   }
 
   return {
-    /** The same file under the same revision goes on where it was interrupted. */
+    /** Leaves nothing behind when it fails. */
     async save(scope, target, file, revision, storing) {
-      const id = await largeFileKey(owner, scope, target, revision);
       checkRoom((await load(largeDraftsPath({ scope, target }))).drafts, revision);
-      try {
-        const { name, type, size } = await repository.saveFile(id, file, storing);
-        const sha256 = await repository.digest(id);
-        const stored = externalFileMetadata({ kind: "resumable-v1", id, name, type, size, sha256 });
-        return await select(scope, target, { revision, file: stored });
-      } catch (error) {
-        // nobody will ask for these parts again
-        if (isAbort(error))
+      const id = await largeFileKey(owner, scope, target, revision);
+      return locks.request(storingLock(id), async () => {
+        try {
+          const { name, type, size } = await repository.saveFile(id, file, storing);
+          const sha256 = await repository.digest(id);
+          const stored = externalFileMetadata({ kind: "resumable-v1", id, name, type, size, sha256 });
+          return await select(scope, target, { revision, file: stored });
+        } catch (error) {
+          // what there is of it would only take room
           await withdraw(id)
             .then(() => repository.cleanupCancelled(id, confirmed))
             .catch(() => undefined);
-        throw error;
-      }
+          throw error;
+        }
+      });
     },
 
     async list(scope, target) {

@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, statusOf } from "../kit/records";
 import type { MessageQueueController } from "../outbox/message-queue-controller";
 import { queuePath } from "../outbox/queued-message";
 import { isCurrentIdentity, loadAll } from "../store/device-record";
@@ -9,7 +9,7 @@ import { createLargeAttachmentHistory } from "./large-attachment-history";
 import { createLargeAttachmentQueue, queueReference } from "./large-attachment-queue";
 import { readLargeDrafts } from "./large-draft-record";
 import { type LargeFileHolders, sweepLargeFiles } from "./large-file-sweep";
-import type { LargeAttachmentService } from "./large-files";
+import type { EncryptedUploadRepository, LargeAttachmentService } from "./large-files";
 import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
 
 export interface LargeAttachmentServiceOptions
@@ -53,16 +53,28 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
   const confirmed = { confirm: true } as const;
   const repository = createEncryptedUploadRepository({ store, ...identity });
   const uploader = createResumableUploader({ ...options, ...repository });
+  const sweep = async () =>
+    sweepLargeFiles({ owner, repository, uploader, holders: createHolders(store, identity) }).catch(() => undefined);
+
+  /** A page that was killed while it stored a file has left it there: that room is free. */
+  const saveFile: EncryptedUploadRepository["saveFile"] = async (...call) => {
+    try {
+      return await repository.saveFile(...call);
+    } catch (error) {
+      if (statusOf(error) !== 507) throw error;
+      await sweep();
+      return repository.saveFile(...call);
+    }
+  };
   const draft = createLargeAttachmentDraft({
     store,
-    repository,
+    repository: { ...repository, saveFile },
     ...identity,
     cancelUpload: (id) => uploader.cancel(id, confirmed),
     discardUpload: (id) => uploader.discard(id, confirmed),
   });
   const history = createLargeAttachmentHistory({ store, repository, ...identity });
   const queue = createLargeAttachmentQueue({ repository, controller, uploader, ...identity });
-  // what an earlier page left behind takes room that the next file may need
-  sweepLargeFiles({ owner, repository, uploader, holders: createHolders(store, identity) }).catch(() => undefined);
+  void sweep();
   return { ...identity, repository, uploader, draft, history, ...queue };
 }

@@ -4,7 +4,9 @@ import { bytesDigest } from "../kit/text-digest";
 import { createTestServer } from "../outbox/outbox-testing";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { createOfflineStore } from "../store/offline-store";
+import { fileIndexPath } from "./file-slots";
 import { createLargeAttachmentSupport } from "./large-attachment-support";
+import { storingLock } from "./large-file-sweep";
 import type { LargeUploadProgress } from "./large-files";
 import { createStagingServer } from "./staging-testing";
 
@@ -91,6 +93,18 @@ test.each([
   expect((await next.references()).map((one) => one.split(":")[0]).sort()).toEqual(["draft", "history"]);
   const copy = await next.files.history.source("chat", "anna", id);
   expect(new Uint8Array((await copy?.slice(5, 15).arrayBuffer()) ?? [])).toEqual(bytes.slice(5, 15));
+});
+
+test("a page that was killed while it stored a file takes no room from the next one; a page that stores one does", async () => {
+  const page = await openPage();
+  const id = "killed-0123456789abcdef";
+  const slot = { generation: uuid(), size: 512 * 1024 * 1024, references: [], changed: Date.now() };
+  await page.store.saveSnapshot(owner, fileIndexPath, { version: 1, files: { [id]: slot } });
+  await navigator.locks.request(storingLock(id), async () => {
+    await expect(page.choose("early")).rejects.toMatchObject({ status: 507 });
+  });
+  await page.choose();
+  expect(Object.keys(await page.files.repository.slots())).toHaveLength(1);
 });
 
 test("texts of other conversations pass a large file, in its own window too", async () => {

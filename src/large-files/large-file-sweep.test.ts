@@ -17,8 +17,9 @@ test.each<[name: string, slot: FileSlot, released: string[], isRemoved: boolean]
   ["one holder has, another one has not", slot(["queue:2", "draft:1"]), ["queue:2"], false],
   ["its holder can't tell", slot(["history:9"]), [], false],
   ["nobody knows the holder", slot(["other:1"]), [], false],
-  ["another window is storing it", slot([], now - 1), [], false],
-  ["it was stored before the clock went back", slot([], now + 2 * hour), [], true],
+  ["it has just been stored, and may get its holder now", slot(["draft:2"], now - 1), [], false],
+  ["nothing has ever named it", slot([], now - 1), [], true],
+  ["it was stored before the clock went back", slot(["draft:2"], now + 2 * hour), ["draft:2"], true],
 ])("a file is judged: %s", (_name, file, released, isRemoved) => {
   const needed = new Map([
     ["draft:", new Set(["draft:1"])],

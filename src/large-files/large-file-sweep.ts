@@ -14,7 +14,10 @@ export interface SweepPlan {
   removed: string[];
 }
 
-/** What is younger may be between two steps in another window. */
+/** Whoever stores a file that nothing names yet holds this: without it, his page is gone. */
+export const storingLock = (id: string): string => `quilba-large-storing-${id}`;
+
+/** A reference that is younger may be between two steps in another window. */
 const youngMs = 3_600_000;
 
 const holderOf = (reference: string): string => reference.slice(0, reference.indexOf(":") + 1);
@@ -28,7 +31,7 @@ export function planSweep(
   const plan: SweepPlan = { released: [], removed: [] };
   for (const [id, { references, changed }] of Object.entries(slots)) {
     // a clock that was set back must not keep a file for years
-    if (Math.abs(now - changed) < youngMs) continue;
+    if (references.length > 0 && Math.abs(now - changed) < youngMs) continue;
     const dead = references.filter((reference) => needed.get(holderOf(reference))?.has(reference) === false);
     plan.released.push(...dead.map((reference) => ({ id, reference })));
     if (dead.length === references.length) plan.removed.push(id);
@@ -42,10 +45,12 @@ export interface SweepOptions {
   uploader: ResumableUploader;
   holders: LargeFileHolders;
   now?: () => number;
+  locks?: Pick<LockManager, "request">;
 }
 
 /** What can't be removed now, for want of a connection perhaps, is found again the next time. */
-export async function sweepLargeFiles({ owner, repository, uploader, holders, now = Date.now }: SweepOptions) {
+export async function sweepLargeFiles(options: SweepOptions): Promise<void> {
+  const { owner, repository, uploader, holders, now = Date.now, locks = navigator.locks } = options;
   const confirm = true;
 
   async function remove(id: string): Promise<void> {
@@ -66,5 +71,8 @@ export async function sweepLargeFiles({ owner, repository, uploader, holders, no
   }
   const { released, removed } = planSweep(slots, needed, now());
   for (const { id, reference } of released) await repository.releaseFile(id, reference).catch(() => undefined);
-  for (const id of removed) await remove(id).catch(() => undefined);
+  for (const id of removed)
+    await locks
+      .request(storingLock(id), { ifAvailable: true }, async (isFree) => isFree && remove(id))
+      .catch(() => undefined);
 }
