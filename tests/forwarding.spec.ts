@@ -158,5 +158,18 @@ test("forty messages go to three people, each once, whatever happens on the way"
     await expect(notice(page)).toHaveText("Обработано сообщений: 40");
     for (const name of ["Вера", "Глеб", "Дарья"]) expect(arrived(service, name)).toEqual(numbers(1));
   });
+
+  await test.step("without a network nothing leaves, and no question stays behind", async () => {
+    await pick(page, ["1"]);
+    await askWhere(page);
+    await page.context().setOffline(true);
+    await expect(page.locator(".quilba-offline")).toBeAttached();
+    await choose(page, "Вера");
+    await expect(notice(page)).toHaveText("Не удалось связаться с сервером. Проверьте интернет и повторите.");
+    await page.context().setOffline(false);
+    await expect(page.locator(".quilba-offline")).toHaveCount(0);
+    await choose(page, "Вера");
+    await expect(notice(page)).toHaveText("Обработано сообщений: 1");
+  });
   await network.close();
 });

@@ -1,4 +1,6 @@
 import { html, type Markup } from "../kit/html";
+import { readFailed } from "../kit/request-json";
+import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { InboxRow } from "./chat-records";
 import { chatAvatar, chatFace } from "./chat-row";
@@ -22,19 +24,24 @@ const destinationsOf = (chats: readonly InboxRow[], owner: string): InboxRow[] =
 const review = html`<p class="form-error error">Результат прошлой пересылки части сообщений не подтверждён.</p>
   <label><input type="checkbox" name="reviewed"><span>Я проверил(а) переписку получателя и хочу повторить пересылку оставшихся сообщений.</span></label>`;
 
+/** Rows drawn at first, and whenever the end of them comes near: thousands at once keep a cheap phone busy for seconds. */
+const rowsAtOnce = 60;
+const nearEnd = "1500px";
+
+const destination = (row: InboxRow): Markup =>
+  html`<button type="button" data-destination="${row.id}" aria-label="${displayChatName(row)}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
+
 /** Asks where the selected messages go. What may have arrived already goes only after a look there. */
 export function openForwardDialog({ app, thread, selection, send }: ForwardDialogOptions): void {
-  const { show, bind, close } = createThreadDialog(app, thread.isOpen);
-  const chats = new Map(destinationsOf(app.state.chats, thread.owner).map((row) => [row.id, row]));
-  const button = (row: InboxRow): Markup =>
-    html`<button class="destination" type="button" data-destination="${row.id}" aria-label="${displayChatName(row)}">${chatAvatar(chatFace(row))}<span dir="auto">${displayChatName(row)}</span></button>`;
-  const isCurrent = show(
-    "Переслать выбранные сообщения",
-    html`${selection.uncertainForwardIds().length > 0 && review}${[...chats.values()].map(button)}`,
-  );
-  bind("[data-destination]", isCurrent, async (pressed) => {
-    const row = chats.get(pressed.dataset.destination ?? "");
+  const { show, add, bind, close } = createThreadDialog(app, thread.isOpen);
+  const rows = destinationsOf(app.state.chats, thread.owner);
+  let shown = 0;
+
+  async function choose(pressed: HTMLElement): Promise<void> {
+    const row = rows.find(({ id }) => id === pressed.dataset.destination);
     if (!row) return;
+    // nothing would leave, and all the same it would have to count as uncertain
+    if (isPageOffline()) throw new Error(readFailed);
     if (selection.uncertainForwardIds().length > 0) {
       const box = pressed.parentElement?.querySelector<HTMLInputElement>("[name=reviewed]");
       if (!box?.checked) throw new Error("Проверьте переписку получателя и подтвердите проверку перед повтором.");
@@ -43,5 +50,27 @@ export function openForwardDialog({ app, thread, selection, send }: ForwardDialo
     }
     close();
     await send({ destination: row.id, destinationScope: row.scope });
-  });
+  }
+
+  function showFurther(): void {
+    const last = add(html`${rows.slice(shown, shown + rowsAtOnce).map(destination)}`);
+    shown += rowsAtOnce;
+    bind("[data-destination]", isCurrent, choose);
+    if (!last || shown >= rows.length) return;
+    const end = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry?.isIntersecting) return;
+        end.disconnect();
+        showFurther();
+      },
+      { root: last.closest("dialog"), rootMargin: nearEnd },
+    );
+    end.observe(last);
+  }
+
+  const isCurrent = show(
+    "Переслать выбранные сообщения",
+    html`${selection.uncertainForwardIds().length > 0 && review}`,
+  );
+  showFurther();
 }

@@ -1,4 +1,4 @@
-import type { Markup } from "../kit/html";
+import { elementsOf, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 
@@ -15,6 +15,13 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
       dialog = shown;
       const head = shown.querySelector(".modal-head");
       return () => shown.open && head?.isConnected === true && isThere();
+    },
+
+    /** Puts more below the content. Answers its last element. */
+    add(content: Markup): HTMLElement | undefined {
+      const elements = elementsOf(content);
+      dialog?.querySelector(".modal-head")?.parentElement?.append(...elements);
+      return elements.at(-1);
     },
 
     close: (): void => dialog?.close(),

@@ -53,9 +53,9 @@ export function createThreadDrawing({
       (row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender, isFound, isPicking }),
     );
     const context = { owner, address, files, queuedControls, queuedMedia };
-    // a screen reader tells what is added to the page, not a whole page that takes its place
+    // a screen reader tells what is added to the page, not a whole page that takes its place, nor a box in each row
     const latest = list.lastElementChild?.getAttribute("data-message-id");
-    list.ariaLive = rows.some(({ id }) => id === latest) ? "polite" : "off";
+    list.ariaLive = !isPicking && rows.some(({ id }) => id === latest) ? "polite" : "off";
 
     let changed = patchList(
       list,
