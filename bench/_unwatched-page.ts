@@ -1,15 +1,15 @@
 import type { Browser } from "@playwright/test";
 
 /**
- * A page that Playwright knows nothing of. It would keep a copy of all that its pages load, and that copying holds them up
- * for longer than what is measured here.
+ * A page that Playwright knows nothing of. It would keep a copy of all that its pages load and send, and that copying
+ * holds them up for longer than what is measured here. `isKept`: what it stores lies on the disk, as people have it.
  */
-export async function openUnwatchedPage(browser: Browser, url: string) {
+export async function openUnwatchedPage(browser: Browser, url: string, { isKept = false } = {}) {
   const devtools = await browser.newBrowserCDPSession();
-  const { browserContextId } = await devtools.send("Target.createBrowserContext");
+  const { browserContextId } = isKept ? {} : await devtools.send("Target.createBrowserContext");
   const { targetId } = await devtools.send("Target.createTarget", { url, browserContextId });
   const { sessionId } = await devtools.send("Target.attachToTarget", { targetId });
-  const waiting = new Map<number, (reply: { result: never }) => void>();
+  const waiting = new Map<number, (reply: { result: never; error?: { message: string } }) => void>();
   devtools.on("Target.receivedMessageFromTarget", ({ message }) => {
     const reply = JSON.parse(message);
     waiting.get(reply.id)?.(reply);
@@ -17,9 +17,11 @@ export async function openUnwatchedPage(browser: Browser, url: string) {
 
   async function send<Result>(method: string, params: object): Promise<Result> {
     const id = waiting.size + 1;
-    const reply = new Promise<{ result: Result }>((resolve) => waiting.set(id, resolve));
+    const reply = new Promise<{ result: Result; error?: { message: string } }>((resolve) => waiting.set(id, resolve));
     await devtools.send("Target.sendMessageToTarget", { sessionId, message: JSON.stringify({ id, method, params }) });
-    return (await reply).result;
+    const { result, error } = await reply;
+    if (error) throw new Error(`${method}: ${error.message}`);
+    return result;
   }
 
   return {
@@ -36,6 +38,16 @@ export async function openUnwatchedPage(browser: Browser, url: string) {
       for (const type of ["mousePressed", "mouseReleased"])
         await send("Input.dispatchMouseEvent", { type, x: 5, y: 5, button: "left", clickCount: 1 });
     },
-    close: () => devtools.send("Target.disposeBrowserContext", { browserContextId }),
+    /** Into the file field that the expression gives. */
+    async choose(expression: string, file: string): Promise<void> {
+      const { result } = await send<{ result: { objectId: string } }>("Runtime.evaluate", { expression });
+      await send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
+    },
+    setCookie: (cookie: { name: string; value: string; url: string }) =>
+      devtools.send("Storage.setCookies", { cookies: [cookie], browserContextId }),
+    close: () =>
+      browserContextId
+        ? devtools.send("Target.disposeBrowserContext", { browserContextId })
+        : devtools.send("Target.closeTarget", { targetId }),
   };
 }

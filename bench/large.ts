@@ -1,58 +1,57 @@
 // A file of 256 MiB over a line of 50 Mbit/s: sealed, uploaded and confirmed, beside the same bytes in one plain request.
+// `npx tsx bench/large.ts [MiB]`: another size.
 import { randomBytes } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { mkdtemp, open, rm } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+import { cookieName } from "../service/session";
+import { signIn } from "../service/testing";
 import { bundleModule } from "../tests/module-page";
-import { openApp, TestService } from "../tests/service";
-import type { LargeBench } from "./_large-page";
+import { TestService } from "../tests/service";
 import { openLine } from "./_line";
-
-declare const bench: LargeBench;
+import { openUnwatchedPage } from "./_unwatched-page";
 
 const mebibyte = 1024 * 1024;
-const size = 256 * mebibyte;
+const size = Number(process.argv[2] ?? 256) * mebibyte;
 const goals = { speed: 0.8, memory: 100 };
 
-/** What the pages and workers of this profile hold for themselves, in MiB. */
-function readMemory(profile: string): number {
-  let bytes = 0;
-  for (const id of readdirSync("/proc").filter((name) => /^\d+$/.test(name)))
-    try {
-      const command = readFileSync(`/proc/${id}/cmdline`, "utf8");
-      if (!command.includes("--type=renderer") || !isOf(profile, id)) continue;
-      bytes += Number(/^RssAnon:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/status`, "utf8"))?.[1]) * 1024;
-    } catch {
-      // the process has ended
-    }
-  return bytes / mebibyte;
-}
-
-/** Pages are grandchildren of the browser that was started with the profile. */
-function isOf(profile: string, id: string): boolean {
-  for (let parent = id; Number(parent) > 1; ) {
-    if (readFileSync(`/proc/${parent}/cmdline`, "utf8").includes(`--user-data-dir=${profile}\0`)) return true;
-    parent = readFileSync(`/proc/${parent}/stat`, "utf8").split(") ").at(-1)?.split(" ")[1] ?? "0";
+const readProcess = (id: string, file: string): string => {
+  try {
+    return readFileSync(`/proc/${id}/${file}`, "utf8");
+  } catch {
+    return ""; // it has ended
   }
-  return false;
+};
+
+/** What the pages and workers of the browser hold for themselves, in MiB. */
+function readMemory(): number {
+  const parents = new Map(
+    readdirSync("/proc").map((id) => [id, readProcess(id, "stat").split(") ").at(-1)?.split(" ")[1]]),
+  );
+  const isOurs = (id: string | undefined): boolean => id === String(process.pid) || (!!id && isOurs(parents.get(id)));
+  const pages = [...parents.keys()].filter(
+    (id) => isOurs(id) && readProcess(id, "cmdline").includes("--type=renderer"),
+  );
+  return (
+    pages.reduce((sum, id) => sum + Number(/^RssAnon:\s+(\d+)/m.exec(readProcess(id, "status"))?.[1] ?? 0), 0) / 1024
+  );
 }
 
-async function watchMemory<Result>(profile: string, work: () => Promise<Result>): Promise<[Result, number]> {
-  const before = readMemory(profile);
+/** How long it took, and what it held at most above the start. */
+async function watch(work: () => Promise<number>) {
+  const before = readMemory();
   let most = before;
   const timer = setInterval(() => {
-    most = Math.max(most, readMemory(profile));
-  }, 200);
-  try {
-    return [await work(), most - before];
-  } finally {
-    clearInterval(timer);
-  }
+    most = Math.max(most, readMemory());
+  }, 500);
+  const ms = await work().finally(() => clearInterval(timer));
+  return { ms, memory: most - before };
 }
 
 async function writeFile(path: string): Promise<void> {
@@ -63,37 +62,39 @@ async function writeFile(path: string): Promise<void> {
 
 const folder = await mkdtemp(join(process.cwd(), "dist/large-"));
 const film = join(folder, "film.mp4");
-const profile = join(folder, "profile");
 await writeFile(film);
 const service = await TestService.open();
 const bare = createServer((request, reply) => request.resume().on("end", () => reply.end()));
 await new Promise<void>((ready) => bare.listen(0, "127.0.0.1", ready));
 const line = openLine(50);
-// what people keep lies on the disk; a fresh context would keep it in memory
-const context = await chromium.launchPersistentContext(profile, { executablePath: chromiumPath() });
+const browser = await chromium.launch({ executablePath: chromiumPath() });
 try {
-  const owner = await service.signIn(context, "Анна");
-  const page = context.pages()[0] ?? (await context.newPage());
-  await openApp(page, { address: await line.to(service.port) });
-  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-  await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
+  const { account, token } = service.change((data) => signIn(data, "Анна"));
+  const address = await line.to(service.port);
+  const page = await openUnwatchedPage(browser, "about:blank", { isKept: true });
+  await page.setCookie({ name: cookieName, value: token, url: address });
+  await page.evaluate(`setTimeout(() => location.assign("${address}/app"))`);
+  const until = async (condition: string) => {
+    while (!(await page.evaluate(condition).catch(() => false))) await pause(100);
+  };
+  await until(`document.querySelector('[data-offline-preparation="ready"]') && !!navigator.serviceWorker.controller`);
   const code = await bundleModule(fileURLToPath(new URL("_large-page.ts", import.meta.url)));
-  await page.addScriptTag({ content: code, type: "module" });
-  await page.locator("#large").setInputFiles(film);
+  await page.evaluate(`{ ${code} } undefined`);
+  await page.choose('document.querySelector("#large")', film);
 
-  const bareAddress = await line.to((bare.address() as AddressInfo).port);
-  const plain = await page.evaluate((address) => bench.plain(address), bareAddress);
-  const [sealed, sealing] = await watchMemory(profile, () => page.evaluate((who) => bench.seal(who), owner));
-  const [uploaded, uploading] = await watchMemory(profile, () => page.evaluate((who) => bench.upload(who), owner));
+  const plain = await page.evaluate<number>(`bench.plain("${await line.to((bare.address() as AddressInfo).port)}")`);
+  const sealed = await watch(() => page.evaluate(`bench.seal("${account}")`));
+  const uploaded = await watch(() => page.evaluate(`bench.upload("${account}")`));
 
   const seconds = (ms: number) => `${(ms / 1000).toFixed(1)} s`;
+  const row = ({ ms, memory }: typeof sealed) => ({ time: seconds(ms), "above the start": `${memory.toFixed(0)} MiB` });
   console.table({
     "one plain request": { time: seconds(plain) },
-    sealed: { time: seconds(sealed), "memory above the start": `${sealing.toFixed(0)} MiB` },
-    "uploaded and confirmed": { time: seconds(uploaded), "memory above the start": `${uploading.toFixed(0)} MiB` },
+    sealed: row(sealed),
+    "uploaded, confirmed": row(uploaded),
   });
-  const speed = plain / (sealed + uploaded);
-  const memory = Math.max(sealing, uploading);
+  const speed = plain / (sealed.ms + uploaded.ms);
+  const memory = Math.max(sealed.memory, uploaded.memory);
   const isReached = speed >= goals.speed && memory < goals.memory;
   console.log(
     `${speed.toFixed(2)} of the plain speed, goal ${goals.speed}; ${memory.toFixed(0)} MiB, goal ${goals.memory}`,
@@ -101,10 +102,10 @@ try {
   console.log(isReached ? "reached" : "MISSED");
   if (!isReached) process.exitCode = 1;
 } finally {
-  await context.close();
+  await browser.close();
   await service.close();
   bare.closeAllConnections();
   bare.close();
   line.close();
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await rm(folder, { recursive: true, force: true });
 }

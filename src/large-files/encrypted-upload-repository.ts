@@ -1,7 +1,7 @@
 import * as offlineStore from "../store/offline-store";
 import { isFileId } from "./file-slots";
 import { checkOwn, createKeptLargeFiles } from "./kept-large-files";
-import { createLargeFileParts, largestPart, smallestPart } from "./large-file-parts";
+import { largestPart, smallestPart } from "./large-file-parts";
 import { createLargeFileRecords, type LargeFileDevice } from "./large-file-records";
 import { refusal } from "./large-file-refusal";
 import { createLargeFileWriting } from "./large-file-writing";
@@ -52,8 +52,7 @@ export function createEncryptedUploadRepository({
   if (!isBound || !isWithin(maxBytes, 1, Number.MAX_SAFE_INTEGER) || !isWithin(partBytes, smallestPart, largestPart))
     throw new Error("Invalid upload repository");
   const records = createLargeFileRecords(store, { owner, epoch });
-  const parts = createLargeFileParts(store, records);
-  const { write } = createLargeFileWriting(store, records, parts, partBytes);
+  const { write } = createLargeFileWriting(store, records, partBytes);
   const kept = createKeptLargeFiles({ store, owner, epoch, now });
 
   /** One step of the upload of an own file. */

@@ -10,7 +10,11 @@ import { createLargeHistoryRecords, type LargeHistoryStore, messageAt } from "./
 export type CopyStore = LargeFileDevice &
   Pick<
     OfflineStore,
-    "inspectDownloadedChatFiles" | "inspectLargeHistoryFiles" | "removeDownloadedChatFiles" | "removeSnapshot"
+    | "loadSnapshot"
+    | "inspectDownloadedChatFiles"
+    | "inspectLargeHistoryFiles"
+    | "removeDownloadedChatFiles"
+    | "removeSnapshot"
   >;
 
 export const openLargeHistory = (

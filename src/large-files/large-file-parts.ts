@@ -64,9 +64,9 @@ export const partPath = (id: string, generation: string, part: number) =>
 export type LargeFileParts = ReturnType<typeof createLargeFileParts>;
 
 export function createLargeFileParts(store: LargeFileDevice, records: LargeFileRecords) {
-  const { owner, epoch, guarded } = records;
+  const { owner, epoch } = records;
 
-  const load = async (id: string) => readManifest((await records.load(manifestPath(id)))?.value);
+  const load = async (id: string) => readManifest((await records.load(manifestPath(id)))[0]?.value);
 
   async function ready(
     id: string,
@@ -77,21 +77,18 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
     return manifest;
   }
 
-  const remove = (id: string, generation: string, path: string) =>
-    guarded(id, generation, "deleting", (guards) => store.removeSnapshotGuarded(owner, path, guards, epoch));
-
   return {
     ready,
 
     async open(id: string): Promise<ChunkedUploadSource> {
       const { generation, filename, mime, size, partBytes: step } = await ready(id);
-      const fence = () => records.fence(id, generation, "reading");
+      const fence = (...beside: string[]) => records.fence(id, generation, "reading", ...beside);
       await fence();
       let last: { part: number; bytes: ArrayBuffer } | undefined;
 
       async function openPart(part: number): Promise<ArrayBuffer> {
         if (last?.part === part) return last.bytes;
-        const sealed = (await records.load(partPath(id, generation, part)))?.value;
+        const [sealed] = (await fence(partPath(id, generation, part))).beside;
         if (!(sealed instanceof Blob) || sealed.size !== Math.min(step, size - part * step))
           throw refusal(409, "Часть локального файла недоступна");
         last = { part, bytes: await sealed.arrayBuffer() };
@@ -103,7 +100,6 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
         name: filename,
         type: mime,
         async readRange(start, end) {
-          await fence();
           const range = new Uint8Array(end - start);
           for (let at = start; at < end; ) {
             const part = Math.floor(at / step);
@@ -112,6 +108,7 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
             range.set(bytes, at - start);
             at += bytes.length;
           }
+          // somebody may have given it up meanwhile
           await fence();
           return range.buffer;
         },
@@ -123,9 +120,10 @@ export function createLargeFileParts(store: LargeFileDevice, records: LargeFileR
       const manifest = await load(id);
       if (manifest && (manifest.generation !== generation || manifest.size !== size))
         throw refusal(409, "Описание локальных частей повреждено");
-      for (let part = 0; part < (manifest?.parts ?? 0); part += 1)
-        await remove(id, generation, partPath(id, generation, part));
-      await remove(id, generation, manifestPath(id));
+      const guarded = records.guarded(id, generation, "deleting");
+      const remove = (path: string) => guarded((guards) => store.removeSnapshotGuarded(owner, path, guards, epoch));
+      for (let part = 0; part < (manifest?.parts ?? 0); part += 1) await remove(partPath(id, generation, part));
+      await remove(manifestPath(id));
     },
   };
 }

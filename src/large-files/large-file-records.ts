@@ -1,5 +1,5 @@
 import { changeRecord, isCurrentIdentity } from "../store/device-record";
-import type { LoadedSnapshot, OfflineIdentity, OfflineStore, SnapshotGuard } from "../store/offline-store";
+import type { OfflineIdentity, OfflineStore, SnapshotGuard } from "../store/offline-store";
 import { fileIndexPath, isLeaving, readFileIndex, withSlot } from "./file-slots";
 import { refusal } from "./large-file-refusal";
 import type { FileSlot, ResumableFileIndex, UploadJob } from "./large-files";
@@ -13,7 +13,7 @@ import { checkWanted, type LargeFileState, type LargeFileStep, readUploadJob } f
 export type LargeFileDevice = Pick<
   OfflineStore,
   | "offlineIdentity"
-  | "loadSnapshot"
+  | "loadSnapshots"
   | "updateSnapshot"
   | "updateSnapshotPair"
   | "updateSnapshotGuarded"
@@ -27,6 +27,8 @@ export type Purpose = "reading" | "writing" | "deleting";
 export interface Fence {
   slot: FileSlot;
   guards: [SnapshotGuard, SnapshotGuard];
+  /** What other records held at the same moment. */
+  beside: unknown[];
 }
 
 const mostAttempts = 4;
@@ -43,17 +45,18 @@ export type LargeFileRecords = ReturnType<typeof createLargeFileRecords>;
 export function createLargeFileRecords(store: LargeFileDevice, identity: OfflineIdentity) {
   const { owner, epoch } = identity;
 
+  const accountChanged = () => refusal(409, "Аккаунт изменился. Черновик сохранён.");
+
   async function check(): Promise<void> {
-    if (!(await isCurrentIdentity(store, identity))) throw refusal(409, "Аккаунт изменился. Черновик сохранён.");
+    if (!(await isCurrentIdentity(store, identity))) throw accountChanged();
   }
 
-  async function load(path: string): Promise<LoadedSnapshot | null> {
-    const record = await store.loadSnapshot(owner, path);
-    await check();
-    return record;
+  /** All of one moment. */
+  async function load(...paths: string[]) {
+    const { epoch: now, records } = await store.loadSnapshots(owner, paths);
+    if (!records || now !== epoch) throw accountChanged();
+    return records;
   }
-
-  const seen = (path: string, record: LoadedSnapshot | null): SnapshotGuard => ({ path, etag: record?.etag ?? null });
 
   function readOwnJob(value: unknown): UploadJob | null {
     const job = readUploadJob(value);
@@ -62,15 +65,20 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
   }
 
   /** Fails when the file may no longer be used for this. The guards hold as long as that stays so. */
-  async function fence(id: string, generation: string, purpose: Purpose): Promise<Fence> {
-    const [index, stored] = [await load(fileIndexPath), await load(jobPath(id))];
+  async function fence(id: string, generation: string, purpose: Purpose, ...others: string[]): Promise<Fence> {
+    const paths = [fileIndexPath, jobPath(id)] as const;
+    const [index, stored, ...beside] = await load(...paths, ...others);
     const slot = readFileIndex(index?.value).files[id];
     const job = readOwnJob(stored?.value);
     const isThere = purpose === "deleting" ? slot?.state === "deleting" : !isLeaving(slot);
     if (slot?.generation !== generation || !isThere) throw refusal(410, "Локальное вложение удаляется или удалено");
     if (purpose === "deleting") checkDeleting(slot, job);
     if (purpose === "writing") checkWanted(job, "Загрузка отменяется");
-    return { slot, guards: [seen(fileIndexPath, index), seen(jobPath(id), stored)] };
+    const guards: Fence["guards"] = [
+      { path: paths[0], etag: index?.etag ?? null },
+      { path: paths[1], etag: stored?.etag ?? null },
+    ];
+    return { slot, guards, beside: beside.map((record) => record?.value) };
   }
 
   return {
@@ -81,11 +89,11 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
     fence,
 
     async index(): Promise<ResumableFileIndex> {
-      return readFileIndex((await load(fileIndexPath))?.value);
+      return readFileIndex((await load(fileIndexPath))[0]?.value);
     },
 
     async job(id: string): Promise<UploadJob | null> {
-      return readOwnJob((await load(jobPath(id)))?.value);
+      return readOwnJob((await load(jobPath(id)))[0]?.value);
     },
 
     async changeIndex(
@@ -124,20 +132,20 @@ export function createLargeFileRecords(store: LargeFileDevice, identity: Offline
       return { slot: readFileIndex(values[0]).files[id] ?? null, job: readOwnJob(values[1]) };
     },
 
-    /** Writes beside a file for as long as the file is wanted for that, and begins anew when its records have moved. */
-    async guarded(
-      id: string,
-      generation: string,
-      purpose: Purpose,
-      write: (guards: readonly SnapshotGuard[]) => Promise<boolean>,
-    ): Promise<void> {
-      for (let count = 0; count < mostAttempts; count += 1) {
-        const { guards } = await fence(id, generation, purpose);
-        const isWritten = await write(guards);
-        await check();
-        if (isWritten) return;
-      }
-      throw refusal(409, "Вложение изменилось в другом окне");
+    /**
+     * Gives the way to write beside a file for as long as it is wanted for that. What was found at the first write holds
+     * for the next ones too, until one of them is refused.
+     */
+    guarded(id: string, generation: string, purpose: Purpose) {
+      let found: Fence | null = null;
+      return async (write: (guards: readonly SnapshotGuard[]) => Promise<boolean>): Promise<void> => {
+        for (let count = 0; count < mostAttempts; count += 1) {
+          found ??= await fence(id, generation, purpose);
+          if (await write(found.guards)) return;
+          found = null;
+        }
+        throw refusal(409, "Вложение изменилось в другом окне");
+      };
     },
   };
 }

@@ -1,6 +1,5 @@
 import { addToDigest, startDigest } from "./hash-blob";
 import {
-  type LargeFileParts,
   manifestPath,
   partPath,
   type ResumableFileManifest,
@@ -27,70 +26,57 @@ async function readBytes(file: Blob, start: number, end: number): Promise<ArrayB
  */
 export function createLargeFileWriting(
   store: LargeFileDevice,
-  records: LargeFileRecords,
-  { ready }: LargeFileParts,
+  { owner, epoch, guarded }: LargeFileRecords,
   partBytes: number,
 ) {
-  const { owner, epoch, guarded } = records;
-
-  async function change(
-    id: string,
-    generation: string,
-    step: (old: ResumableFileManifest | null) => ResumableFileManifest | undefined,
-  ): Promise<ResumableFileManifest> {
-    let manifest: ResumableFileManifest | null = null;
-    await guarded(id, generation, "writing", async (guards) => {
-      const path = manifestPath(id);
-      const next = (old: unknown) => step(readManifest(old));
-      manifest = readManifest(await store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"));
-      return manifest !== null;
-    });
-    return manifest ?? ready(id);
-  }
-
   return {
     /** One window at a time. */
     async write(id: string, generation: string, file: File, { onProgress, signal }: StoringOptions): Promise<void> {
       const { size } = file;
       const [filename, mime] = [storedName(file.name), storedType(file)];
-      const parts = Math.ceil(size / partBytes);
-      let manifest = await change(id, generation, (old) => {
+      const whileWanted = guarded(id, generation, "writing");
+
+      async function change(
+        step: (old: ResumableFileManifest | null) => ResumableFileManifest | undefined,
+      ): Promise<ResumableFileManifest | null> {
+        let manifest: ResumableFileManifest | null = null;
+        await whileWanted(async (guards) => {
+          const next = (old: unknown) => step(readManifest(old));
+          const stored = await store.updateSnapshotGuarded(owner, manifestPath(id), next, guards, epoch, "strict");
+          manifest = readManifest(stored);
+          return manifest !== null;
+        });
+        return manifest;
+      }
+
+      const seal = (part: number, bytes: ArrayBuffer) =>
+        whileWanted((guards) => {
+          const path = partPath(id, generation, part);
+          return store.saveBlobSnapshotGuarded(owner, path, new Blob([bytes]), guards, epoch, "strict");
+        });
+
+      const begun = await change((old) => {
         if (old && (old.generation !== generation || old.filename !== filename || old.mime !== mime))
           throw refusal(409, "Черновик файла изменился");
         if (old) return undefined;
+        const parts = Math.ceil(size / partBytes);
         const none = { sha256: "", partBytes, parts, written: 0, state: "preparing" } as const;
         return { version: 1, generation, filename, mime, size, ...none };
       });
+      if (!begun) return;
       const digest = await startDigest();
-      for (let part = 0; part < manifest.parts; part += 1) {
+      for (let part = 0; part < begun.parts; part += 1) {
         signal?.throwIfAborted();
-        const start = part * manifest.partBytes;
-        const end = Math.min(start + manifest.partBytes, size);
+        const start = part * begun.partBytes;
+        const end = Math.min(start + begun.partBytes, size);
         const bytes = await readBytes(file, start, end);
-        const isNew = part >= manifest.written;
-        await Promise.all([
-          addToDigest(digest, new Uint8Array(bytes)),
-          isNew &&
-            guarded(id, generation, "writing", (guards) =>
-              store.saveBlobSnapshotGuarded(
-                owner,
-                partPath(id, generation, part),
-                new Blob([bytes]),
-                guards,
-                epoch,
-                "strict",
-              ),
-            ),
-        ]);
+        const isNew = part >= begun.written;
+        await Promise.all([addToDigest(digest, new Uint8Array(bytes)), isNew && seal(part, bytes)]);
         const written = part + 1;
         if (isNew) {
-          const state = written === manifest.parts ? "ready" : "preparing";
-          const step = { written, sha256: digest.soFar(), state } as const;
-          manifest = await change(id, generation, (old) => {
-            if (old?.generation !== generation) throw refusal(409, "Черновик изменился");
-            return { ...old, ...step };
-          });
-        } else if (written === manifest.written && digest.soFar() !== manifest.sha256) throw otherFile();
+          const state = written === begun.parts ? "ready" : "preparing";
+          await change(() => ({ ...begun, written, sha256: digest.soFar(), state }));
+        } else if (written === begun.written && digest.soFar() !== begun.sha256) throw otherFile();
         onProgress?.(end);
       }
     },

@@ -16,7 +16,8 @@ import type {
   UploadJob,
 } from "./large-files";
 import { createPieceSize } from "./piece-size";
-import { createStagingRequests, isLate, tooLarge, type UploadCall } from "./staging-requests";
+import { createReadAhead } from "./read-ahead";
+import { createStagingRequests, isLate, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
 
 /**
  * Sends large files, each under a request id that stays the same until the file has arrived. Where to go on is always
@@ -118,33 +119,43 @@ export function createResumableUploader({
   const isSame = (job: UploadJob, file: Awaited<ReturnType<typeof describe>>): boolean =>
     job.filename === file.filename && job.mime === file.mime && job.size === file.size && job.sha256 === file.sha256;
 
-  /** Sends what the server lacks, from where it says. */
+  /** Sends what the server lacks, from where it says. While a piece is on its way, the next one is read. */
   async function sendPieces(call: UploadCall, id: string, source: UploadSource, first: UploadJob, limit: number) {
     const { size = 0 } = first;
+    const read = createReadAhead(source);
     let job = first;
     let stage = await server.create(call, job);
     const keep = async () => {
-      job = await commit(call, id, { ...job, serverId: stage.id, offset: stage.offset, state: "uploading" });
-      onProgress({ id, phase: "uploading", bytes: stage.offset, total: size });
+      const { id: serverId, offset } = stage;
+      job = await commit(call, id, { ...job, serverId, offset, state: "uploading" });
+      onProgress({ id, phase: "uploading", bytes: offset, total: size });
     };
     await keep();
     if (![...openStages, ...sealedStages].includes(stage.state))
       throw refusal(409, "Загрузка требует отдельной проверки");
+    let kept = Promise.resolve();
     while (stage.offset < size) {
       const start = stage.offset;
-      const end = Math.min(start + pieces.atMost(limit), size);
-      const bytes = await checked(call, source.slice(start, end).arrayBuffer());
+      const step = pieces.atMost(limit);
+      const bytes = await checked(call, read(start, step));
       const begun = performance.now();
       try {
         stage = await server.send(call, job, stage.id, start, bytes);
-        pieces.arrived(end - start, performance.now() - begun);
+        pieces.arrived(bytes.byteLength, performance.now() - begun);
       } catch (error) {
-        if (!isLate(error) || !pieces.late(end - start)) throw error;
+        // a refusal has nothing to do with the size
+        if (!isUnanswered(error)) throw error;
+        const isSmaller = pieces.late(bytes.byteLength);
+        if (!isLate(error) || !isSmaller) throw error;
         // it may have come through, and only its answer was late
         stage = await server.create(call, job);
       }
-      await keep();
+      await kept;
+      kept = keep();
+      // heard when the next piece has arrived
+      kept.catch(() => undefined);
     }
+    await kept;
     return { job, stage };
   }
 

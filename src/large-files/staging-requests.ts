@@ -1,6 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { networkFirst } from "../kit/fresh-read";
-import { isRecord } from "../kit/records";
+import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { bytesDigest } from "../kit/text-digest";
 import { isLongId } from "./file-slots";
@@ -31,6 +31,9 @@ const timeout = "TimeoutError";
 export const tooLarge = () => refusal(413, "Размер файла превышает доступный лимит");
 
 export const isLate = (error: unknown): boolean => isRecord(error) && error.name === timeout;
+
+/** The line was at fault, not the server. The service worker tells of a broken line by the status 503. */
+export const isUnanswered = (error: unknown): boolean => [0, 503].includes(statusOf(error));
 
 function refusalOf(status: number, { error, code, fileId }: Record<string, unknown>) {
   const text = typeof error === "string" && error ? error : "Загрузка не подтверждена";

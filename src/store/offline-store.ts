@@ -4,7 +4,7 @@ import { type SnapshotRecord, sealOffline, sealOfflineBlob } from "./offline-cry
 import { createOfflineDatabase } from "./offline-database";
 import { createOwnerChanges, type OwnerChangesOptions } from "./owner-changes";
 import { readOwnerState } from "./owner-state";
-import { createSealedRecords, type OpenedRecord, readSnapshotKey, snapshotKey } from "./sealed-records";
+import { createSealedRecords, type OpenedRecord, type Reading, readSnapshotKey, snapshotKey } from "./sealed-records";
 import { createSnapshotChanges } from "./snapshot-changes";
 import { createWindowTurns } from "./window-turns";
 
@@ -79,6 +79,10 @@ export function createOfflineStore({
       });
     },
 
+    /** Several records of one moment. */
+    loadSnapshots: async (owner: string, paths: readonly string[]): Promise<Reading> =>
+      queue(() => records.load(owner, paths)),
+
     /** The paths of an owner's records that begin like this. */
     async listSnapshots(owner: string, beginning: string): Promise<string[]> {
       const start = snapshotKey(owner, beginning).slice(0, -'"]'.length);
@@ -146,6 +150,7 @@ export const {
   offlineIdentity,
   hasSnapshot,
   loadSnapshot,
+  loadSnapshots,
   listSnapshots,
   saveSnapshot,
   saveBlobSnapshot,
