@@ -290,6 +290,8 @@ describe("a large file", () => {
     press("[data-act=drafts]");
     await vi.waitFor(() => press("[data-remove]"));
     press("[role=alertdialog] .danger");
+    await vi.waitFor(async () => expect(await list(page)).toHaveLength(19));
+    document.querySelector("dialog")?.close();
     await vi.waitFor(async () => expect((await list(page)).at(-1)).toBe("→ Отчёт.pdf"));
     expect(offers()).toEqual([]);
   });

@@ -65,6 +65,8 @@ export function createAttachmentParts({
   function bind(thread: OpenThread): void {
     const box = thread.part("attachmentPreview");
     thread.life.listen(box, "error", showUnseen, { capture: true });
+    // of any dialog: in some of them room can be made
+    thread.life.listen(document, "close", () => selection.retryRefused(thread), { capture: true });
     box.onclick = async ({ target }) => {
       const button = target instanceof Element ? target.closest("button") : null;
       const act = actions[button?.dataset.act ?? ""];

@@ -38,8 +38,10 @@ const storing = ({ size }: { size: number }, bytes: number): Markup => {
   return html`<div class="storing" data-part="storing"><progress max="100" value="${percent}" aria-label="Сохранение файла"></progress><small>Сохраняем файл: ${percent}%. Не закрывайте экран.</small></div>`;
 };
 
-const refused = (text: string): Markup =>
-  html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button></div>`;
+const refused = ({ text, needsRoom }: { text: string; needsRoom: boolean }): Markup =>
+  html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button>${
+    needsRoom && html`<button type="button" data-offline-storage>Память и офлайн</button>`
+  }</div>`;
 
 const voice = html`<div class="recovery" data-part="voice"><button type="button" data-act="restoreVoice" data-icon="mic">Восстановить незавершённое голосовое</button><button class="icon-only" type="button" data-act="dropVoice" data-icon="trash">Удалить запись</button></div>`;
 
@@ -58,7 +60,7 @@ export function drawAttachment({ part, recovered }: OpenThread, attachment: Comp
   if (attachment?.isLarge && storage?.state === "saving")
     parts.push({ name: "storing", markup: storing(attachment.file, storage.bytes) });
   if (storage?.state === "failed") parts.push({ name: "retry", markup: retry });
-  if (storage?.state === "refused") parts.push({ name: "refused", markup: refused(storage.text) });
+  if (storage?.state === "refused") parts.push({ name: "refused", markup: refused(storage) });
   if (recovered.voice) parts.push({ name: "voice", markup: voice });
   if (recovered.video) parts.push({ name: "video", markup: video(recovered.video) });
   const box = part("attachmentPreview");

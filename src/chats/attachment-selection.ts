@@ -61,8 +61,8 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
 
   /** What the device says when it doesn't take a file. */
   function storageAfter(thread: OpenThread, attachment: ComposerAttachment, error: unknown): FileStorage {
-    // only somebody who clears up can make room
-    if (statusOf(error) === 507) return { state: "refused", text: messageOf(error) };
+    const needsRoom = statusOf(error) === 507;
+    if (needsRoom || statusOf(error) === 429) return { state: "refused", text: messageOf(error), needsRoom };
     if (get(thread) === attachment && app.getOwner() === thread.owner) {
       const isGone = isUnreadable(error);
       if (isGone) void giveBack(thread, attachment);
@@ -196,13 +196,18 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       focusMessage(thread);
     },
 
-    /** A large file was deleted. What had found no room tries again. */
+    /** A large file was deleted. */
     removed(thread: OpenThread, revision: string): void {
       const attachment = get(thread);
-      if (attachment?.draftRevision === revision) {
-        release(thread, attachment);
-        drafts.change(thread);
-      } else if (attachment?.storage.state === "refused") void save(thread, attachment);
+      if (attachment?.draftRevision !== revision) return;
+      release(thread, attachment);
+      drafts.change(thread);
+    },
+
+    /** Somebody may have cleared up. */
+    async retryRefused(thread: OpenThread): Promise<void> {
+      const attachment = get(thread);
+      if (attachment?.storage.state === "refused") await save(thread, attachment);
     },
 
     /**

@@ -15,8 +15,8 @@ export type FileStorage =
   | { state: "saving"; bytes: number; stop: () => void }
   | { state: "saved" }
   | { state: "failed" }
-  /** There is no room; the text says of what kind. */
-  | { state: "refused"; text: string };
+  /** There are too many large files, or they take too much room, until somebody clears up. */
+  | { state: "refused"; text: string; needsRoom: boolean };
 
 /** Each choice is an object of its own: whoever has waited compares it with the one that stands there now. */
 export interface ComposerAttachment {

@@ -81,7 +81,7 @@ test("the 21st is refused before a byte of it is stored; those that are there ca
   for (let count = 0; count < 20; count += 1) await page.save(...place, film(`${count}.mp4`, 1), `r${count}`);
   await expect(page.save(...place, film("Юбилей.mp4"), "r20")).rejects.toMatchObject({
     message: "Сохранено 20 вложений. Сначала разберите прежние версии.",
-    status: 507,
+    status: 429,
   });
   expect(Object.keys(await page.repository.slots())).toHaveLength(20);
   await page.save(...place, film("3.mp4", 1), "r3");

@@ -56,13 +56,17 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
   const sweep = async () =>
     sweepLargeFiles({ owner, repository, uploader, holders: createHolders(store, identity) }).catch(() => undefined);
 
+  let swept = sweep();
+
   /** A page that was killed while it stored a file has left it there: that room is free. */
   const saveFile: EncryptedUploadRepository["saveFile"] = async (...call) => {
     try {
       return await repository.saveFile(...call);
     } catch (error) {
       if (statusOf(error) !== 507) throw error;
-      await sweep();
+      // what is just being removed is free only at the end of it
+      swept = swept.then(sweep);
+      await swept;
       return repository.saveFile(...call);
     }
   };
@@ -75,6 +79,5 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
   });
   const history = createLargeAttachmentHistory({ store, repository, ...identity });
   const queue = createLargeAttachmentQueue({ repository, controller, uploader, ...identity });
-  void sweep();
   return { ...identity, repository, uploader, draft, history, ...queue };
 }

@@ -45,7 +45,7 @@ export const itemOf = ({ items }: LargeDrafts, revision: string | null): LargeAt
 /** Before a file is stored that would have no place then. */
 export function checkRoom(drafts: LargeDrafts, revision: string): void {
   if (drafts.items.length >= mostItems && !itemOf(drafts, revision))
-    throw refusal(507, "Сохранено 20 вложений. Сначала разберите прежние версии.");
+    throw refusal(429, "Сохранено 20 вложений. Сначала разберите прежние версии.");
 }
 
 export function withSelected(drafts: LargeDrafts, item: LargeAttachment): LargeDrafts {
