@@ -1,14 +1,13 @@
-import { readFileSync } from "node:fs";
-import type { Page } from "@playwright/test";
-import "./large-file-page";
-import { bundleModule } from "./module-page";
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Locator, Page } from "@playwright/test";
+import { playToEnd, press } from "./recordings";
 import { expect, openApp, test } from "./service";
 
-/** A large file that was sent stays on the device in the parts that it was sent from. */
+/** A large file that was sent stays on the device, in the parts that it was sent from. */
 
-const filler = 9 * 1024 * 1024;
+const filler = 16 * 1024 * 1024;
 
-/** A film that plays, with so many bytes after it that it takes three parts. */
+/** A film that plays, with so many bytes after it that it takes five parts. */
 function largeFilm(): Buffer {
   const film = readFileSync("tests/media/film.mp4");
   const rest = Buffer.alloc(filler, 7);
@@ -17,90 +16,103 @@ function largeFilm(): Buffer {
   return Buffer.concat([film, rest]);
 }
 
-const address = (target: string, message: string) =>
-  `/api/chat-file?${new URLSearchParams({ scope: "chat", target, message })}`;
-
-/** Anna has just sent the film to Boris, under each of these ids. */
-async function sendFilms(page: Page, peer: string, ids: readonly string[]): Promise<string> {
-  await page.addScriptTag({ content: await bundleModule("tests/large-file-page.ts"), type: "module" });
-  await page.waitForFunction(() => "sendLargeFile" in window);
-  return page.evaluate(
-    async ([account, messages, film]) => {
-      const headers = { "content-type": "application/json" };
-      const body = JSON.stringify({ peer: account });
-      const { id: target } = await (await fetch("/api/chats", { method: "POST", headers, body })).json();
-      const bytes = await (await fetch(film)).blob();
-      for (const id of messages)
-        await window.sendLargeFile(target, id, new File([bytes], "Юбилей бабушки.mp4", { type: "video/mp4" }));
-      return target;
-    },
-    [peer, ids, `data:video/mp4;base64,${largeFilm().toString("base64")}`] as const,
+/** How many records whose path has this in it lie on the device. */
+const countRecords = (page: Page, text: string) =>
+  page.evaluate(
+    (wanted) =>
+      new Promise<number>((resolve) => {
+        const opening = indexedDB.open("quilba-offline-v1");
+        opening.onsuccess = () => {
+          const reading = opening.result.transaction("snapshots").objectStore("snapshots").getAllKeys();
+          reading.onsuccess = () => {
+            opening.result.close();
+            resolve(reading.result.filter((key) => String(key).includes(wanted)).length);
+          };
+        };
+      }),
+    text,
   );
+const countParts = (page: Page) => countRecords(page, "/part/");
+
+const bubble = (page: Page, text: string): Locator => page.locator(".bubble", { hasText: text });
+
+async function sendFilm(page: Page, path: string, text: string): Promise<void> {
+  await page.locator("#chatUpload").setInputFiles(path);
+  await page.locator("#messageInput").fill(text);
+  await expect(page.locator('[data-part="storing"]')).toHaveCount(0, { timeout: 30_000 });
+  await page.locator("#sendForm [type=submit]").click();
+  await expect(bubble(page, text).locator(".message-receipt")).toBeVisible({ timeout: 60_000 });
 }
 
-test("a film that was sent plays and can be saved without a network, until it is cleared or taken back", async ({
+/** One of the drafts that the files of sent messages remain. */
+async function deleteDraft(page: Page): Promise<void> {
+  await page.locator("#chatSettings").click();
+  await page.locator('[data-chat-action="more"]').click();
+  await press(page, "Черновики вложений");
+  await page.getByRole("button", { name: "Удалить большой черновик" }).last().click();
+  await press(page, "Удалить черновик навсегда");
+  await expect(page.locator("#notice")).toContainText("Черновик");
+  await page.keyboard.press("Escape");
+}
+
+test("a film that was sent plays and is saved without a network, until nobody needs it there", async ({
   context,
   page,
   service,
-}) => {
-  const boris = await service.signIn(context, "Борис");
+}, testInfo) => {
+  await service.signIn(context, "Борис");
   await service.signIn(context, "Анна");
-  await openApp(page, service);
+  await openApp(page, service, "#people");
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-  const target = await sendFilms(page, boris, ["cleared", "taken-back"]);
-  const { length } = largeFilm();
-  const taken = () => page.evaluate(() => window.largeFileBytes());
-  expect(await taken()).toBe(2 * length);
+  await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  const path = testInfo.outputPath("Юбилей бабушки.mp4");
+  writeFileSync(path, largeFilm());
+  await sendFilm(page, path, "Смотри");
+  await sendFilm(page, path, "Ещё раз");
+  await expect.poll(() => countRecords(page, "large-history/"), { timeout: 20_000 }).toBe(2);
+  expect(await countParts(page)).toBe(10);
 
   await context.setOffline(true);
-  const played = await page.evaluate(
-    async (url) => {
-      const part = await fetch(url, { headers: { range: "bytes=4194300-4194309" } });
-      const player = document.createElement("video");
-      player.muted = true;
-      player.src = url;
-      const ended = new Promise((resolve, reject) => {
-        player.onended = resolve;
-        player.onerror = () => reject(new Error(player.error?.message));
-      });
-      await player.play();
-      await ended;
-      return [part.status, part.headers.get("content-range"), (await part.blob()).size, player.currentTime > 0];
-    },
-    address(target, "cleared"),
-  );
-  expect(played).toEqual([206, `bytes 4194300-4194309/${length}`, 10, true]);
-
+  expect(await playToEnd(page, ".bubble video >> nth=0")).toBeGreaterThan(0);
+  const link = bubble(page, "Смотри").locator(".media-download");
+  const address = new URL((await link.getAttribute("href")) ?? "", service.address);
+  const isFilm = async (from: Page, button: Locator) => {
+    const [download] = await Promise.all([from.waitForEvent("download"), button.click()]);
+    return readFileSync(await download.path()).equals(largeFilm());
+  };
+  expect(await isFilm(page, link)).toBe(true);
+  address.searchParams.delete("download");
   const viewer = await context.newPage();
-  await viewer.goto(`${service.address}/file-viewer.html?source=${encodeURIComponent(address(target, "cleared"))}`);
-  const status = viewer.locator("#status");
-  await expect(status).toHaveText("Юбилей бабушки.mp4 · Сохранён на этом устройстве. Доступен без сети.");
-  const [download] = await Promise.all([
-    viewer.waitForEvent("download"),
-    viewer.getByRole("button", { name: "Скачать через браузер" }).click(),
-  ]);
-  expect(readFileSync(await download.path()).equals(largeFilm())).toBe(true);
+  await viewer.goto(
+    `${service.address}/file-viewer.html?source=${encodeURIComponent(address.pathname + address.search)}`,
+  );
+  await expect(viewer.locator("#status")).toHaveText(
+    "Юбилей бабушки.mp4 · Сохранён на этом устройстве. Доступен без сети.",
+  );
+  expect(await isFilm(viewer, viewer.getByRole("button", { name: "Скачать через браузер" }))).toBe(true);
   await viewer.close();
   await context.setOffline(false);
   await expect(page.locator("html")).not.toHaveClass(/quilba-offline/);
 
-  await page.locator(".chat-row", { hasText: "Борис" }).click();
-  await page
-    .locator(".bubble", { hasText: "taken-back" })
-    .getByRole("button", { name: "Действия с сообщением" })
-    .click();
-  await page.getByRole("button", { name: "Удалить у всех" }).click();
-  await page.getByRole("button", { name: "Удалить", exact: true }).click();
-  await expect.poll(taken).toBe(length);
+  // taken back for everybody, and no draft any more
+  await deleteDraft(page);
+  expect(await countParts(page)).toBe(10);
+  await bubble(page, "Ещё раз").getByRole("button", { name: "Действия с сообщением" }).click();
+  await press(page, "Удалить у всех");
+  await press(page, "Удалить");
+  await expect.poll(() => countParts(page)).toBe(5);
 
   await page.getByLabel("Меню приложения").click();
-  await page.getByRole("button", { name: "Память и офлайн" }).click();
+  await press(page, "Память и офлайн");
   const dialog = page.getByRole("dialog", { name: "Память и офлайн" });
-  await dialog.getByRole("button", { name: "Выбрать чаты" }).click();
+  await press(page, "Выбрать чаты");
   await dialog.getByRole("checkbox", { name: "Борис" }).check();
-  await dialog.getByRole("button", { name: "Рассчитать объём" }).click();
-  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 9.01 МБ.");
-  await dialog.getByRole("button", { name: "Очистить выбранный кэш" }).click();
-  await expect(dialog).toContainText("Убрано копий из выбранных чатов: 1. Освобождено примерно 9.01 МБ.");
-  expect(await taken()).toBe(0);
+  await press(page, "Рассчитать объём");
+  await expect(dialog).toContainText("Можно убрать копий: 1 · примерно 0.00 МБ.");
+  await expect(dialog).toContainText("Освободят место не сразу: 1. Они есть и в «Черновиках вложений» переписки");
+  await press(page, "Очистить выбранный кэш");
+  await expect(dialog).toContainText("Файлов сохранено для других записей: 1.");
+  await press(page, "Закрыть");
+  await deleteDraft(page);
+  await expect.poll(() => countParts(page)).toBe(0);
 });

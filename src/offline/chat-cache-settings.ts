@@ -27,11 +27,9 @@ function readChoices(rows: unknown): Choice[] {
   return [...choices.values()];
 }
 
-/** What was sent from here is a draft too: whoever clears copies would look in vain for the room. */
-const heldText = (count: number) =>
-  count > 0
-    ? ` Файлов, которые стоят ещё и в «Больших вложениях» своих переписок: ${count}. Их место освободится, когда вы удалите их и там.`
-    : "";
+/** A large file that was sent stays a draft as well. */
+const heldText =
+  "Они есть и в «Черновиках вложений» переписки, в разделе «Большие вложения»: место освободится, когда вы удалите их там.";
 
 const megabytes = (bytes: number): string => `${(bytes / 1_048_576).toFixed(2)} МБ`;
 
@@ -120,10 +118,11 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     }
     return act("Проверяем избранное и скачанные копии…", async () => {
       const found = await cleanup.plan(identity.owner, identity.epoch, chosen);
+      const held = found.heldFiles > 0 ? ` Освободят место не сразу: ${found.heldFiles}. ${heldText}` : "";
       return () => {
         plan = found;
         clear.hidden = found.entries.length === 0;
-        return `Можно убрать копий: ${found.entries.length} · примерно ${megabytes(found.bytes)}. Избранных защищено: ${found.protectedFiles}. Не удалось проверить: ${found.unknownFiles} — они останутся.${heldText(found.heldFiles)}`;
+        return `Можно убрать копий: ${found.entries.length} · примерно ${megabytes(found.bytes)}. Избранных защищено: ${found.protectedFiles}. Не удалось проверить: ${found.unknownFiles} — они останутся.${held}`;
       };
     });
   };
@@ -133,11 +132,12 @@ export function mountChatCacheSettings({ root, identity, storage, isCurrent, onC
     if (!approved) return undefined;
     return act("Повторно проверяем избранное…", async () => {
       const { removed, bytes, retainedForReferences = 0 } = await cleanup.clear(approved);
-      const retained = retainedForReferences > 0 && `Файлов сохранено для других записей: ${retainedForReferences}. `;
+      const retained =
+        retainedForReferences > 0 ? `Файлов сохранено для других записей: ${retainedForReferences}. ${heldText} ` : "";
       return () => {
         forgetPlan();
         onCleared();
-        return `Убрано копий из выбранных чатов: ${removed}. Освобождено примерно ${megabytes(bytes)}. ${retained || ""}Избранное и черновики сохранены. Для просмотра очищенных вложений понадобится повторная загрузка.${heldText(retainedForReferences)}`;
+        return `Убрано копий из выбранных чатов: ${removed}. Освобождено примерно ${megabytes(bytes)}. ${retained}Избранное и черновики сохранены. Для просмотра очищенных вложений понадобится повторная загрузка.`;
       };
     });
   };
