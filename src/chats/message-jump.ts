@@ -1,3 +1,4 @@
+import { historyPages } from "../kit/history-pages";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
 import type { OpenThread } from "./open-thread";
@@ -22,14 +23,17 @@ export function createMessageJump({ app, search, history }: MessageJumpOptions) 
 
   /** Plain pages have no way to a message but through all the newer ones. */
   async function searchOlder(thread: OpenThread, id: string, isCurrent: () => boolean): Promise<HTMLElement | null> {
-    const met = new Set<string>();
-    for (let pages = 0; pages < pagesPerJump && isCurrent(); pages++) {
-      const { nextCursor } = thread.plain;
-      if (!nextCursor || met.has(nextCursor)) break;
-      met.add(nextCursor);
+    const { nextCursor } = thread.plain;
+    if (!nextCursor) return null;
+    let pages = 0;
+    async function read() {
       await history.loadOlder(thread);
-      const row = isCurrent() ? find(thread, id) : null;
-      if (row) return row;
+      pages += 1;
+      return isCurrent() ? thread.plain : null;
+    }
+    for await (const _page of historyPages(read, nextCursor)) {
+      const row = find(thread, id);
+      if (row || pages >= pagesPerJump) return row;
     }
     return null;
   }

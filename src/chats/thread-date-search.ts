@@ -82,7 +82,7 @@ export async function collectThreadDate({
     result.dateSearchOffline ||= page.offlineCache === true || page.offlineSearch === true;
     // few are looked for, and the way to them may be long: the others are not kept
     const matches = page.messages.filter(
-      (message) => (!starredOnly || message.favorite) && threadSearchMatch(message, query),
+      (message) => (!starredOnly || (message.favorite && !message.deleted)) && threadSearchMatch(message, query),
     );
     for (const message of matches) found.set(message.id, message);
     const isPassed = page.messages.some(({ created }) => created < start);

@@ -31,21 +31,22 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     thread.isOpen() && thread.plain === plain && isSameWish(thread, plain);
 
   /** Goes through the whole history for what the server can't search for, and shows it as it is found. */
-  async function collect(thread: OpenThread): Promise<ThreadPage | null> {
+  async function collect(thread: OpenThread, before?: string): Promise<ThreadPage | null> {
     const { plain, search, starredOnly } = thread;
-    const fetchPage = (before?: string) => readPlain(api, thread, threadServerQuery(search), before);
+    const fetchPage = (cursor?: string) => readPlain(api, thread, threadServerQuery(search), cursor);
+    const known = before ? thread.loaded : [];
     plain.collected = true;
     try {
       return await collectThreadDate({
-        initial: await fetchPage(),
+        initial: await fetchPage(before),
         query: search,
         starredOnly,
         fetchPage,
         isCurrent: () => isWanted(thread, plain),
-        onFound: (loaded) => draw(thread, { loaded }),
+        onFound: (found) => draw(thread, { loaded: mergeHistory(found, known) }),
       });
     } catch (error) {
-      plain.collected = false;
+      plain.collected = before !== undefined;
       throw error;
     }
   }
@@ -103,8 +104,10 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     plain.busy = true;
     showPlainButton(thread);
     try {
-      const page = await readPlain(api, thread, threadServerQuery(plain.search), cursor);
-      if (!isCurrent()) return;
+      const page = needsWholeHistory(plain)
+        ? await collect(thread, cursor)
+        : await readPlain(api, thread, plain.search, cursor);
+      if (!page || !isCurrent()) return;
       await onOlderPage(thread, page);
       if (!isCurrent()) return;
       plain.older = mergeHistory(page.messages, plain.older);

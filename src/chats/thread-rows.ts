@@ -34,5 +34,7 @@ export function threadRows({ owner, messages, queued, atNewest, search, starredO
     return joinQueued(message, row);
   });
   if (atNewest) rows.push(...waiting.values());
-  return rows.filter((row) => (!starredOnly || row.favorite) && (!search || threadSearchMatch(row, search)));
+  return rows.filter(
+    (row) => (!starredOnly || (row.favorite && !row.deleted)) && (!search || threadSearchMatch(row, search)),
+  );
 }

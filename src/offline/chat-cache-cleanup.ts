@@ -1,4 +1,5 @@
 import { readFresh } from "../kit/fresh-read";
+import { historyPages } from "../kit/history-pages";
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
@@ -77,24 +78,24 @@ export function createChatCacheCleanup({ store, read = readHistory }: ChatCacheC
   /** Of every message of the conversation, or it fails. */
   async function readFavorites(identity: OfflineIdentity, { scope, id }: CleanupThread) {
     const favorites = new Map<string, Favorite>();
-    const cursors = new Set<string>();
-    let cursor: unknown;
-    while (cursors.size < mostPages) {
+    let pages = 0;
+    async function readPage(before?: string) {
       await requireAccount(identity);
-      const before = typeof cursor === "string" && { before: cursor };
-      const page = await read(new URLSearchParams({ scope, target: id, ...before }), identity.owner);
+      const page = await read(new URLSearchParams({ scope, target: id, ...(before && { before }) }), identity.owner);
       if (!isRecord(page) || !Array.isArray(page.messages) || page.offlineCache || page.offlineSearch)
         throw new Error("Не удалось проверить избранное. Кэш не очищен.");
-      for (const message of page.messages.filter(isRecord)) {
+      return { messages: page.messages.filter(isRecord), nextCursor: page.nextCursor };
+    }
+    for await (const { page, next, isLost } of historyPages(readPage)) {
+      for (const message of page.messages) {
         if (typeof message.id !== "string") continue;
         const favorite = readFavorite(message.favorite);
         const isKnown = favorites.has(message.id);
         favorites.set(message.id, isKnown ? merge(favorites.get(message.id), favorite) : favorite);
       }
-      cursor = page.nextCursor;
-      if (!cursor) return favorites;
-      if (typeof cursor !== "string" || cursors.has(cursor)) break;
-      cursors.add(cursor);
+      if (next === null && !isLost) return favorites;
+      pages += 1;
+      if (pages >= mostPages) break;
     }
     throw new Error("Не удалось проверить всю переписку. Кэш не очищен.");
   }
