@@ -58,9 +58,10 @@ const namesOfKinds: Record<string, string> = { ФОТО: "Фото", ВИДЕО:
 function fileLink(message: ChatMessage, address: ChatAddress): Markup {
   const url = mediaUrl(message, address);
   const type = archiveFileType(message);
+  const hasPicture = isPicture(message);
   return html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${
-    isPicture(message) && html`<img src="${url}" loading="lazy" alt="">`
-  }<span dir="auto">${type} · ${message.media_name || (namesOfKinds[type] ?? "Документ")}</span></a>`;
+    hasPicture && html`<img src="${url}" loading="lazy" alt="">`
+  }<span${hasPicture && html` class="caption"`} dir="auto">${type} · ${message.media_name || (namesOfKinds[type] ?? "Документ")}</span></a>`;
 }
 
 export function archiveRow(entry: ArchiveEntry, address: ChatAddress): Markup {
