@@ -103,6 +103,25 @@ test("the next text costs no request where nothing has changed", async () => {
   expect(asked).toHaveLength(4);
 });
 
+test("what lies on the device costs no request", async () => {
+  const { find, asked } = setUp({ a: [[{ body: "да" }]], b: [[{ body: "да" }]] });
+  const message = {
+    id: "m",
+    body: "Да!",
+    created: 1,
+    sender: "",
+    name: "",
+    favorite: 0,
+    media: null,
+    reply_to: null,
+  } as const;
+  const result = await find("да", {
+    readPrepared: async () => new Map([["a", [message, { ...message, id: "gone", deleted: 1 }]]]),
+  });
+  expect(asked).toEqual(["thread?scope=chat&target=b"]);
+  expect(result).toMatchObject({ complete: true, hits: [{ chatId: "b" }, { messageId: "m" }] });
+});
+
 for (const [name, failure, outcome] of [
   ["a page that does not come leaves the rest", new Error("Нет связи"), { complete: false, hits: 1 }],
   ["a closed conversation is told when the others are read", new ApiError("Доступ закрыт", 403), "Доступ закрыт"],

@@ -2,6 +2,7 @@ import { historyPages } from "../kit/history-pages";
 import { isRecord, statusOf } from "../kit/records";
 import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
 import { inboxDateSearch, mayNameDate } from "./inbox-activity";
+import type { ReadPrepared } from "./prepared-histories";
 import { createReadHistories, type ReadHistories, type SearchedMessage } from "./read-histories";
 
 /** A message that was found somewhere in the conversations of the account. */
@@ -33,11 +34,15 @@ export interface InboxHistoryOptions {
   onProgress?: (pages: number, hits: readonly InboxHistoryHit[]) => void;
   /** What earlier searches have read. */
   histories?: ReadHistories;
+  /** Histories that lie on the device. */
+  readPrepared?: ReadPrepared;
 }
 
 /** The browser opens six connections: whoever opens a conversation meanwhile must not wait for the search. */
 const chatsAtOnce = 4;
 const mostPages = 100;
+/** Read from the device at once. */
+const preparedAtOnce = 25;
 const longestWorkMs = 12;
 
 export const newestFirst = (hits: readonly InboxHistoryHit[]): InboxHistoryHit[] =>
@@ -63,6 +68,7 @@ export async function searchInboxHistory({
   isCurrent,
   onProgress = () => {},
   histories = createReadHistories(),
+  readPrepared = async () => new Map(),
 }: InboxHistoryOptions): Promise<InboxHistoryResult | undefined> {
   const wanted = query.trim().toLowerCase();
   const result: InboxHistoryResult = { hits: [], pages: 0, complete: true, offline: false };
@@ -124,17 +130,36 @@ export async function searchInboxHistory({
     result.complete = false;
   }
 
-  const waiting = chats.values();
+  /** Searches what needs no server; gives the conversations that are left. */
+  async function searchHere(some: readonly InboxRow[]): Promise<InboxRow[]> {
+    const unknown = some.filter((chat) => !histories.find(chat));
+    // a device that can't be read leaves all to the server
+    const prepared = unknown.length > 0 ? await readPrepared(unknown).catch(() => null) : null;
+    const left: InboxRow[] = [];
+    for (const chat of some) {
+      if (!isCurrent()) return [];
+      const whole = prepared
+        ?.get(chat.id)
+        ?.filter(({ deleted }) => !deleted)
+        .map(searched);
+      if (whole) histories.keep(chat, whole);
+      const messages = whole ?? histories.find(chat);
+      if (messages) search(chat, messages);
+      else left.push(chat);
+      await breathe();
+    }
+    if (left.length < some.length) onProgress(result.pages, result.hits);
+    return left;
+  }
+
+  const left: InboxRow[] = [];
+  for (let start = 0; start < chats.length && isCurrent(); start += preparedAtOnce)
+    left.push(...(await searchHere(chats.slice(start, start + preparedAtOnce))));
+
+  const waiting = left.values();
   async function searchNext(): Promise<void> {
     for (const chat of waiting) {
       if (!isCurrent() || failures.some((failure) => statusOf(failure) === 401)) return;
-      const known = histories.find(chat);
-      if (known) {
-        search(chat, known);
-        onProgress(result.pages, result.hits);
-        await breathe();
-        continue;
-      }
       try {
         await searchPages(chat);
       } catch (error) {

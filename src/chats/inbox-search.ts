@@ -19,6 +19,7 @@ import {
 } from "./inbox-catalog-search";
 import type { InboxFilter } from "./inbox-order";
 import { inboxSearchRank, orderInboxSearch } from "./inbox-search-order";
+import { openPreparedHistories } from "./prepared-histories";
 import { createReadHistories } from "./read-histories";
 
 /** What one text has found so far, in the conversations, among people, in the catalogue and in the messages. */
@@ -63,6 +64,8 @@ export interface SearchedList {
 
 type FoundView = ChatRowView | { id: string; person: PublicPerson } | { id: string; community: CatalogMatch };
 
+/** More than a screen holds. While somebody is typing, the next letter asks for other rows anyway. */
+const rowsWhileTyping = 20;
 const redrawMs = 150;
 /** Messages drawn at first, and with every approach to the end of them. */
 const hitsAtOnce = 40;
@@ -126,6 +129,7 @@ export function createInboxSearch({
   let histories = { owner: "", read: createReadHistories() };
   let pause: ReturnType<typeof setTimeout> | undefined;
   let hitLimit = 0;
+  let isTyping = false;
 
   const current = (): InboxSearchState | null => (search?.owner === getOwner() ? search : null);
 
@@ -150,6 +154,8 @@ export function createInboxSearch({
 
   /** The searches of one text. */
   function begin({ owner, query }: InboxSearchState): void {
+    isTyping = false;
+    renderChatList();
     const own = ticket;
     const field = main.querySelector("#chatSearch");
     // whoever reads a conversation on a phone has left the search; coming back to the list goes on with it
@@ -170,6 +176,7 @@ export function createInboxSearch({
       update({ people: Array.isArray(reply) ? reply.flatMap(readPerson).filter(({ id }) => id !== owner) : [] });
     }
     let isDue = false;
+    let pauseBefore = 0;
     function showHits(found: readonly InboxHistoryHit[]): void {
       if (isDue) return;
       isDue = true;
@@ -179,10 +186,13 @@ export function createInboxSearch({
         if (!isCurrent() || !search?.searching || found.length <= search.hits.length) return;
         search = { ...search, hits: newestFirst(found) };
         drawDemoInboxSearch();
-      }, redrawMs);
+      }, pauseBefore);
+      pauseBefore = redrawMs;
     }
     async function searchMessages(): Promise<void> {
+      const readPrepared = await openPreparedHistories(owner).catch(() => undefined);
       const result = await searchInboxHistory({
+        readPrepared,
         chats: [...state.chats],
         query,
         read,
@@ -255,6 +265,7 @@ export function createInboxSearch({
     /** The field has this text now, or the list with it stands anew. */
     follow(query: string): void {
       clearTimeout(pause);
+      isTyping = true;
       ticket = tickets.take();
       const owner = getOwner();
       const before = current();
@@ -276,7 +287,7 @@ export function createInboxSearch({
       if (!shown) return null;
       const found = find(wanted, shown);
       const views = found
-        .slice(0, wanted.limit)
+        .slice(0, isTyping ? rowsWhileTyping : wanted.limit)
         .map((row): FoundView => ("scope" in row ? chatRowView(row, wanted.moment) : row));
       if (views.length > 0) patchList(list, views, "data-chat", ({ id }) => id, renderFound, isSameFound);
       else {

@@ -22,6 +22,20 @@ function readChat(value: unknown): PreparedChat | null {
   return isSound ? { revision, attachments, left } : null;
 }
 
+/** Of each conversation, "scope/id", the revision whose whole history is on the device. */
+export async function readPreparedRevisions(
+  store: Pick<OfflineStore, "loadSnapshot">,
+  owner: string,
+): Promise<Map<string, number>> {
+  const stored = (await store.loadSnapshot(owner, path))?.value;
+  const revisions = new Map<string, number>();
+  for (const [chat, value] of Object.entries(isRecord(stored) ? stored : {})) {
+    const state = readChat(value);
+    if (state) revisions.set(chat, state.revision);
+  }
+  return revisions;
+}
+
 /** The conversation of a page or a file that the device keeps. */
 function chatOf(copy: string): string {
   const fields = new URL(copy, "http://device").searchParams;

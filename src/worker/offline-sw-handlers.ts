@@ -37,6 +37,8 @@ export interface OfflineHandlerOptions {
     | "offlineOwner"
     | "offlineIdentity"
     | "loadSnapshot"
+    | "loadSnapshots"
+    | "listSnapshots"
     | "saveSnapshot"
     | "saveBlobSnapshot"
     | "updateSnapshot"

@@ -15,14 +15,14 @@ const pages: Record<string, unknown> = {
   },
 };
 
-function search(query: string, saved = pages, whenRead = () => {}, epoch = () => 1) {
+function search(query: string, saved = pages, epoch = 1) {
   return searchOfflineThread({
     store: {
-      offlineIdentity: async () => ({ owner: "u1", epoch: epoch() }),
-      async loadSnapshot(_, path) {
-        whenRead();
-        const value = saved[path];
-        return value ? { value, saved: path.includes("before") ? 10 : 20, etag: null, epoch: 1 } : null;
+      listSnapshots: async (_, beginning) => Object.keys(saved).filter((path) => path.startsWith(beginning)),
+      async loadSnapshots(_, paths) {
+        const open = (path: string) =>
+          saved[path] ? { value: saved[path], saved: path.includes("before") ? 10 : 20, etag: null } : null;
+        return { epoch, records: paths.map(open) };
       },
     },
     owner: "u1",
@@ -50,13 +50,6 @@ test("a history in circles ends, and another account gets nothing", async () => 
   });
   expect(round?.value).toMatchObject({ offlineSearchComplete: false, offlineSearchPages: 3 });
 
-  let epoch = 1;
-  const moved = await search(
-    keys,
-    pages,
-    () => epoch++,
-    () => epoch,
-  );
-  expect(moved).toBeNull();
+  expect(await search(keys, pages, 2)).toBeNull();
   expect(await search(`${keys}&before=p2`)).toBeNull();
 });

@@ -6,6 +6,7 @@ import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
 import { searchOfflineThread } from "./offline-thread-search";
 import type { SavedAccess } from "./saved-access";
+import type { HistoryStore } from "./saved-history";
 import { conversationOfRead, refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
 import { savedWindow } from "./saved-window";
@@ -19,10 +20,11 @@ export interface SavedAnswer {
   isWhole?: boolean;
 }
 
-export type AnswerStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> & {
-  /** The part that a read asks for of a file that is kept in parts; null when it is none. */
-  answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
-};
+export type AnswerStore = HistoryStore &
+  Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> & {
+    /** The part that a read asks for of a file that is kept in parts; null when it is none. */
+    answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
+  };
 
 export interface LargeFileRead {
   url: URL;

@@ -1,7 +1,8 @@
 import { historyPages } from "../kit/history-pages";
 import { isRecord } from "../kit/records";
-import { isCurrentIdentity } from "../store/device-record";
-import type { OfflineStore } from "../store/offline-store";
+import type { ChatAddress } from "../store/chat-address";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { OpenedRecord } from "../store/sealed-records";
 
 /** The history of one conversation, as far as the device has kept its plain pages without a gap from the newest one on. */
 export interface SavedHistory {
@@ -22,50 +23,49 @@ export interface SavedMessage extends Record<string, unknown> {
 
 type SavedPage = Record<string, unknown> & { messages: unknown[]; nextCursor?: unknown };
 
-export type HistoryStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot">;
+export type HistoryStore = Pick<OfflineStore, "loadSnapshots" | "listSnapshots">;
 
-export interface SavedHistoryOptions {
-  store: HistoryStore;
-  owner: string;
-  epoch: number;
-  scope: string;
-  target: string;
-  maxPages?: number;
-}
+/** Enough to keep the database busy while others are being opened, and few enough for the memory of a phone. */
+const pagesAtOnce = 16;
+const olderPages = "/api/thread?before=";
 
 const isMessage = (value: unknown): value is SavedMessage => isRecord(value) && typeof value.id === "string";
+const isPage = (value: unknown): value is SavedPage => isRecord(value) && Array.isArray(value.messages);
 
 /** Where the saved copy of a plain history page lies. */
-function pagePath(scope: string, target: string, before?: string): string {
-  const fields = new URLSearchParams(before ? { before, scope, target } : { scope, target });
-  return `/api/thread?${fields}`;
+const pagePath = ({ scope, target }: ChatAddress, before?: string): string =>
+  `/api/thread?${new URLSearchParams({ ...(before !== undefined && { before }), scope, target })}`;
+
+/** The older pages that the device has, by the address of the newest one. */
+type OlderPages = ReadonlyMap<string, readonly string[]>;
+
+async function listOlderPages(store: HistoryStore, owner: string): Promise<OlderPages> {
+  const older = new Map<string, string[]>();
+  for (const path of await store.listSnapshots(owner, olderPages)) {
+    const newest = `/api/thread?${path.slice(path.indexOf("&") + 1)}`;
+    const pages = older.get(newest) ?? [];
+    older.set(newest, pages);
+    pages.push(path);
+  }
+  return older;
 }
 
-/** Null when there is no page, or the account has changed meanwhile. */
-export async function readSavedHistory({
-  store,
-  owner,
-  epoch,
-  scope,
-  target,
-  maxPages = 1000,
-}: SavedHistoryOptions): Promise<SavedHistory | null> {
-  const isValid = () => isCurrentIdentity(store, { owner, epoch });
+async function joinPages(
+  copies: ReadonlyMap<string, OpenedRecord>,
+  conversation: ChatAddress,
+  maxPages: number,
+): Promise<SavedHistory | null> {
   const found = new Map<string, SavedMessage>();
   let saved = 0;
-  let newest: Record<string, unknown> | null = null;
+  let newest: SavedPage | null = null;
   let pages = 0;
   let complete = false;
-  let isStale = false;
 
   async function read(before?: string): Promise<SavedPage | null> {
-    isStale = !(await isValid());
-    if (isStale) return null;
-    const page = await store.loadSnapshot(owner, pagePath(scope, target, before));
-    isStale = !(await isValid());
-    if (isStale || !page || !isRecord(page.value) || !Array.isArray(page.value.messages)) return null;
-    saved = Math.max(saved, page.saved);
-    return page.value as SavedPage;
+    const copy = copies.get(pagePath(conversation, before));
+    if (!copy || !isPage(copy.value)) return null;
+    saved = Math.max(saved, copy.saved);
+    return copy.value;
   }
 
   for await (const { page, next, isLost } of historyPages(read)) {
@@ -78,10 +78,59 @@ export async function readSavedHistory({
     complete = next === null && !isLost;
     if (pages >= maxPages) break;
   }
-  if (isStale) return null;
   if (!newest) return null;
   const messages = [...found.values()].sort(
     (a, b) => Number(a.created) - Number(b.created) || a.id.localeCompare(b.id),
   );
   return { messages, saved, ttl: newest.ttl ?? null, capabilities: newest.capabilities, pages, complete };
+}
+
+/**
+ * Pages are read side by side: one after another, each would have to wait for the one that names it. As many as the
+ * conversations, null where there is no page; null in all when the account has changed.
+ */
+async function readHistories(
+  store: HistoryStore,
+  { owner, epoch }: OfflineIdentity,
+  conversations: readonly ChatAddress[],
+  older: OlderPages,
+  maxPages = 1000,
+): Promise<(SavedHistory | null)[] | null> {
+  const paths = conversations
+    .map((conversation) => pagePath(conversation))
+    .flatMap((newest) => [newest, ...(older.get(newest) ?? [])]);
+  const copies = new Map<string, OpenedRecord>();
+  for (let start = 0; start < paths.length; start += pagesAtOnce) {
+    const some = paths.slice(start, start + pagesAtOnce);
+    const { epoch: now, records } = await store.loadSnapshots(owner, some);
+    if (now !== epoch || !records) return null;
+    for (const [index, record] of records.entries()) if (record) copies.set(some[index] ?? "", record);
+  }
+  return Promise.all(conversations.map((conversation) => joinPages(copies, conversation, maxPages)));
+}
+
+/** For who reads the histories of many conversations. */
+export async function openSavedHistories(store: HistoryStore, identity: OfflineIdentity) {
+  const older = await listOlderPages(store, identity.owner);
+  return (conversations: readonly ChatAddress[]) => readHistories(store, identity, conversations, older);
+}
+
+export interface SavedHistoryOptions extends OfflineIdentity {
+  store: HistoryStore;
+  scope: string;
+  target: string;
+  maxPages?: number;
+}
+
+/** Null when there is no page, or the account has changed meanwhile. */
+export async function readSavedHistory({
+  store,
+  scope,
+  target,
+  maxPages,
+  ...identity
+}: SavedHistoryOptions): Promise<SavedHistory | null> {
+  const older = maxPages === 1 ? new Map() : await listOlderPages(store, identity.owner);
+  const conversation: ChatAddress = { scope: scope === "group" ? "group" : "chat", target };
+  return (await readHistories(store, identity, [conversation], older, maxPages))?.[0] ?? null;
 }

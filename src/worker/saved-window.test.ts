@@ -20,9 +20,12 @@ const whole: Record<string, unknown> = {
 
 async function open(more: Record<string, string> = {}, { saved = whole, since = 0 } = {}) {
   const store = {
-    offlineIdentity: async () => ({ owner: "u1", epoch: 1 }),
-    loadSnapshot: async (_: string, path: string) =>
-      saved[path] ? { value: saved[path], saved: 20, etag: null, epoch: 1 } : null,
+    listSnapshots: async (_: string, beginning: string) =>
+      Object.keys(saved).filter((path) => path.startsWith(beginning)),
+    loadSnapshots: async (_: string, paths: readonly string[]) => ({
+      epoch: 1,
+      records: paths.map((path) => (saved[path] ? { value: saved[path], saved: 20, etag: null } : null)),
+    }),
   };
   const fields = new URLSearchParams({ scope: "chat", target: "c1", window: "1", ...more });
   const copy = await savedWindow(

@@ -1,0 +1,60 @@
+import { isPageOffline } from "../offline/connectivity";
+import { readPreparedRevisions } from "../offline/prepared-chats";
+import { captureIdentity } from "../store/device-record";
+import type { OfflineStore } from "../store/offline-store";
+import * as offlineStore from "../store/offline-store";
+import { applyOfflineMessageMarks } from "../worker/offline-message-marks";
+import { openSavedHistories } from "../worker/saved-history";
+import { createThreadOfflineAccess } from "../worker/thread-offline-access";
+import type { ChatMessage, InboxRow } from "./chat-records";
+
+export type PreparedDevice = Pick<
+  OfflineStore,
+  "offlineIdentity" | "loadSnapshot" | "loadSnapshots" | "listSnapshots" | "updateSnapshot"
+>;
+
+/** Gives the whole histories of those conversations, by their ids, that need no server. */
+export type ReadPrepared = (chats: readonly InboxRow[]) => Promise<ReadonlyMap<string, ChatMessage[]>>;
+
+const nothing: ReadPrepared = async () => new Map();
+
+/**
+ * The device reads conversations ahead for offline use. One that has not changed since is read from here, which takes
+ * neither time nor paid data.
+ */
+export async function openPreparedHistories(
+  owner: string,
+  store: PreparedDevice = offlineStore,
+): Promise<ReadPrepared> {
+  const identity = await captureIdentity(store, owner);
+  if (!identity) return nothing;
+  const revisions = await readPreparedRevisions(store, owner);
+  const readHistories = await openSavedHistories(store, identity);
+  const marked = new Set(await store.listSnapshots(owner, "message-local-marks/"));
+  const access = createThreadOfflineAccess(store);
+
+  /** The server lists a personal chat only for as long as it is open; the end of a group's access may come in between. */
+  async function isOpen({ scope, id }: InboxRow): Promise<boolean> {
+    if (scope === "chat" && !isPageOffline()) return true;
+    return !(await access.denied(owner, `/api/thread?${new URLSearchParams({ scope, target: id })}`));
+  }
+
+  return async (chats) => {
+    const found = new Map<string, ChatMessage[]>();
+    const unchanged: InboxRow[] = [];
+    for (const chat of chats) {
+      const isSame = chat.revision !== undefined && revisions.get(`${chat.scope}/${chat.id}`) === chat.revision;
+      if (isSame && (await isOpen(chat))) unchanged.push(chat);
+    }
+    const histories = await readHistories(unchanged.map(({ scope, id }) => ({ scope, target: id })));
+    for (const [index, { scope, id }] of unchanged.entries()) {
+      const history = histories?.[index];
+      if (!history?.complete) continue;
+      const messages = marked.has(`message-local-marks/${scope}/${id}`)
+        ? await applyOfflineMessageMarks(store, { ...identity, scope, target: id, messages: history.messages })
+        : history.messages;
+      if (messages) found.set(id, messages as unknown as ChatMessage[]);
+    }
+    return found;
+  };
+}
