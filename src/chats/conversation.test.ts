@@ -613,3 +613,47 @@ test("the text goes to the server after a pause, once", async () => {
   }
   await vi.waitFor(() => expect(copies().map(({ body }) => isRecord(body) && body.value)).toEqual(["привет", ""]));
 });
+
+test("messages are picked until one is answered or another conversation opens", async () => {
+  const boxes = () =>
+    [...document.querySelectorAll<HTMLInputElement>("[data-select-message]")].map((box) => box.checked);
+  const press = (command: string) => find<HTMLButtonElement>(`[data-selection="${command}"]`).click();
+  const conversation = await setUp();
+  await conversation.openChat("c1");
+  await conversation.selectMessages("m2");
+  expect(boxes()).toEqual([false, true, false]);
+  // a poll brings a message, and a tick of a hand is no part of what it draws
+  find("[data-select-message=m3]").click();
+  server.threads.c1?.push(message(4));
+  await conversation.refreshMessages();
+  expect(boxes()).toEqual([false, true, true, false]);
+  find("[data-select-message=m2]").click();
+  press("reply");
+  expect(boxes()).toEqual([]);
+  expect(find("#replyComposer").textContent).toContain("сообщение 3");
+
+  await conversation.selectMessages("m1");
+  for (const chat of ["c2", "c1"]) {
+    await conversation.openChat(chat);
+    expect(boxes()).toEqual([]);
+  }
+  expect(document.querySelector(".selection-tools, .selecting")).toBeNull();
+});
+
+test("what was done to picked messages shows at once, and a failure leaves the rest picked", async () => {
+  const api = server.api;
+  server.api = async (path, body) => {
+    if (isRecord(body) && body.message === "m3") throw new Error("Нет связи");
+    return api(path, body);
+  };
+  const conversation = await setUp();
+  await conversation.openChat("c1");
+  for (const id of ["m2", "m3"]) await conversation.selectMessages(id);
+  find('[data-selection="favorite"]').click();
+  await vi.waitFor(() => expect(notices).toEqual(["Обработано: 1. Нет связи"]));
+  expect(find(".selection-tools").textContent).toContain("Выбрано: 1");
+  expect([...document.querySelectorAll('.bubble [aria-label="Избранное"]')]).toHaveLength(1);
+  expect(server.posts.filter(({ path }) => path === "message-action")).toMatchObject([
+    { body: { scope: "chat", target: "c1", message: "m2", action: "favorite", active: true } },
+  ]);
+});
