@@ -110,6 +110,14 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
       return evictLargeCopy({ store, repository, records, owner, epoch }, { scope, target, message }, etag);
     },
 
+    async removeUnseen() {
+      for (const address of await records.list()) {
+        const note = await records.load(address);
+        if (note && (note.mapping.evicting || (await records.isGone(address))))
+          await evictLargeCopy({ store, repository, records, owner, epoch }, address, note.etag);
+      }
+    },
+
     async releaseQueueReference(entry, proofPath) {
       const file = await ownFile(entry);
       const { scope, target, revision } = entry;

@@ -53,8 +53,12 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
   const confirmed = { confirm: true } as const;
   const repository = createEncryptedUploadRepository({ store, ...identity });
   const uploader = createResumableUploader({ ...options, ...repository });
-  const sweep = async () =>
-    sweepLargeFiles({ owner, repository, uploader, holders: createHolders(store, identity) }).catch(() => undefined);
+  const history = createLargeAttachmentHistory({ store, repository, ...identity });
+  const sweep = async () => {
+    await history.removeUnseen().catch(() => undefined);
+    const holders = createHolders(store, identity);
+    await sweepLargeFiles({ owner, repository, uploader, holders }).catch(() => undefined);
+  };
 
   let swept = sweep();
 
@@ -77,7 +81,6 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
     cancelUpload: (id) => uploader.cancel(id, confirmed),
     discardUpload: (id) => uploader.discard(id, confirmed),
   });
-  const history = createLargeAttachmentHistory({ store, repository, ...identity });
   const queue = createLargeAttachmentQueue({ repository, controller, uploader, ...identity });
   return { ...identity, repository, uploader, draft, history, ...queue };
 }

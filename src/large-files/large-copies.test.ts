@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { noteExpiringFiles, removeEndedFiles } from "../worker/expiring-files";
+import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createLargeChatCacheCleanup } from "./large-chat-cache-cleanup";
 import { withLargeCopies } from "./large-copies";
 import { createLargeFileDevice, largeBytes } from "./large-files-testing";
@@ -45,4 +46,21 @@ test("a large file goes with its message: deleted or expired", async () => {
   await noteExpiringFiles(store, identity, new Map(ends));
   await removeEndedFiles(store, identity, 1);
   expect(Object.values(await repository.slots()).map(({ references }) => references)).toEqual([["history:left"]]);
+});
+
+test("what could not be removed with its message is found again", async () => {
+  const { store, identity, history, repository, keep } = await createLargeFileDevice();
+  for (const message of ["hidden", "interrupted", "left"]) await keep(message);
+  await rememberMessageAction(store, {
+    ...identity,
+    scope: "chat",
+    target: "boris",
+    message: "hidden",
+    action: "hide",
+  });
+  const note = `large-history${fileOf("interrupted")}`;
+  await store.updateSnapshot("anna", note, (old) => ({ ...(old as object), evicting: true }));
+  await history.removeUnseen();
+  expect(Object.values(await repository.slots()).map(({ references }) => references)).toEqual([["history:left"]]);
+  expect(await store.listSnapshots("anna", "large-history")).toHaveLength(1);
 });

@@ -7,15 +7,9 @@ import type { LargeFileDevice } from "./large-file-records";
 import type { LargeAttachmentHistory } from "./large-files";
 import { createLargeHistoryRecords, type LargeHistoryStore, messageAt } from "./large-history-records";
 
-export type CopyStore = LargeFileDevice &
-  Pick<
-    OfflineStore,
-    | "loadSnapshot"
-    | "inspectDownloadedChatFiles"
-    | "inspectLargeHistoryFiles"
-    | "removeDownloadedChatFiles"
-    | "removeSnapshot"
-  >;
+export type CopyStore = LargeHistoryStore &
+  LargeFileDevice &
+  Pick<OfflineStore, "inspectDownloadedChatFiles" | "inspectLargeHistoryFiles" | "removeDownloadedChatFiles">;
 
 export const openLargeHistory = (
   store: LargeHistoryStore & LargeFileDevice,

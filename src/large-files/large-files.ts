@@ -155,6 +155,8 @@ export interface LargeAttachmentHistory {
     etag: string | null,
     options: Confirmed,
   ) => Promise<LocalEviction>;
+  /** Files whose messages nobody can see any more, and those whose removal was interrupted. */
+  removeUnseen: () => Promise<void>;
   /** Under the proof that lies there the queue lets go of the file. One that nobody else needs goes at once. */
   releaseQueueReference: (entry: QueuedMessage, proofPath: string) => Promise<boolean>;
 }

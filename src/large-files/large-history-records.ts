@@ -54,7 +54,7 @@ function readMapping(value: unknown, owner: string, address: MessageAddress): La
 
 export type LargeHistoryStore = Pick<
   OfflineStore,
-  "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded" | "removeSnapshot"
+  "offlineIdentity" | "listSnapshots" | "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded" | "removeSnapshot"
 >;
 
 export type LargeHistoryRecords = ReturnType<typeof createLargeHistoryRecords>;
@@ -68,6 +68,12 @@ export function createLargeHistoryRecords(store: LargeHistoryStore, identity: Of
 
   return {
     check,
+
+    /** The messages whose files are noted. */
+    async list(): Promise<MessageAddress[]> {
+      const paths = await store.listSnapshots(owner, largeHistoryPath(""));
+      return paths.map((path) => messageAt(new URLSearchParams(path.split("?")[1])));
+    },
 
     async load(address: MessageAddress): Promise<{ mapping: LargeHistoryMapping; etag: string | null } | null> {
       const record = await store.loadSnapshot(owner, mappingPath(address));
