@@ -20,13 +20,17 @@ export interface FaultyNetwork {
   closed: string | null;
   /** How long every call is on its way. */
   delayMs: number;
+  /** Every connection breaks, and none comes about for so long. */
+  breakOff(ms: number): Promise<void>;
   close(): Promise<void>;
 }
 
 export async function openFaultyNetwork(service: TestService): Promise<FaultyNetwork> {
   const faults: { call: string; fault: Fault }[] = [];
   const calls: string[] = [];
+  let isBroken = false;
   const server = createServer(async (incoming, outgoing) => {
+    if (isBroken) return incoming.socket.destroy();
     const call = `${incoming.method} ${incoming.url?.split("?")[0]}`;
     calls.push(call);
     const index = faults.findIndex((one) => one.call === call);
@@ -61,6 +65,12 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
     calls,
     next: (call, fault) => void faults.push({ call, fault }),
+    async breakOff(ms) {
+      isBroken = true;
+      server.closeAllConnections();
+      await setTimeout(ms);
+      isBroken = false;
+    },
     async close() {
       server.closeAllConnections();
       await new Promise((done) => server.close(done));

@@ -34,16 +34,17 @@ export interface LargeAttachmentProgressOptions {
 export function createLargeAttachmentProgress({ queue, getOwner, onMove }: LargeAttachmentProgressOptions) {
   /** By message, for the next time that its bubble is drawn. */
   const labels = new RecentMap<string>(1000);
-  let last: UploadProgress | undefined;
+  let reached: Pick<UploadProgress, "id" | "bytes"> | undefined;
 
   return {
     largeAttachmentProgressLabel: (message: string): string | null => labels.get(message) ?? null,
 
     async paintLargeAttachmentProgress(progress: UploadProgress): Promise<void> {
       const { owner, id, phase, bytes } = progress;
-      // the first report of a try tells where the last one ended
-      if (last?.id === id && last.phase === "uploading" && phase === "uploading" && bytes > last.bytes) onMove();
-      last = progress;
+      if (phase === "uploading") {
+        if (reached?.id === id && bytes > reached.bytes) onMove();
+        reached = { id, bytes };
+      }
       if (getOwner() !== owner) return;
       const entries = await queue.read(owner);
       const entry = entries.find(({ status, externalFile }) => status === "pending" && externalFile?.id === id);

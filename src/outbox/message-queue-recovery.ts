@@ -63,9 +63,18 @@ export function bindMessageQueueRecovery({
     if (pause === undefined && !isSending(getOwner() ?? "")) void attempt();
   }
 
+  /** The line is there again, which ends a first pause. Later ones stay: each try finds the line and the same trouble. */
+  function hearReturn(): void {
+    if (pauseMs <= 2 * shortestPauseMs) {
+      clearTimeout(pause);
+      pause = undefined;
+    }
+    retry();
+  }
+
   for (const type of ["online", "focus", "pageshow"]) life.listen(events, type, run);
   life.listen(page, "visibilitychange", run);
-  life.listen(events, "quilba-online", retry);
+  life.listen(events, "quilba-online", hearReturn);
   const timer = setInterval(retry, intervalMs);
   life.own(() => clearInterval(timer));
   life.own(endPause);
