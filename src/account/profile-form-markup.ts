@@ -77,6 +77,7 @@ export const profileForm = (
   <button id="addTerritory" class="secondary" type="button"><span class="glyph">＋ </span>Добавить город / территорию</button>
   <p class="hint">Территории работы необязательны. Можно оставить все выключенными или убрать их. До 20 территорий; первая активная — основная. Пустой список районов означает весь город. Координаты не показываются другим участникам.</p>
   ${contactFields(p)}
+  <button class="secondary" type="button" data-communication-peer="*">Звонки и голосовые — общие настройки</button>
   ${contacts && inviteFields(p, contacts)}
   <label>Способ доставки для роли «Курьер»<select name="courier">${choose(couriers, p.courier)}</select></label>
   <label>О себе / какую работу беру<textarea name="bio" autocomplete="off" maxlength="1000" rows="4">${p.bio}</textarea></label>

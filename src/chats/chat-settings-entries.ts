@@ -76,6 +76,18 @@ const second: ChatMenuEntry[] = [
     run: async ({ attachments, thread }) => (await attachments.load()).openDrafts(thread),
   },
   {
+    action: "communication",
+    icon: "call",
+    label: "Звонки и голосовые контакта",
+    isFor: ({ scope }) => scope === "chat",
+    async run({ app, close, row, thread }) {
+      const { openCommunicationSettings } = await onDemand(import("./communication-settings"));
+      if (!thread.isOpen()) return;
+      close();
+      await openCommunicationSettings({ owner: thread.owner, peer: row.peer, api: app.api, isCurrent: thread.isOpen });
+    },
+  },
+  {
     action: "export",
     icon: "file",
     label: "Экспорт чата",

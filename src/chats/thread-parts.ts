@@ -8,6 +8,7 @@ import type { ChatAddress } from "../store/chat-address";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import type { AttachmentPartsOptions } from "./attachment-parts";
+import { bindChatContentZoom } from "./chat-content-zoom";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
 import { type ChatSettingsOptions, createChatSettings } from "./chat-settings";
@@ -209,6 +210,7 @@ export function createThreadParts(
       watchScrolling(thread, () => threadWindow.showButtons(thread));
       bindComposer(thread);
       attachments.bind(thread);
+      thread.life.own(bindChatContentZoom());
       thread.life.listen(window, "focus", () => followDraft(thread));
       thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
     },

@@ -33,5 +33,6 @@ export const sections = [
     style: "storage-settings",
     load: () => import("../offline/offline-storage-settings"),
   }),
+  section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
   section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
 ];
