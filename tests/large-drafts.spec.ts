@@ -40,13 +40,14 @@ async function openDrafts(page: Page): Promise<Locator> {
   return page.locator(".file-row");
 }
 
-test("a large file outlives reloads in the composer, arrives as it was, and goes from the device when it is deleted", async ({
+test("a large file outlives reloads without a network, arrives as it was, and goes from the device when it is deleted", async ({
   anna,
   boris,
 }, testInfo) => {
   const bytes = randomBytes(20 * mebibyte);
   const path = testInfo.outputPath("Фото с дачи.zip");
   writeFileSync(path, bytes);
+  await anna.context().setOffline(true);
   await anna.locator("#chatUpload").setInputFiles(path);
   await expect(card(anna)).toContainText("Фото с дачи.zip20.0 МБ · ещё не отправлено");
   await anna.locator("#messageInput").fill("Всё лето");
@@ -60,9 +61,12 @@ test("a large file outlives reloads in the composer, arrives as it was, and goes
   await expect(card(beside)).toContainText("Фото с дачи.zip");
   await send(anna);
   await expect(card(anna)).toHaveCount(0);
-  await beside.bringToFront();
-  await expect(card(beside)).toHaveCount(0, { timeout: 15_000 });
+  await expect(anna.locator("[data-queue-cancel]")).toBeVisible();
+  // somebody turns to it; the browser of a test has all its pages in focus
+  await beside.evaluate(() => window.dispatchEvent(new Event("focus")));
+  await expect(card(beside)).toHaveCount(0);
   await beside.close();
+  await anna.context().setOffline(false);
 
   await boris.locator(".chat-row").click();
   const bubble = boris.locator(".bubble", { hasText: "Всё лето" });
