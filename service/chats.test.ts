@@ -264,6 +264,9 @@ test("a forward is one copy, and private copies outlive the original", async () 
   expect((await act(boris, id, "forward", { ...forward, requestId: "f2", destination: "nowhere" })).status).toBe(403);
   await act(boris, id, "important");
   await act(anna, id, "delete");
+  // the first answer was lost, and the original has gone meanwhile
+  expect((await act(boris, id, "forward", forward)).body.ok).toBe(true);
+  expect((await act(boris, id, "forward", { ...forward, requestId: "f3" })).status).toBe(404);
   const copies = (await stranger.get(`/api/thread?scope=chat&target=${other}`)).body.messages;
   expect(copies).toMatchObject([{ body: "Адрес: Лесная, 12", forwarded: 1, sender: boris.account }]);
   const [notebook] = (await boris.get("/api/notebooks")).body;

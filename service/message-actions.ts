@@ -62,12 +62,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       deleteMessage(service, message.id);
       return context.json({ ok: true });
     }
-    const isShown = one(`select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`, {
-      id: message.id,
-      account,
-      now: now(),
-    });
-    if (!isShown) throw new Refusal(404, "Сообщение удалено.");
+    const needShown = () => {
+      const sql = `select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`;
+      if (!one(sql, { id: message.id, account, now: now() })) throw new Refusal(404, "Сообщение удалено.");
+    };
+    // what was forwarded stays so, also when the original has gone before the same request comes again
+    if (form.action !== "forward") needShown();
 
     switch (form.action) {
       case "reaction": {
@@ -116,6 +116,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         const { destination, destinationScope } = form;
         const body = { message: message.id, destination, destinationScope };
         once(service, { account, call: "forward", key: idOf(form.requestId), body }, () => {
+          needShown();
           const target = openChat(service, account, destinationScope, destination);
           const copy = { id: randomUUID(), body: message.body, media: message.media, isForwarded: true };
           addMessage(service, account, target, copy);
