@@ -48,7 +48,7 @@ interface Stage {
   updated: number;
 }
 
-const limits = { chunkBytes: 1024 * 1024, maxFileBytes: 512 * 1024 * 1024 };
+const limits = { chunkBytes: 4 * 1024 * 1024, maxFileBytes: 512 * 1024 * 1024 };
 const stageLifeMs = 7 * 86_400_000;
 const isDigest = (value: string) => /^[0-9a-f]{64}$/.test(value);
 

@@ -49,11 +49,12 @@ export function createLargeFileWriting(
         return manifest;
       }
 
-      const seal = (part: number, bytes: ArrayBuffer) =>
-        whileWanted((guards) => {
-          const path = partPath(id, generation, part);
-          return store.saveBlobSnapshotGuarded(owner, path, new Blob([bytes]), guards, epoch, "strict");
-        });
+      async function seal(part: number, bytes: ArrayBuffer): Promise<void> {
+        // a real blob would carry the bytes to the browser's own process and back
+        const blob = { size: bytes.byteLength, type: "", arrayBuffer: async () => bytes };
+        const path = partPath(id, generation, part);
+        await whileWanted((guards) => store.saveBlobSnapshotGuarded(owner, path, blob, guards, epoch, "strict"));
+      }
 
       const begun = await change((old) => {
         if (old && (old.generation !== generation || old.filename !== filename || old.mime !== mime))
@@ -65,20 +66,31 @@ export function createLargeFileWriting(
       });
       if (!begun) return;
       const digest = await startDigest();
-      for (let part = 0; part < begun.parts; part += 1) {
-        signal?.throwIfAborted();
-        const start = part * begun.partBytes;
-        const end = Math.min(start + begun.partBytes, size);
-        const bytes = await readBytes(file, start, end);
-        const isNew = part >= begun.written;
-        await Promise.all([addToDigest(digest, new Uint8Array(bytes)), isNew && seal(part, bytes)]);
+      let sealing = Promise.resolve();
+      const sealNext = async (part: number, bytes: ArrayBuffer, sha256: string) => {
         const written = part + 1;
-        if (isNew) {
-          const state = written === begun.parts ? "ready" : "preparing";
-          await change(() => ({ ...begun, written, sha256: digest.soFar(), state }));
-        } else if (written === begun.written && digest.soFar() !== begun.sha256) throw otherFile();
-        onProgress?.(end);
+        if (written <= begun.written) return;
+        await seal(part, bytes);
+        await change(() => ({ ...begun, written, sha256, state: written === begun.parts ? "ready" : "preparing" }));
+      };
+      try {
+        for (let part = 0; part < begun.parts; part += 1) {
+          const start = part * begun.partBytes;
+          const bytes = await readBytes(file, start, Math.min(start + begun.partBytes, size));
+          await addToDigest(digest, new Uint8Array(bytes));
+          const sha256 = digest.soFar();
+          if (part + 1 === begun.written && sha256 !== begun.sha256) throw otherFile();
+          // the device writes one part while the next one is read
+          await sealing;
+          onProgress?.(start);
+          signal?.throwIfAborted();
+          sealing = sealNext(part, bytes, sha256);
+        }
+      } finally {
+        // nothing is written any more when somebody else may begin
+        await sealing;
       }
+      onProgress?.(size);
     },
   };
 }

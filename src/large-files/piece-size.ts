@@ -1,23 +1,32 @@
 const smallest = 64 * 1024;
 
+/** So many pieces in a row must be quick before they grow: a line that breaks again and again would lose each larger one. */
+const quickPieces = 4;
+
 /**
  * How much of a file goes to the server at once. Each piece has the same time: one that needs longer would be tried for
- * ever. It halves after a piece that came too late, and doubles when twice as much would still arrive in good time.
+ * ever. It halves when a piece did not get through, and doubles when twice as much would still arrive in good time.
  */
 export function createPieceSize(timeoutMs: number) {
   let most = Number.POSITIVE_INFINITY;
+  let quick = 0;
 
   return {
     atMost: (limit: number): number => Math.min(most, limit),
 
     arrived(bytes: number, tookMs: number): void {
       // the end of a file may be a small rest, which proves nothing
-      if (bytes >= most && tookMs < timeoutMs / 8) most *= 2;
+      if (bytes < most) return;
+      quick = tookMs < timeoutMs / 8 ? quick + 1 : 0;
+      if (quick < quickPieces) return;
+      most *= 2;
+      quick = 0;
     },
 
     /** False: it can't get any smaller. */
-    late(bytes: number): boolean {
+    lost(bytes: number): boolean {
       most = Math.max(smallest, Math.ceil(bytes / 2));
+      quick = 0;
       return bytes > smallest;
     },
   };

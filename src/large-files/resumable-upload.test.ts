@@ -95,19 +95,18 @@ test("a piece that comes too late makes the next ones smaller, down to 64 KiB", 
   await expect(late).rejects.toThrow("Нет ответа сервера");
 });
 
-test("pieces grow again only while twice as much would arrive in good time", () => {
+test("pieces grow again only after several for which twice as much would arrive in good time", () => {
   const size = createPieceSize(30_000);
-  const [now, least] = [() => size.atMost(1024 * kibibyte) / kibibyte, 64 * kibibyte];
-  expect([now(), size.late(1024 * kibibyte), now()]).toEqual([1024, true, 512]);
-  for (const [bytes, tookMs, next] of [
-    [512, 9000, 512],
-    [100, 10, 512],
-    [512, 3000, 1024],
-  ] as const) {
-    size.arrived(bytes * kibibyte, tookMs);
-    expect(now()).toBe(next);
-  }
-  expect([size.late(least), now()]).toEqual([false, 64]);
+  expect([size.lost(1024 * kibibyte), size.atMost(1024 * kibibyte)]).toEqual([true, 512 * kibibyte]);
+  const arrive = (count: number, bytes: number, tookMs: number) => {
+    for (let piece = 0; piece < count; piece += 1) size.arrived(bytes * kibibyte, tookMs);
+    return size.atMost(1024 * kibibyte) / kibibyte;
+  };
+  expect(arrive(9, 512, 9000)).toBe(512);
+  expect(arrive(9, 100, 10)).toBe(512);
+  expect(arrive(3, 512, 3000)).toBe(512);
+  expect(arrive(1, 512, 3000)).toBe(1024);
+  expect([size.lost(64 * kibibyte), arrive(0, 0, 0)]).toEqual([false, 64]);
 });
 
 test("an expired staging and a lost file are sent anew, once", async () => {

@@ -135,17 +135,16 @@ export function createResumableUploader({
       throw refusal(409, "Загрузка требует отдельной проверки");
     let kept = Promise.resolve();
     while (stage.offset < size) {
-      const start = stage.offset;
-      const step = pieces.atMost(limit);
-      const bytes = await checked(call, read(start, step));
+      const piece = await checked(call, read(stage.offset, pieces.atMost(limit)));
+      const bytes = piece.end - piece.start;
       const begun = performance.now();
       try {
-        stage = await server.send(call, job, stage.id, start, bytes);
-        pieces.arrived(bytes.byteLength, performance.now() - begun);
+        stage = await server.send(call, job, stage.id, piece);
+        pieces.arrived(bytes, performance.now() - begun);
       } catch (error) {
         // a refusal has nothing to do with the size
         if (!isUnanswered(error)) throw error;
-        const isSmaller = pieces.late(bytes.byteLength);
+        const isSmaller = pieces.lost(bytes);
         if (!isLate(error) || !isSmaller) throw error;
         // it may have come through, and only its answer was late
         stage = await server.create(call, job);

@@ -2,10 +2,10 @@ import { withDeadline } from "../kit/deadline";
 import { networkFirst } from "../kit/fresh-read";
 import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
-import { bytesDigest } from "../kit/text-digest";
 import { isLongId } from "./file-slots";
 import { refusal } from "./large-file-refusal";
 import type { UploadJob } from "./large-files";
+import type { FilePiece } from "./read-ahead";
 
 /**
  * The requests that bring a large file to the server piece by piece. Each reply is compared with what was sent: nothing
@@ -102,14 +102,14 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
       return readStage(await request(call, "", json({ requestId, filename, mime, size, sha256 })), job);
     },
 
-    async send(call: UploadCall, job: UploadJob, id: string, start: number, bytes: ArrayBuffer): Promise<UploadStage> {
+    async send(call: UploadCall, job: UploadJob, id: string, piece: FilePiece): Promise<UploadStage> {
       const headers = {
         "content-type": "application/octet-stream",
-        "x-quilba-upload-offset": String(start),
-        "x-quilba-chunk-sha256": await bytesDigest(bytes),
+        "x-quilba-upload-offset": String(piece.start),
+        "x-quilba-chunk-sha256": piece.sha256,
       };
-      const stage = readStage(await request(call, `/chunk?id=${id}`, { headers, body: bytes }), job);
-      if (stage.offset < start + bytes.byteLength) throw refusal(409, "Блок не подтверждён сервером");
+      const stage = readStage(await request(call, `/chunk?id=${id}`, { headers, body: piece.body }), job);
+      if (stage.offset < piece.end) throw refusal(409, "Блок не подтверждён сервером");
       return stage;
     },
 

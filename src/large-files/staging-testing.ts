@@ -9,7 +9,7 @@ interface Stage {
   sha256: string;
   state: string;
   offset: number;
-  pieces: ArrayBuffer[];
+  pieces: Blob[];
 }
 
 /** Keeps large files as the real server does, and goes wrong on demand. The app never loads this file. */
@@ -26,7 +26,7 @@ export function createStagingServer() {
       const url = new URL(address, "http://server");
       const path = `${method} ${url.pathname.slice("/api/upload-staging".length)}`;
       const start = new Headers(headers).get("x-quilba-upload-offset");
-      server.calls.push(body instanceof ArrayBuffer ? `${path} ${start}+${body.byteLength}` : path);
+      server.calls.push(body instanceof Blob ? `${path} ${start}+${body.size}` : path);
       const index = troubles.findIndex((one) => one.path === path);
       const trouble = index < 0 ? null : troubles.splice(index, 1)[0]?.trouble;
       if (trouble === "down") throw new TypeError("Failed to fetch");
@@ -54,9 +54,9 @@ export function createStagingServer() {
     if (path === "POST /cancel") return { id, state: "cancelled" };
     if (path === "POST /discard") return { id, state: "removed" };
     if (path === "POST /publish") return { id, bytes: stage.size, sha256: digest, stagingOnly: false };
-    if (body instanceof ArrayBuffer && start === stage.offset) {
+    if (body instanceof Blob && start === stage.offset) {
       stage.pieces.push(body);
-      stage.offset += body.byteLength;
+      stage.offset += body.size;
     }
     return { ...stage, pieces: undefined };
   }

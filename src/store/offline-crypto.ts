@@ -81,7 +81,15 @@ function checkSize(size: number, path: string): void {
   } else if (size > 15 * mebibyte) throw new Error("Вложение для офлайн-хранения должно быть не больше 15 МиБ");
 }
 
-export async function sealOfflineBlob(key: CryptoKey, owner: string, path: string, blob: Blob): Promise<BlobRecord> {
+/** Bytes with a type, and with a name if they are a `File`. */
+export type Sealable = Pick<Blob, "size" | "type" | "arrayBuffer">;
+
+export async function sealOfflineBlob(
+  key: CryptoKey,
+  owner: string,
+  path: string,
+  blob: Sealable,
+): Promise<BlobRecord> {
   checkSize(blob.size, path);
   const mime = blob.type || "application/octet-stream";
   const sealed = await seal(key, [owner, path, mime], await blob.arrayBuffer());

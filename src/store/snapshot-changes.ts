@@ -1,5 +1,5 @@
 import type { Chain } from "../kit/chain";
-import { openOffline, sealOffline, sealOfflineBlob } from "./offline-crypto";
+import { openOffline, type Sealable, sealOffline, sealOfflineBlob } from "./offline-crypto";
 import type { SealedRecords, SnapshotGuard } from "./sealed-records";
 
 /**
@@ -128,7 +128,7 @@ export function createSnapshotChanges({ records, queue, turns, offlineEpoch }: S
     async saveBlobSnapshotGuarded(
       owner: string,
       path: string,
-      blob: Blob,
+      blob: Sealable,
       guards: readonly SnapshotGuard[],
       epoch: number,
       durability?: Durability,
