@@ -48,14 +48,23 @@ export function createMessageJump({ app, search, history }: MessageJumpOptions) 
     if (!thread.isOpen()) return;
     const ticket = tickets.take();
     const isCurrent = () => ticket.isCurrent() && thread.isOpen();
-    await search.leave(thread);
+    // whoever comes from a search sees nothing of the place where he was reading before
+    thread.wanted = id;
+    await search.leave(thread).finally(() => {
+      thread.wanted = null;
+    });
     if (!isCurrent()) return;
     let row = find(thread, id);
     if (!row && thread.session) {
       const isLoaded = await thread.session.goAround(id);
       if (!isCurrent()) return;
       row = find(thread, id);
-      if (!isLoaded || !row) return app.notice("Исходное сообщение сейчас недоступно.");
+      if (!isLoaded || !row) {
+        app.notice("Исходное сообщение сейчас недоступно.");
+        // a search that has ended leaves no page to stay on
+        if (!thread.session.snapshot()) await thread.session.open();
+        return;
+      }
     }
     if (!row) {
       if (thread.plain.busy) return app.notice("История загружается. Повторите переход после загрузки.");

@@ -51,6 +51,8 @@ export interface OpenThread {
   starredOnly: boolean;
   /** Holds the page around the reading place; none during a search and with plain pages. */
   session: ThreadHistorySession | null;
+  /** The message to begin with when the next session opens; null: where reading stopped. */
+  wanted: string | null;
   /** The session looks for news. */
   polling: Promise<unknown> | null;
   /** The server gives no pages around a place: plain ones until the next opening. */
@@ -111,6 +113,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     search: "",
     starredOnly: false,
     session: null,
+    wanted: null,
     polling: null,
     plainOnly: false,
     plain: createPlainHistory({ search: "", starredOnly: false }),

@@ -162,6 +162,16 @@ test("a reload finds the same message at the same height", async () => {
   expect(view()).toEqual(before);
 });
 
+test("who opens a conversation at a message sees it at once, and reads on from there the next time", async () => {
+  const session = startSession();
+  expect(await session.open("m40")).toBe(true);
+  expect(requests).toHaveLength(1);
+  expect(view()).toMatchObject({ first: "m40", atBottom: false });
+  expect(await session.save()).toBe(true);
+  await startSession().open();
+  expect(view().first).toBe("m40");
+});
+
 test("the end of an older page is a place of its own, not the end of the conversation", async () => {
   const session = startSession();
   await session.open();

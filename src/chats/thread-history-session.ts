@@ -195,16 +195,23 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     return load({ request: { mode: direction, value: cursor }, place: view, adjacent: true, preserve: true });
   }
 
+  async function goAround(id: string): Promise<boolean> {
+    if (!isAlive() || id.length === 0 || id.length > 100) return false;
+    const view = { top: 0, atBottom: false, anchors: [{ id, offset: 0 }] };
+    return load({ request: { mode: "around", value: id }, place: view, preserve: true });
+  }
+
   return {
     canAcknowledge,
 
-    /** Shows the page where reading stopped. */
-    async open(): Promise<boolean> {
+    /** Shows the page where reading stopped, or the one of a message that somebody wants to see. */
+    async open(wanted: string | null = null): Promise<boolean> {
       const ticket = tickets.take();
       ready = false;
       try {
         const saved = await place.read();
         if (!ticket.isCurrent() || !isAlive()) return false;
+        if (wanted !== null) return goAround(wanted);
         if (!saved || saved.atBottom) return load({ request: latestPage, place: saved ?? atEnd });
         const [anchor] = saved.anchors;
         if (!anchor) return load({ request: saved.request, place: saved });
@@ -225,12 +232,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     },
 
     move,
-
-    async goAround(id: string): Promise<boolean> {
-      if (!isAlive() || id.length === 0 || id.length > 100) return false;
-      const view = { top: 0, atBottom: false, anchors: [{ id, offset: 0 }] };
-      return load({ request: { mode: "around", value: id }, place: view, preserve: true });
-    },
+    goAround,
 
     async goLatest(): Promise<boolean> {
       return isAlive() && load({ request: latestPage, place: atEnd, preserve: true });

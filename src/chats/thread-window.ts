@@ -104,7 +104,7 @@ export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions
       if (thread.session) await session.refresh();
       else {
         thread.session = session;
-        await session.open();
+        await session.open(thread.wanted);
         if (thread.plainOnly) this.stop(thread);
       }
       return session.canAcknowledge() ? thread.page : null;
