@@ -2,4 +2,6 @@
 declare const __OPERATOR__: {
   /** The address of the review host; "" when there is none. */
   readonly reviewOrigin: string;
+  /** Where people write when something is wrong. */
+  readonly supportMail: string;
 };

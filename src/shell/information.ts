@@ -57,6 +57,12 @@ export function openSection(app: App) {
           html`${head("Ваш QUILBA")}
             <div class="tiles joined">${tiles(sections)}
               <a class="tile" href="/account" data-icon="key"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
+            <section class="card feedback-card">
+              <h2 data-icon="mail"><span class="glyph">✉ </span>Обратная связь</h2>
+              <p>Ошибки, вопросы и предложения для команды QUILBA.</p>
+              <button class="secondary" type="button" data-route="suggestions">Написать в поддержку</button>
+              <p class="links"><a class="text-button" href="mailto:${__OPERATOR__.supportMail}">${__OPERATOR__.supportMail}</a></p>
+              <p class="hint">Форма подготовит письмо. Отправку подтвердите в своей почтовой программе.</p></section>
             <h2 class="section-title">Документы</h2>
             <nav class="document-links" aria-label="Документы">
               <a href="/terms.html">Публичная оферта</a>

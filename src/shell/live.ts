@@ -71,7 +71,7 @@ const sections = createSections(sectionList, { getApp: () => app, sharedStyle: "
 const screenResume = createScreenResume({
   getOwner,
   getScreen: () => state,
-  routes: new Set(["chats", ...Object.keys(sections.screens)]),
+  routes: new Set(["chats", ...Object.keys(sections.screens).filter((name) => !sections.screens[name]?.isPassing)]),
 });
 const router = createRouter({
   state,

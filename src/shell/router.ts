@@ -13,6 +13,8 @@ export interface Screen {
   draw: (life: Lifetime) => void | Promise<void>;
   /** The head of the page that stands there while the screen loads. Others keep the old content meanwhile. */
   busyTitle?: string;
+  /** The app doesn't open with it by itself. */
+  isPassing?: true;
 }
 
 export interface RouterOptions {

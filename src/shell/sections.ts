@@ -11,6 +11,7 @@ export const sections = [
     style: "information",
     load: () => import("./information"),
   }),
+  section({ routes: { suggestions: { isPassing: true } }, style: "information", load: () => import("./suggestions") }),
   section({
     routes: { people: {} },
     style: "people-directory",
