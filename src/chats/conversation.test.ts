@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
+import type { LargeAttachmentService } from "../large-files/large-files";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { State } from "../shell/app";
@@ -124,7 +125,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     drafts,
     ...more,
   });
-  return { ...conversation, drafts, otherWindow: createTextDraftStore(device) };
+  return { ...conversation, device, drafts, otherWindow: createTextDraftStore(device) };
 }
 
 beforeEach(() => {
@@ -196,6 +197,40 @@ test("a message is in the conversation at once; the device keeps its text until 
   finish();
   await vi.waitFor(() => expect(field().value).toBe(""));
   expect(state.chats[0]?.draft).toBe("");
+});
+
+test("a large file goes when the device has it, unless somebody writes on meanwhile", async () => {
+  const sent: string[] = [];
+  let finish: (() => void) | undefined;
+  const file = { kind: "resumable-v1", id: `large-${"a".repeat(64)}`, size: 1, sha256: "a".repeat(64) };
+  const files = {
+    draft: {
+      async save(_scope: string, _target: string, { name, type }: File, revision: string) {
+        await new Promise<void>((resolve) => {
+          finish = resolve;
+        });
+        const items = [{ revision, file: { ...file, name, type } }];
+        await page.device.saveSnapshot(me, "large-attachment-draft/chat/c1", { version: 1, selected: revision, items });
+      },
+    },
+    enqueueCached: async ({ body }: OutgoingMessage) => sent.push(body),
+  } as unknown as LargeAttachmentService;
+  const page = await setUp({ getLargeFiles: async () => files });
+  await page.openChat("c1");
+  const isStored = find<HTMLInputElement>("#chatUpload").quilbaAttachFile?.(
+    new File([new Uint8Array(16 * 1024 * 1024)], "Поход.zip"),
+  );
+  await vi.waitFor(() => expect(finish).toBeDefined());
+  const press = () => find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  type("#messageInput", "Всё");
+  press();
+  type("#messageInput", "Всё лето");
+  press();
+  expect([field().value, notices.length]).toEqual(["Всё лето", 2]);
+  finish?.();
+  expect(await isStored).toBe(true);
+  await vi.waitFor(() => expect([sent, field().value]).toEqual([["Всё лето"], ""]));
+  expect(document.querySelector("#attachmentPreview b")).toBeNull();
 });
 
 test("Enter sends each line once, and Shift+Enter breaks it", async () => {
