@@ -21,7 +21,7 @@ test("the preparation for offline use reads only what has changed since the last
     run("insert into chats (id, scope, first, second, created) values ('c1', 'chat', ?, ?, 1)", anna, boris);
     run("insert into members (chat, account) values ('c1', ?)", boris);
   });
-  write(1, 220);
+  write(1, 920);
   const network = await openFaultyNetwork(service);
   const page = await context.newPage();
   await openApp(page, network);
@@ -32,7 +32,7 @@ test("the preparation for offline use reads only what has changed since the last
   expect(pagesRead()).toBe(4);
   await prepare(page);
   expect(pagesRead()).toBe(0);
-  write(221, 1);
+  write(921, 1);
   await prepare(page);
   expect(pagesRead()).toBe(1);
   await network.close();
