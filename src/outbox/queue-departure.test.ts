@@ -7,7 +7,7 @@ import { queuedMessage } from "./outbox-testing";
 import { queuePath } from "./queued-message";
 
 const file = { kind: "resumable-v1", name: "Отпуск.mp4", type: "video/mp4", size: 9, sha256: "0".repeat(64) } as const;
-const sent = { status: "sent", created: 1000 } as const;
+const sent = { status: "sent", created: 1000, sentAt: 1500 } as const;
 const large = queuedMessage({
   ...sent,
   media: "film",
@@ -33,6 +33,8 @@ test.each<[what: string, saved: Saved, leaving: string[], isFileAsked: boolean]>
   ["it has expired in a short conversation", { page: ["m2"] }, ["m1", "m2"], false],
   ["it has expired in a long one", { page: ["older", "m2"], more: { nextCursor: "c" } }, ["m1", "m2"], false],
   ["it was hidden as the newest one", { page: ["older"], isHidden: true }, ["m1"], false],
+  ["it has expired as the newest one", { page: ["older"], more: { ttl: 5000 } }, ["m1", "m2"], false],
+  ["it is not there yet, and will not last", { page: ["older"], more: { ttl: 1e15 } }, [], false],
   ["it is not there yet", { page: ["older"] }, [], false],
 ])("a message with a large file: %s", async (_, { page, more, isHidden, isKept = true }, leaving, isFileAsked) => {
   const store = createOfflineStore({ name: uuid() });

@@ -68,6 +68,10 @@ function reachesBackTo({ created }: QueuedMessage, { nextCursor, window, message
   return isFromStart || (isRecord(first) && Number(first.created) < created);
 }
 
+/** Messages of this conversation disappear, and this one has had its time. */
+const hasExpired = ({ sentAt = Number.NaN }: QueuedMessage, { ttl }: HistoryPage): boolean =>
+  typeof ttl === "number" && ttl > 0 && sentAt + ttl <= Date.now();
+
 interface Editable {
   older: unknown;
   text: unknown;
@@ -130,7 +134,8 @@ export function createQueueDeparture(
       if (message) return message.media === entry.deliveredMedia && !message.deleted ? "there" : "gone";
       // what arrived before another one stands further up, unless the page has its place
       if (index < lastShown) return reachesBackTo(entry, page) ? "gone" : "there";
-      return (await isMessageGone(store, { owner, epoch, ...entry }, entry.id)) ? "gone" : "unknown";
+      const isGone = hasExpired(entry, page) || (await isMessageGone(store, { owner, epoch, ...entry }, entry.id));
+      return isGone ? "gone" : "unknown";
     };
     const hasFile = (entry: QueuedMessage) =>
       entry.externalFile ? (largeHistoryReady?.(owner, epoch, entry) ?? false) : keepFile(owner, epoch, entry);

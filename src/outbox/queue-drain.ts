@@ -61,7 +61,7 @@ export function createQueueDrain({ store, list, locks, files }: QueueDrainOption
         epoch,
         changeEach(
           ({ id, status }) => status === "pending" && ids.has(id),
-          (entry) => ({ ...entry, status: "sent", deliveredMedia: entry.media }),
+          (entry) => ({ ...entry, status: "sent", deliveredMedia: entry.media, sentAt: Date.now() }),
         ),
       ),
     );

@@ -32,6 +32,8 @@ export interface QueuedMessage {
   blobPath: string | null;
   externalFile?: ExternalFileMetadata;
   status: QueueStatus;
+  /** When the server's word came that it has the message, in ms. */
+  sentAt?: number;
   /** Taken over from the single send per conversation that earlier versions kept. */
   legacy?: true;
   created: number;
@@ -89,6 +91,7 @@ const checks: { [Name in keyof QueuedMessage]-?: (value: unknown) => boolean } =
   blobPath: isTextOrNull,
   externalFile: (value) => value === undefined || isExternalFile(value),
   status: isOneOf("pending", "cancel_requested", "cancelled", "sent"),
+  sentAt: (value) => value === undefined || Number.isFinite(value),
   legacy: isOneOf(undefined, true),
   created: Number.isFinite,
 };
