@@ -52,6 +52,14 @@ test("who joins sees the row at once, with nothing unread", async () => {
   expect((await boris.get("/api/inbox")).body[0].unread).toBe(1);
 });
 
+test("whoever the owner has turned away from an open group stays outside", async () => {
+  const group = await create();
+  await join(boris, group);
+  world.service.run("update members set status = 'rejected' where account = ?", boris.account);
+  expect(await join(boris, group)).toBeUndefined();
+  expect((await thread(boris, group)).status).toBe(403);
+});
+
 test("a closed group waits for its creator", async () => {
   const group = await create({ access: "closed" });
   expect(await join(boris, group)).toBe("pending");

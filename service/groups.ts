@@ -120,6 +120,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const group = readGroup(form.group);
     if (isBlocked(service, account, group.owner)) throw new Refusal(403, "Вступить в это сообщество нельзя.");
     const status = statusOf(group.id, account);
+    // to a closed community one may apply again
+    if (status === "rejected" && group.access === "open")
+      throw new Refusal(403, "Доступ ограничен владельцем сообщества.");
     const membership =
       group.access === "open" || status === "invited" || status === "accepted" ? "accepted" : "pending";
     if (status !== membership) setMember(group.id, account, membership, textOf(form.note, 500).trim());

@@ -45,7 +45,7 @@ export function createChatList(options: ChatListOptions) {
   const invitations = createGroupInvitations(app, reload);
   const showWaitingChats = createWaitingChats(options);
   const menu = createInboxMenu({ app, openChat, changeRow });
-  const search = createInboxSearchField({ ...options, renderChatList });
+  const search = createInboxSearchField({ ...options, drawRows });
   let inboxFilter: InboxFilter = "all";
   let rowLimit = rowsAtOnce;
   let rowCount = 0;
@@ -55,9 +55,14 @@ export function createChatList(options: ChatListOptions) {
     drawnAt = now();
     // the app's icon can wait until the list is drawn, and so can a look into the queue
     setTimeout(updateUnreadBadge, 0, state.chats);
+    if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(() => undefined));
+    drawRows();
+  }
+
+  /** The same conversations, chosen in another way. */
+  function drawRows(): void {
     const list = main.querySelector("#inboxList");
     if (!list) return;
-    setTimeout(() => showWaitingChats().catch(() => undefined));
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
     const rows = orderInbox(state.chats, inboxFilter);
     const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
@@ -73,7 +78,7 @@ export function createChatList(options: ChatListOptions) {
     if (!(inbox instanceof HTMLElement) || !list || rowLimit >= rowCount) return;
     if (list.getBoundingClientRect().bottom - inbox.getBoundingClientRect().bottom > nearEndPx) return;
     rowLimit += rowsAtOnce;
-    renderChatList();
+    drawRows();
   }
 
   function markFilter(): void {

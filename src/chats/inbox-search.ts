@@ -49,7 +49,7 @@ export interface InboxSearchOptions {
   openChat: (id: string) => Promise<void>;
   /** False sends the user to his profile first. */
   needProfile: () => boolean;
-  renderChatList: () => void;
+  drawRows: () => void;
   pauseMs?: number;
 }
 
@@ -113,14 +113,7 @@ function statusText({ hits, searching, complete, error, catalogSearching, catalo
 }
 
 /** Everything that a text finds from the chat list. One for the page. */
-export function createInboxSearch({
-  app,
-  main,
-  openChat,
-  needProfile,
-  renderChatList,
-  pauseMs = 350,
-}: InboxSearchOptions) {
+export function createInboxSearch({ app, main, openChat, needProfile, drawRows, pauseMs = 350 }: InboxSearchOptions) {
   const { state, getOwner } = app;
   // each text has a ticket: whatever still runs for an earlier one ends by itself
   const tickets = createTickets(() => JSON.stringify([getOwner(), state.route]));
@@ -155,16 +148,17 @@ export function createInboxSearch({
   /** The searches of one text. */
   function begin({ owner, query }: InboxSearchState): void {
     isTyping = false;
-    renderChatList();
     const own = ticket;
     const field = main.querySelector("#chatSearch");
     // whoever reads a conversation on a phone has left the search; coming back to the list goes on with it
     const isCurrent = () => own.isCurrent() && field?.checkVisibility() === true;
+    if (!isCurrent()) return;
+    drawRows();
     const read = (path: string) => app.api(path, undefined, owner);
     const update = (change: Partial<InboxSearchState>) => {
       if (!isCurrent() || !search) return;
       search = { ...search, ...change };
-      renderChatList();
+      drawRows();
     };
 
     async function searchCatalog(): Promise<void> {
@@ -253,7 +247,7 @@ export function createInboxSearch({
         if (!isCurrent() || !search) return;
         const change = (row: unknown) => (isRecord(row) && row.id === id ? { ...row, membership } : row);
         search = { ...search, catalog: search.catalog.map(change) };
-        renderChatList();
+        drawRows();
       },
       onAccepted: enter,
     });
@@ -276,7 +270,7 @@ export function createInboxSearch({
       search = owner && query ? { owner, query, ...(before?.query === query ? before : nothing), ...isRunning } : null;
       // the next text, or none, says something else about an empty list
       main.querySelector("#inboxList > .empty")?.remove();
-      renderChatList();
+      drawRows();
       if (search) pause = setTimeout(begin, pauseMs, search);
     },
 
@@ -293,7 +287,7 @@ export function createInboxSearch({
       else {
         const isRunning = shown.searching || shown.catalogSearching;
         const text = isRunning ? "Поиск продолжается…" : "По запросу чатов не найдено.";
-        if (list.textContent !== text) fill(list, html`<div class="empty"><p>${text}</p></div>`);
+        if (list.textContent !== text) fill(list, html`<p class="empty">${text}</p>`);
       }
       return found.length;
     },
