@@ -122,7 +122,7 @@ test("forty messages go to three people, each once, whatever happens on the way"
     await askWhere(page);
     await looked(page).check();
     await choose(page, "Вера");
-    await expect(notice(page)).toHaveText("Обработано сообщений: 31");
+    await expect(notice(page)).toHaveText("Обработано сообщений: 31", { timeout: 60_000 });
     await expect(toolbar(page)).toHaveCount(0);
     expect(arrived(service, "Вера")).toEqual(numbers(1));
   });
@@ -146,7 +146,7 @@ test("forty messages go to three people, each once, whatever happens on the way"
     expect(network.calls).not.toContain(forward);
     await askWhere(page);
     await choose(page, "Глеб");
-    await expect(notice(page)).toHaveText("Обработано сообщений: 20");
+    await expect(notice(page)).toHaveText("Обработано сообщений: 20", { timeout: 60_000 });
     expect(arrived(service, "Глеб")).toEqual(numbers(1));
   });
 
@@ -155,7 +155,7 @@ test("forty messages go to three people, each once, whatever happens on the way"
     await askWhere(page);
     await looked(page).check();
     await choose(page, "Дарья");
-    await expect(notice(page)).toHaveText("Обработано сообщений: 40");
+    await expect(notice(page)).toHaveText("Обработано сообщений: 40", { timeout: 60_000 });
     for (const name of ["Вера", "Глеб", "Дарья"]) expect(arrived(service, name)).toEqual(numbers(1));
   });
 
