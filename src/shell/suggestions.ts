@@ -22,7 +22,7 @@ export const openSection = (app: App) => ({
             <p>Расскажите, какой функции не хватает или что нужно сделать удобнее. Пожелания принимает поддержка QUILBA.</p>
             <form data-draft novalidate>
               <label>Тема<select name="kind">${suggestionKinds.map((kind) => html`<option>${kind}</option>`)}</select></label>
-              <label>Ваше пожелание<textarea name="text" rows="6" required minlength="5" maxlength="4000" placeholder="Опишите идею или проблему"></textarea></label>
+              <label>Ваше пожелание<textarea name="text" rows="6" autocomplete="off" required minlength="5" maxlength="4000" placeholder="Опишите идею или проблему"></textarea></label>
               <p class="hint">Не указывайте пароли, коды входа и данные банковской карты. Текст сохраняется на этом устройстве. Кнопка откроет письмо: отправку нужно подтвердить в почтовой программе.</p>
               <button class="primary" type="submit">Открыть письмо в поддержку</button>
               <p role="status"></p>
