@@ -1,10 +1,12 @@
 // What the messenger costs a phone with a processor four times slower: a long chat list and a long conversation.
 // `npx tsx bench/chats.ts [seconds]`: how long the open conversation is watched while it polls.
+
 import { type CDPSession, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { openService } from "../service/service";
 import { TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
+import { median } from "./_median";
 
 /** What the page did at once after a reply of the server had been read, with the layout that follows from it. */
 interface Answer {
@@ -80,8 +82,6 @@ function report(name: string, value: number, unit: string, goal: number): void {
   };
   if (!isReached) process.exitCode = 1;
 }
-
-const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 const site = await TestService.open();
 const service = openService({ data: site.data, port: 0, site: "", files: "" });

@@ -1,4 +1,5 @@
 // How long a video of 15 MiB takes to be inspected and cut, beside ffprobe and the browser's recorder alone.
+
 import { execFile, spawnSync } from "node:child_process";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
@@ -10,6 +11,7 @@ import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { serveModule } from "../tests/module-page";
 import type { MediaBench } from "./_media-page";
+import { median } from "./_median";
 import { openUnwatchedPage } from "./_unwatched-page";
 
 declare const bench: MediaBench;
@@ -21,8 +23,6 @@ const execute = promisify(execFile);
 const folder = await mkdtemp(join(tmpdir(), "quilba-media-"));
 const site = await serveModule(fileURLToPath(new URL("_media-page.ts", import.meta.url)));
 const browser = await chromium.launch({ executablePath: chromiumPath() });
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 function judge(value: number, goal: number): string {
   if (!(value <= goal)) process.exitCode = 1;

@@ -1,11 +1,13 @@
 // How long somebody waits for what he looks for: in a list of 2000 conversations on a slow phone, and without a network in a
 // conversation of 20,000 messages.
+
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { openService } from "../service/service";
 import { prepare } from "../tests/preparation";
 import { TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
+import { median } from "./_median";
 
 const conversations = 2000;
 const messages = 20_000;
@@ -54,8 +56,6 @@ async function timeOf(page: Page, field: string, text: string, isShown: string):
   }, text);
   return shown;
 }
-
-const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 const results: Record<string, Record<string, string>> = {};
 
