@@ -2,33 +2,18 @@ import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Locator, Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp } from "./service";
+import { expect } from "./service";
+import { test as base } from "./two-people";
 
 /** Anna, on a phone behind a slow line, and Boris at his desk send each other files. */
 
-const test = base.extend<{ network: FaultyNetwork; boris: Page; anna: Page }>({
+const test = base.extend<{ network: FaultyNetwork }>({
   network: async ({ service }, use) => {
     const network = await openFaultyNetwork(service);
     await use(network);
     await network.close();
   },
-  boris: async ({ page, context, service }, use) => {
-    await service.signIn(context, "Борис");
-    await openApp(page, service);
-    await use(page);
-  },
-  anna: async ({ browser, service, network, boris }, use) => {
-    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
-    await service.signIn(context, "Анна");
-    const page = await context.newPage();
-    await openApp(page, network, "#people");
-    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await expect(page.locator("#messageInput")).toBeVisible();
-    await expect(boris.locator(".inbox")).toBeVisible();
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-    await use(page);
-    await context.close();
-  },
+  line: async ({ network }, use) => use(network),
 });
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };

@@ -1,25 +1,14 @@
 import type { Page } from "@playwright/test";
-import { test as base, expect, openApp } from "./service";
+import { expect } from "./service";
+import { test as base } from "./two-people";
 
 /** Anna, on a phone, and Boris at his desk set up the conversation that they have. */
 
-const test = base.extend<{ boris: Page; anna: Page }>({
-  boris: async ({ page, context, service }, use) => {
-    await service.signIn(context, "Борис");
-    await openApp(page, service);
-    await use(page);
-  },
-  anna: async ({ browser, service, boris }, use) => {
-    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
-    await service.signIn(context, "Анна");
-    const page = await context.newPage();
-    await openApp(page, service, "#people");
-    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await write(page, "Привет");
+const test = base.extend({
+  anna: async ({ anna, boris }, use) => {
+    await write(anna, "Привет");
     await expect(boris.locator(".chat-row")).toContainText("Привет");
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-    await use(page);
-    await context.close();
+    await use(anna);
   },
 });
 

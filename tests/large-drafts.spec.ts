@@ -1,29 +1,10 @@
 import { createHash, randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
 import type { Locator, Page } from "@playwright/test";
-import { test as base, expect, openApp } from "./service";
+import { expect } from "./service";
+import { test } from "./two-people";
 
 /** Anna sends Boris what is too large for one piece. */
-
-const test = base.extend<{ boris: Page; anna: Page }>({
-  boris: async ({ page, context, service }, use) => {
-    await service.signIn(context, "Борис");
-    await openApp(page, service);
-    await use(page);
-  },
-  anna: async ({ browser, service, boris }, use) => {
-    const context = await browser.newContext({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true });
-    await service.signIn(context, "Анна");
-    const page = await context.newPage();
-    await openApp(page, service, "#people");
-    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await expect(page.locator("#messageInput")).toBeVisible();
-    await expect(boris.locator(".inbox")).toBeVisible();
-    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-    await use(page);
-    await context.close();
-  },
-});
 
 const mebibyte = 1024 * 1024;
 const digest = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");

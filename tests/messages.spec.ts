@@ -1,29 +1,17 @@
 import type { Locator, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp } from "./service";
+import { expect, openApp } from "./service";
+import { test as base } from "./two-people";
 
 /** Two people write to each other, each in a browser of his own. */
 
-const test = base.extend<{ anna: Page; boris: Page }>({
-  /** Looks at his list. */
-  boris: async ({ page, context, service }, use) => {
-    await service.signIn(context, "Борис");
-    await openApp(page, service);
-    await use(page);
-  },
-  /** Has found Boris and opened the conversation. */
-  anna: async ({ browser, service, boris }, use) => {
-    const context = await browser.newContext();
-    await service.signIn(context, "Анна");
-    const page = await context.newPage();
-    await openApp(page, service, "#people");
-    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await expect(page.locator("#messageInput")).toBeFocused();
-    await expect(boris.locator(".inbox")).toBeVisible();
-    await use(page);
-    await context.close();
+const test = base.extend({
+  anna: async ({ anna }, use) => {
+    await expect(anna.locator("#messageInput")).toBeFocused();
+    await use(anna);
   },
 });
+test.use({ device: {} });
 
 const bubble = (page: Page, text: string): Locator => page.locator(".bubble", { hasText: text });
 const texts = (page: Page): Locator => page.locator(".message-text");

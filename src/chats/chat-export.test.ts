@@ -2,19 +2,11 @@ import { expect, test } from "vitest";
 import { archiveFileType, archiveGroups } from "./archive-presentation";
 import { chatExportFilename, exportChatText } from "./chat-export";
 import type { ChatMessage } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 
 const at = (hour: number) => Date.UTC(2026, 0, 5, hour);
-const message = (id: string, created: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id,
-  sender: "u2",
-  name: "Анна",
-  body: id,
-  created,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (id: string, created: number, more: Partial<ChatMessage> = {}) =>
+  chatMessage({ id, created, name: "Анна", body: id, ...more });
 
 /** After the two lines that every export begins with. */
 const linesOf = (messages: ChatMessage[]) => {

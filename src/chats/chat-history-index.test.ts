@@ -2,20 +2,11 @@ import { expect, test } from "vitest";
 import { ApiError } from "../kit/request-json";
 import { collectChatHistory, indexHistory } from "./chat-history-index";
 import type { ChatMessage, ThreadPage } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { collectStarredHistory } from "./starred-history";
 import { collectThreadDate, threadDateRange } from "./thread-date-search";
 
-const message = (id: string, more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id,
-  sender: "u2",
-  name: "Анна",
-  body: id,
-  created: 1,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (id: string, more: Partial<ChatMessage> = {}) => chatMessage({ id, name: "Анна", body: id, ...more });
 
 /** Pages by the cursor that leads to them; "" is the newest one. What is missing fails. */
 type Pages = Record<string, { ids?: string[]; messages?: ChatMessage[]; next?: string | null; offline?: true }>;

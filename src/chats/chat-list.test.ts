@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { queuedMessage } from "../outbox/outbox-testing";
 import type { QueuedMessage } from "../outbox/queued-message";
 import type { State } from "../shell/app";
-import { testApp } from "../shell/app-testing";
+import { testApp, testState } from "../shell/app-testing";
 import { bindButtonActions } from "../shell/button-actions";
 import { createChatList } from "./chat-list";
 import type { InboxRow } from "./chat-records";
@@ -80,15 +80,7 @@ beforeEach(() => {
   time = now;
   inbox = [row("one"), row("two")];
   replies = { inbox: () => structuredClone(inbox), "group-invite": () => [] };
-  state = {
-    me: { id: "me", profile: null },
-    route: "chats",
-    chat: null,
-    group: null,
-    chats: [],
-    messages: [],
-    busy: false,
-  };
+  state = testState("me");
   vi.clearAllMocks();
 });
 

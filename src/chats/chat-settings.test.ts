@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { App, State } from "../shell/app";
-import { testApp } from "../shell/app-testing";
+import { testApp, testState } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import type { InboxRow } from "./chat-records";
 import type { ChatSettingsOptions } from "./chat-settings";
@@ -53,15 +53,7 @@ function open(more: Partial<InboxRow> = {}): InboxRow {
 
 beforeEach(() => {
   document.body.innerHTML = '<section id="chatSpace"></section><dialog id="modal"><div id="modalBody"></div></dialog>';
-  state = {
-    me: { id: me, profile: null },
-    route: "chats",
-    chat: "c1",
-    group: null,
-    chats: [],
-    messages: [],
-    busy: false,
-  };
+  state = testState(me, { chat: "c1" });
   posts = [];
   notices = [];
   answer = async () => ({ ok: true });

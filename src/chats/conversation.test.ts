@@ -7,10 +7,11 @@ import type { LargeAttachmentService } from "../large-files/large-files";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { State } from "../shell/app";
-import { testApp } from "../shell/app-testing";
+import { testApp, testState } from "../shell/app-testing";
 import { createTextDraftStore } from "../store/draft-store";
 import { createOfflineStore } from "../store/offline-store";
 import type { ChatMessage, InboxRow } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { type ConversationOptions, createConversation } from "./conversation";
 import { hidden, withText } from "./message-changes";
 import { createThreadViewStore } from "./thread-view-store";
@@ -18,17 +19,8 @@ import { createThreadViewStore } from "./thread-view-store";
 const me = "anna";
 const start = Date.UTC(2025, 11, 18);
 
-const message = (number: number, more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: `m${number}`,
-  sender: "boris",
-  name: "Борис",
-  body: `сообщение ${number}`,
-  created: start + number * 60_000,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (number: number, more: Partial<ChatMessage> = {}) =>
+  chatMessage({ id: `m${number}`, body: `сообщение ${number}`, created: start + number * 60_000, ...more });
 const several = (count: number) => Array.from({ length: count }, (_, index) => message(index + 1));
 
 /** A server with whole conversations; `isWindowed` false is an older one. */
@@ -139,15 +131,7 @@ beforeEach(() => {
     unread: 0,
     updated: start,
   });
-  state = {
-    me: { id: me, profile: null },
-    route: "chats",
-    chat: null,
-    group: null,
-    chats: [row("c1"), row("c2")],
-    messages: [],
-    busy: false,
-  };
+  state = testState(me, { chats: [row("c1"), row("c2")] });
   fill(document.body, html`<div class="messenger"><section id="chatSpace"></section></div>`);
 });
 

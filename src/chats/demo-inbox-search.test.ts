@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { ApiError } from "../kit/request-json";
 import type { InboxRow } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { type InboxHistoryOptions, searchInboxHistory } from "./demo-inbox-search";
 import { createReadHistories } from "./read-histories";
 
@@ -105,16 +106,7 @@ test("the next text costs no request where nothing has changed", async () => {
 
 test("what lies on the device costs no request", async () => {
   const { find, asked } = setUp({ a: [[{ body: "да" }]], b: [[{ body: "да" }]] });
-  const message = {
-    id: "m",
-    body: "Да!",
-    created: 1,
-    sender: "",
-    name: "",
-    favorite: 0,
-    media: null,
-    reply_to: null,
-  } as const;
+  const message = chatMessage({ id: "m", body: "Да!" });
   const result = await find("да", {
     readPrepared: async () => new Map([["a", [message, { ...message, id: "gone", deleted: 1 }]]]),
   });

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatMessage } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { drawMessageCard, wrapText } from "./message-card";
 
 test.each([
@@ -13,17 +14,7 @@ test.each([
   expect(wrapText(text, (line) => line.length <= 8)).toEqual(lines);
 });
 
-const message = (more: Partial<ChatMessage>): ChatMessage => ({
-  id: "m1",
-  sender: "u2",
-  name: "Анна",
-  body: "Привет",
-  created: 1,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (more: Partial<ChatMessage>) => chatMessage({ sender: "u2", name: "Анна", ...more });
 
 async function photo(width: number, height: number): Promise<string> {
   const canvas = Object.assign(document.createElement("canvas"), { width, height });

@@ -2,23 +2,14 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { createFormRun } from "../forms/form-run";
 import { fill, html } from "../kit/html";
 import type { State } from "../shell/app";
-import { testApp } from "../shell/app-testing";
+import { testApp, testState } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import type { ChatMessage, InboxRow } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { createMessageMenu } from "./message-menu";
 import { reactionBarHtml } from "./message-reactions";
 
-const message = (more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: "m1",
-  sender: "boris",
-  name: "Борис",
-  body: "<b>Привет</b>",
-  created: 1,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (more: Partial<ChatMessage> = {}) => chatMessage({ body: "<b>Привет</b>", ...more });
 const mine = { sender: "anna" };
 
 let state: State;
@@ -77,15 +68,7 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
 
 beforeEach(() => {
   fill(document.body, html`<dialog id="modal"><div id="modalBody"></div></dialog>`);
-  state = {
-    me: { id: "anna", profile: null },
-    route: "chats",
-    chat: "c1",
-    group: null,
-    chats: [],
-    messages: [],
-    busy: false,
-  };
+  state = testState("anna", { chat: "c1" });
   posts = [];
   log = [];
   answer = async () => ({ ok: true });

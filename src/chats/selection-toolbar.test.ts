@@ -1,19 +1,10 @@
 import { expect, test } from "vitest";
 import { elementOf, html } from "../kit/html";
 import type { ChatMessage, InboxRow } from "./chat-records";
+import { chatMessage } from "./chat-testing";
 import { drawToolbar, type SelectionView } from "./selection-toolbar";
 
-const message = (more: Partial<ChatMessage> = {}): ChatMessage => ({
-  id: "m1",
-  sender: "anna",
-  name: "Анна",
-  body: "Привет",
-  created: 1,
-  favorite: 0,
-  media: null,
-  reply_to: null,
-  ...more,
-});
+const message = (more: Partial<ChatMessage> = {}) => chatMessage({ sender: "anna", name: "Анна", ...more });
 const his = message({ sender: "boris" });
 const chat: InboxRow = { id: "c1", scope: "chat", name: "Борис", unread: 0, updated: 1 };
 const group: InboxRow = { ...chat, scope: "group", owner: "boris", format: "Чат" };

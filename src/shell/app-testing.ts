@@ -1,5 +1,17 @@
 import type { App, State } from "./app";
 
+/** Somebody looks at his chats. */
+export const testState = (account: string, more: Partial<State> = {}): State => ({
+  me: { id: account, profile: null },
+  route: "chats",
+  chat: null,
+  group: null,
+  chats: [],
+  messages: [],
+  busy: false,
+  ...more,
+});
+
 /** The app as a single screen sees it in a test: what the test doesn't give answers nothing. */
 export function testApp({ state = {} as State, ...given }: Partial<App>): App {
   return {

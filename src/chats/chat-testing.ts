@@ -1,0 +1,14 @@
+import type { ChatMessage } from "./chat-records";
+
+/** Boris has written something. */
+export const chatMessage = (more: Partial<ChatMessage> = {}): ChatMessage => ({
+  id: "m1",
+  sender: "boris",
+  name: "Борис",
+  body: "Привет",
+  created: 1,
+  favorite: 0,
+  media: null,
+  reply_to: null,
+  ...more,
+});

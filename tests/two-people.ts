@@ -1,0 +1,36 @@
+import type { BrowserContextOptions, Page } from "@playwright/test";
+import { test as base, expect, openApp, type TestService } from "./service";
+
+interface TwoPeople {
+  /** How Anna reaches the service. */
+  line: Pick<TestService, "address">;
+  /** What she holds in her hand: a phone, if nothing else is said. */
+  device: BrowserContextOptions;
+  /** Looks at his list, at his desk. */
+  boris: Page;
+  /** Has found Boris and opened their conversation. */
+  anna: Page;
+}
+
+/** Two people who write to each other, each in a browser of his own. */
+export const test = base.extend<TwoPeople>({
+  line: async ({ service }, use) => use(service),
+  device: [{ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true }, { option: true }],
+  boris: async ({ page, context, service }, use) => {
+    await service.signIn(context, "Борис");
+    await openApp(page, service);
+    await use(page);
+  },
+  anna: async ({ browser, service, line, device, boris }, use) => {
+    const context = await browser.newContext(device);
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, line, "#people");
+    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+    await expect(page.locator("#messageInput")).toBeVisible();
+    await expect(boris.locator(".inbox")).toBeVisible();
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await use(page);
+    await context.close();
+  },
+});
