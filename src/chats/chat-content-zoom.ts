@@ -1,3 +1,5 @@
+import { createLifetime } from "../kit/lifetime";
+
 /** Two fingers make the messages of the open conversation larger. */
 
 const property = "--chat-content-zoom";
@@ -51,10 +53,9 @@ export function bindChatContentZoom({ document: page = document }: { document?: 
     pinch = null;
   };
 
-  const life = new AbortController();
-  const { signal } = life;
-  page.addEventListener("touchstart", start, { passive: false, signal });
-  page.addEventListener("touchmove", move, { passive: false, signal });
-  for (const name of ["touchend", "touchcancel"]) page.addEventListener(name, end, { signal });
-  return () => life.abort();
+  const life = createLifetime();
+  life.listen(page, "touchstart", start, { passive: false });
+  life.listen(page, "touchmove", move, { passive: false });
+  for (const name of ["touchend", "touchcancel"]) life.listen(page, name, end);
+  return life.end;
 }

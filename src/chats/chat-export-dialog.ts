@@ -3,17 +3,16 @@ import { isAbort, messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";
 import type { App } from "../shell/app";
 import { chatExportFilename, exportChatText } from "./chat-export";
-import { collectChatHistory, isPageLimit } from "./chat-history-index";
+import { collectOpenHistory, isPageLimit } from "./chat-history-index";
 import type { ChatMessage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 
 /** Every message of the open conversation; null when it can't be read to its first one, or nobody waits. */
-async function readWhole({ api }: Pick<App, "api">, thread: OpenThread, isCurrent: () => boolean) {
-  const readPage = (request: object) => api(`thread?${new URLSearchParams({ ...request })}`, undefined, thread.owner);
+async function readWhole(app: App, thread: OpenThread, isCurrent: () => boolean) {
   const messages: ChatMessage[][] = [];
   let before: string | undefined;
   for (;;) {
-    const part = await collectChatHistory({ ...thread.address, readPage, isCurrent, before });
+    const part = await collectOpenHistory(app, thread, { isCurrent, before });
     messages.push(part.messages);
     if (part.complete) return messages.flat();
     if (!isPageLimit(part)) return null;

@@ -1,8 +1,9 @@
 import { historyPages } from "../kit/history-pages";
-import { isRecord } from "../kit/records";
+import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
-import type { ChatMessage, ThreadPage } from "./chat-records";
+import { type ChatMessage, isThreadPage, type ThreadPage } from "./chat-records";
 import { findLinks } from "./message-links";
+import type { OpenThread } from "./open-thread";
 
 export interface HistoryRequest extends ChatAddress {
   before?: string;
@@ -67,8 +68,8 @@ export async function collectChatHistory({
       },
     );
     if (error !== undefined || !isCurrent()) return null;
-    if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("INVALID_HISTORY_PAGE");
-    return page as unknown as ThreadPage;
+    if (!isThreadPage(page)) throw new Error("INVALID_HISTORY_PAGE");
+    return page;
   }
 
   for await (const { page, next, isLost } of historyPages(read, before)) {
@@ -86,6 +87,18 @@ export async function collectChatHistory({
   if (!isCurrent()) return { ...found, complete: false, cancelled: true, offline: false, messages: [] };
   return { ...found, messages: [...messages.values()], nextCursor, error };
 }
+
+/** The same of the open conversation. */
+export const collectOpenHistory = (
+  { api }: Pick<App, "api">,
+  { owner, address }: OpenThread,
+  options: Pick<HistoryCollectionOptions, "isCurrent" | "maxPages" | "before">,
+): Promise<HistoryCollection> =>
+  collectChatHistory({
+    ...address,
+    ...options,
+    readPage: (request) => api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner),
+  });
 
 export interface HistoryLink {
   messageId: string;

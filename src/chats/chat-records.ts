@@ -1,3 +1,4 @@
+import { isRecord } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
 
 /** A row of the chat list as the server sends it. Flags come as 0 and 1 or as booleans. */
@@ -96,3 +97,9 @@ export interface ThreadPage {
   /** Where the device keeps this page; never copied with the record. */
   localHistoryPath?: string;
 }
+
+export const isInboxRow = (value: unknown): value is InboxRow =>
+  isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
+
+/** Its messages are still to be looked at. */
+export const isThreadPage = (value: unknown): value is ThreadPage => isRecord(value) && Array.isArray(value.messages);

@@ -4,7 +4,7 @@ import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { type ArchiveTab, archiveEntries, archiveRow, archiveTabs, isArchiveMatch } from "./archive-entries";
 import { archiveGroups } from "./archive-presentation";
-import { collectChatHistory, type HistoryCollection, isPageLimit } from "./chat-history-index";
+import { collectOpenHistory, type HistoryCollection, isPageLimit } from "./chat-history-index";
 import type { OpenThread } from "./open-thread";
 
 const rowsAtOnce = 60;
@@ -36,7 +36,7 @@ function statusOfHistory(history: HistoryCollection): string {
 
 /** Pictures, documents, links, sounds and starred messages of the open conversation; each leads to its place. */
 export async function chatSharedHistory(app: App, thread: OpenThread): Promise<void> {
-  const { owner, address } = thread;
+  const { address } = thread;
   const dialog = app.modal("Медиа, ссылки и документы", frame);
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
   const [status, strip, months] = [part("[role=status]"), part(".chat-filters"), part(".chat-archive > div")];
@@ -47,13 +47,7 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
   const isCurrent = () => dialog.open && months.isConnected && thread.isOpen();
 
   const collect = (maxPages: number, before?: string): Promise<HistoryCollection> =>
-    collectChatHistory({
-      ...address,
-      readPage: (request) => app.api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner),
-      isCurrent,
-      maxPages,
-      before,
-    });
+    collectOpenHistory(app, thread, { isCurrent, maxPages, before });
 
   let history = await collect(1);
   if (!isCurrent()) return;

@@ -1,6 +1,7 @@
-import { historyPages } from "../kit/history-pages";
-import { isRecord, statusOf } from "../kit/records";
-import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
+import { historiesAtOnce, historyPages } from "../kit/history-pages";
+import { statusOf } from "../kit/records";
+import { sideBySide } from "../kit/side-by-side";
+import { type ChatMessage, type InboxRow, isThreadPage, type ThreadPage } from "./chat-records";
 import { inboxDateSearch, mayNameDate } from "./inbox-activity";
 import type { ReadPrepared } from "./prepared-histories";
 import { createReadHistories, type ReadHistories, type SearchedMessage } from "./read-histories";
@@ -38,8 +39,6 @@ export interface InboxHistoryOptions {
   readPrepared?: ReadPrepared;
 }
 
-/** The browser opens six connections: whoever opens a conversation meanwhile must not wait for the search. */
-const chatsAtOnce = 4;
 const mostPages = 100;
 /** Read from the device at once. */
 const preparedAtOnce = 25;
@@ -104,7 +103,7 @@ export async function searchInboxHistory({
       if (!isCurrent()) return null;
       const fields = { scope: chat.scope, target: chat.id, ...(before !== undefined && { before }) };
       const page = await read(`thread?${new URLSearchParams(fields)}`);
-      if (isRecord(page) && Array.isArray(page.messages)) return isCurrent() ? (page as unknown as ThreadPage) : null;
+      if (isThreadPage(page)) return isCurrent() ? page : null;
       failures.push(new Error("Не удалось прочитать историю переписки."));
       return null;
     }
@@ -156,20 +155,16 @@ export async function searchInboxHistory({
   for (let start = 0; start < chats.length && isCurrent(); start += preparedAtOnce)
     left.push(...(await searchHere(chats.slice(start, start + preparedAtOnce))));
 
-  const waiting = left.values();
-  async function searchNext(): Promise<void> {
-    for (const chat of waiting) {
-      if (!isCurrent() || failures.some((failure) => statusOf(failure) === 401)) return;
-      try {
-        await searchPages(chat);
-      } catch (error) {
-        result.complete = false;
-        // without a connection a conversation may simply not be here
-        if ([401, 403].includes(statusOf(error))) failures.push(error);
-      }
+  await sideBySide(left, historiesAtOnce, async (chat) => {
+    if (!isCurrent() || failures.some((failure) => statusOf(failure) === 401)) return;
+    try {
+      await searchPages(chat);
+    } catch (error) {
+      result.complete = false;
+      // without a connection a conversation may simply not be here
+      if ([401, 403].includes(statusOf(error))) failures.push(error);
     }
-  }
-  await Promise.all(Array.from({ length: chatsAtOnce }, searchNext));
+  });
   if (!isCurrent()) return undefined;
   if (failures.length > 0) throw failures[0];
   return { ...result, hits: newestFirst(result.hits) };

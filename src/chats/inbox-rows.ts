@@ -1,11 +1,7 @@
-import { isRecord } from "../kit/records";
 import type { App } from "../shell/app";
-import type { InboxRow } from "./chat-records";
+import { type InboxRow, isInboxRow } from "./chat-records";
 import { type DemoFavoriteChats, demoFavoriteChats } from "./demo-favorite-chats";
 import { ownRow } from "./own-row";
-
-const isInboxRow = (value: unknown): value is InboxRow =>
-  isRecord(value) && typeof value.id === "string" && (value.scope === "chat" || value.scope === "group");
 
 /** The rows of the chat list in `state`, as the server last gave them to this account. */
 export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFavoriteChats = demoFavoriteChats) {

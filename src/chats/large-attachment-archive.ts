@@ -1,3 +1,4 @@
+import { mebibytes } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { DraftRemoval, LargeAttachment, LargeAttachmentService } from "../large-files/large-files";
@@ -16,8 +17,6 @@ export interface LargeAttachmentArchiveOptions extends ChatAddress {
   refresh: () => Promise<void>;
   notice: (text: string) => void;
 }
-
-const mebibytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МиБ`;
 
 const row = ({ revision, file, selected }: LargeAttachment & { selected: boolean }): Markup =>
   html`<div class="file-row${selected && html` selected`}" data-icon="${fileIcon(file.type)}"><span dir="auto">${file.name} · ${mebibytes(file.size)}${selected && " · выбрано"}</span><button type="button" data-select="${revision}">Выбрать большой файл</button><button class="icon-only" type="button" data-remove="${revision}" data-icon="trash">Удалить большой черновик</button></div>`;

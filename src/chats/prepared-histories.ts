@@ -3,7 +3,7 @@ import { readPreparedRevisions } from "../offline/prepared-chats";
 import { captureIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
-import { applyOfflineMessageMarks } from "../worker/offline-message-marks";
+import { applyOfflineMessageMarks, marksFolder, marksPath } from "../worker/offline-message-marks";
 import { openSavedHistories } from "../worker/saved-history";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import type { ChatMessage, InboxRow } from "./chat-records";
@@ -30,7 +30,7 @@ export async function openPreparedHistories(
   if (!identity) return nothing;
   const revisions = await readPreparedRevisions(store, owner);
   const readHistories = await openSavedHistories(store, identity);
-  const marked = new Set(await store.listSnapshots(owner, "message-local-marks/"));
+  const marked = new Set(await store.listSnapshots(owner, marksFolder));
   const access = createThreadOfflineAccess(store);
 
   /** The server lists a personal chat only for as long as it is open; the end of a group's access may come in between. */
@@ -50,8 +50,9 @@ export async function openPreparedHistories(
     for (const [index, { scope, id }] of unchanged.entries()) {
       const history = histories?.[index];
       if (!history?.complete) continue;
-      const messages = marked.has(`message-local-marks/${scope}/${id}`)
-        ? await applyOfflineMessageMarks(store, { ...identity, scope, target: id, messages: history.messages })
+      const conversation = { ...identity, scope, target: id };
+      const messages = marked.has(marksPath(conversation))
+        ? await applyOfflineMessageMarks(store, { ...conversation, messages: history.messages })
         : history.messages;
       if (messages) found.set(id, messages as unknown as ChatMessage[]);
     }

@@ -1,7 +1,8 @@
-import { historyPages } from "../kit/history-pages";
-import { isAbort, isRecord, statusOf } from "../kit/records";
+import { historiesAtOnce, historyPages } from "../kit/history-pages";
+import { isAbort, statusOf } from "../kit/records";
+import { sideBySide } from "../kit/side-by-side";
 import type { ChatScope } from "../store/chat-address";
-import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
+import { type ChatMessage, type InboxRow, isInboxRow, isThreadPage, type ThreadPage } from "./chat-records";
 
 /** A message that the reader has starred, with the conversation that it stands in. */
 export interface StarredMessage extends ChatMessage {
@@ -29,12 +30,6 @@ export interface StarredHistoryOptions {
   clock?: () => number;
 }
 
-/** The browser opens six connections: whoever opens a conversation meanwhile must not wait for the search. */
-const chatsAtOnce = 4;
-
-const isConversation = (row: unknown): row is InboxRow =>
-  isRecord(row) && (row.scope === "chat" || row.scope === "group") && typeof row.id === "string";
-
 const byAge = (one: ChatMessage, other: ChatMessage): number =>
   other.created - one.created || (one.id < other.id ? -1 : Number(one.id > other.id));
 
@@ -50,7 +45,7 @@ export async function collectStarredHistory({
   clock = Date.now,
 }: StarredHistoryOptions): Promise<StarredProgress> {
   if (!Array.isArray(inbox)) throw new Error("Не удалось получить список переписок");
-  const chats = new Map(inbox.filter(isConversation).map((row) => [`${row.scope}/${row.id}`, row]));
+  const chats = new Map(inbox.filter(isInboxRow).map((row) => [`${row.scope}/${row.id}`, row]));
   const found: StarredMessage[] = [];
   const failures: unknown[] = [];
   let pages = 0;
@@ -73,8 +68,8 @@ export async function collectStarredHistory({
       const fields = new URLSearchParams({ scope, target: id, ...(before !== undefined && { before }) });
       const page = await readThread(`thread?${fields}`);
       check();
-      if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("Не удалось прочитать историю переписки");
-      return page as unknown as ThreadPage;
+      if (!isThreadPage(page)) throw new Error("Не удалось прочитать историю переписки");
+      return page;
     };
     for await (const { page, next, isLost } of historyPages(read)) {
       for (const message of page.messages) {
@@ -90,17 +85,13 @@ export async function collectStarredHistory({
     }
   }
 
-  const waiting = chats.values();
-  async function searchNext(): Promise<void> {
-    for (const chat of waiting) {
-      // what one conversation refuses says nothing about the others
-      await search(chat).catch((error: unknown) => {
-        if (isAbort(error) || statusOf(error) === 401) throw error;
-        failures.push(error);
-      });
-    }
-  }
-  await Promise.all(Array.from({ length: chatsAtOnce }, searchNext));
+  // what one conversation refuses says nothing about the others
+  const searchNext = (chat: InboxRow) =>
+    search(chat).catch((error: unknown) => {
+      if (isAbort(error) || statusOf(error) === 401) throw error;
+      failures.push(error);
+    });
+  await sideBySide(chats.values(), historiesAtOnce, searchNext);
   check();
   if (failures.length > 0) throw failures[0];
   return progress();

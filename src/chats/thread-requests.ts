@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 import type { Api } from "../shell/app";
-import type { ThreadPage } from "./chat-records";
+import { isThreadPage, type ThreadPage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 import type { ThreadPageRequest } from "./reading-position";
 import { settleChanges } from "./thread-changes";
@@ -10,9 +10,9 @@ import { settleChanges } from "./thread-changes";
 const isMessage = (row: unknown): boolean => isRecord(row) && typeof row.id === "string";
 
 function readThreadPage(value: unknown): ThreadPage {
-  if (!isRecord(value) || !Array.isArray(value.messages)) throw new Error("Не удалось загрузить данные");
+  if (!isThreadPage(value)) throw new Error("Не удалось загрузить данные");
   if (!value.messages.every(isMessage)) value.messages = value.messages.filter(isMessage);
-  return value as unknown as ThreadPage;
+  return value;
 }
 
 async function read(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {

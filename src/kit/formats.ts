@@ -56,3 +56,6 @@ export function initials(name: string): string {
   const letters = name.match(/(?<![\p{L}\p{N}])[\p{L}\p{N}]/gu) ?? ["?"];
   return letters.slice(0, 2).join("").toLocaleUpperCase("ru");
 }
+
+/** "20.0 МиБ" */
+export const mebibytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МиБ`;

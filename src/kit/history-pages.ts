@@ -9,6 +9,9 @@ export interface HistoryStep<Page> {
 
 const longestCursor = 3000;
 
+/** For who reads many histories. The browser opens six connections: whoever opens a conversation meanwhile must not wait. */
+export const historiesAtOnce = 4;
+
 /**
  * Goes through a history from page to page, back in time: each names the next older one. Everything that needs more than
  * one page reads through here, from the server as well as from the device. `read` gives null to end it. Which messages

@@ -1,7 +1,7 @@
 import * as offlineStore from "../store/offline-store";
 import { isFileId } from "./file-slots";
 import { checkOwn, createKeptLargeFiles } from "./kept-large-files";
-import { largestPart, smallestPart } from "./large-file-parts";
+import { isCount, largestPart, smallestPart } from "./large-file-parts";
 import { createLargeFileRecords, type LargeFileDevice } from "./large-file-records";
 import { refusal } from "./large-file-refusal";
 import { createLargeFileWriting } from "./large-file-writing";
@@ -36,9 +36,6 @@ export interface UploadRepositoryOptions {
 
 const largestFile = 512 * 1024 * 1024;
 
-const isWithin = (value: number, least: number, most: number) =>
-  Number.isSafeInteger(value) && value >= least && value <= most;
-
 export function createEncryptedUploadRepository({
   store = offlineStore,
   owner,
@@ -49,7 +46,7 @@ export function createEncryptedUploadRepository({
   locks = navigator.locks,
 }: UploadRepositoryOptions): EncryptedUploadRepository {
   const isBound = owner !== "" && !owner.startsWith("$") && Number.isSafeInteger(epoch);
-  if (!isBound || !isWithin(maxBytes, 1, Number.MAX_SAFE_INTEGER) || !isWithin(partBytes, smallestPart, largestPart))
+  if (!isBound || !isCount(maxBytes, 1, Number.MAX_SAFE_INTEGER) || !isCount(partBytes, smallestPart, largestPart))
     throw new Error("Invalid upload repository");
   const records = createLargeFileRecords(store, { owner, epoch });
   const { write } = createLargeFileWriting(store, records, partBytes);
@@ -68,7 +65,7 @@ export function createEncryptedUploadRepository({
 
     async saveFile(id, file, options = {}) {
       const isFitting =
-        file instanceof File && file.name !== "" && isWithin(file.size, 1, Math.min(maxBytes, largestFile));
+        file instanceof File && file.name !== "" && isCount(file.size, 1, Math.min(maxBytes, largestFile));
       if (!isFileId(id) || !isFitting) throw refusal(413, "Файл не помещается в локальный черновик");
       // two windows would mix the parts of two files
       await locks.request(`quilba-large-file-${id}`, async () => {

@@ -4,8 +4,6 @@ import type { FileSlot, ResumableFileIndex } from "./large-files";
 
 /** The one list of an account's large files: how much room they take, and who needs them. */
 
-export const fileIndexPath = "resumable-files/index-v1";
-
 const mostReferences = 1000;
 
 export const isFileId = (id: unknown): id is string => typeof id === "string" && /^[A-Za-z0-9_-]{16,100}$/.test(id);

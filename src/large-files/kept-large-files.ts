@@ -1,5 +1,7 @@
+import { type ExternalFileMetadata, fileIndexPath } from "../outbox/large-file-binding";
+import type { ChunkedUploadSource } from "../outbox/upload-source";
 import type { OfflineIdentity } from "../store/offline-store";
-import { fileIndexPath, isFileId, isReference, readFileIndex, withoutReference, withReference } from "./file-slots";
+import { isFileId, isReference, readFileIndex, withoutReference, withReference } from "./file-slots";
 import { createLargeFileParts } from "./large-file-parts";
 import { createLargeFileRecords, type LargeFileDevice } from "./large-file-records";
 import { refusal } from "./large-file-refusal";
@@ -36,6 +38,18 @@ function checkReference(id: string, reference: string): void {
 
 export function checkOwn(owner: string, account: string, ...ids: string[]): void {
   if (account !== owner || !ids.every(isFileId)) throw refusal(403, "Чужая запись загрузки");
+}
+
+/** The file as it was described when it was stored. Fails with the sentence when the device has another one. */
+export async function openDescribed(
+  repository: Pick<KeptLargeFiles, "file" | "digest">,
+  { id, size, name, type, sha256 }: ExternalFileMetadata,
+  text: string,
+): Promise<ChunkedUploadSource> {
+  const source = await repository.file(id);
+  const isSame = source.size === size && source.name === name && source.type === type;
+  if (!isSame || (await repository.digest(id)) !== sha256) throw refusal(409, text);
+  return source;
 }
 
 /** The half of the repository that the service worker has too: it stores nothing new, so it hashes nothing. */

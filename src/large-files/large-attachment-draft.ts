@@ -3,8 +3,10 @@ import { largeDraftsPath } from "../store/attachment-records";
 import type { ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { openDescribed } from "./kept-large-files";
 import {
   checkRoom,
+  draftReference,
   isRemoving,
   itemOf,
   type LargeDrafts,
@@ -47,7 +49,6 @@ export interface LargeAttachmentDraftOptions extends OfflineIdentity {
 
 const mostAttempts = 4;
 const confirmed = { confirm: true } as const;
-const referenceOf = (id: string) => `draft:${id}`;
 
 /**
  * The large files that somebody has chosen in each conversation. One of them can go with the next message; all of them
@@ -88,9 +89,9 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     const path = largeDraftsPath({ scope, target });
     const next = (stored: unknown) => withSelected(readLargeDrafts(stored), item);
     const { id } = item.file;
-    await repository.retainFile(id, referenceOf(id));
+    await repository.retainFile(id, draftReference(id));
     for (let count = 0; count < mostAttempts; count += 1) {
-      const guards = await repository.queueCommitGuards(id, referenceOf(id));
+      const guards = await repository.queueCommitGuards(id, draftReference(id));
       if (await inAccount(() => store.updateSnapshotGuarded(owner, path, next, guards, epoch, "strict"))) return item;
     }
     throw refusal(409, "Не удалось сохранить выбор вложения. Сам файл сохранён отдельно.");
@@ -138,12 +139,9 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
     async select(scope, target, revision) {
       const item = itemOf((await load(largeDraftsPath({ scope, target }))).drafts, revision);
       if (!item) throw refusal(409, "Версия вложения не найдена");
-      const { id, name, type, size } = item.file;
-      if (id !== (await largeFileKey(owner, scope, target, revision)))
+      if (item.file.id !== (await largeFileKey(owner, scope, target, revision)))
         throw refusal(409, "Вложение относится к другой переписке");
-      const stored = await repository.file(id);
-      if (stored.name !== name || stored.type !== type || stored.size !== size)
-        throw refusal(409, "Сохранённое вложение изменилось");
+      await openDescribed(repository, item.file, "Сохранённое вложение изменилось");
       return select(scope, target, item);
     },
 
@@ -165,7 +163,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
       const claimed = await load(path);
       if (!isRemoving(claimed.drafts, revision)) throw refusal(409, "Архив изменился");
       // goes only while the removal is still wanted
-      await repository.releaseFileGuarded(id, referenceOf(id), [{ path, etag: claimed.etag }]);
+      await repository.releaseFileGuarded(id, draftReference(id), [{ path, etag: claimed.etag }]);
 
       const answer = await withdraw(id);
       let cleanup: LocalCleanup | null = null;

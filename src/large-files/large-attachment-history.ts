@@ -1,15 +1,21 @@
-import { type ExternalFileMetadata, externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
+import {
+  type ExternalFileMetadata,
+  externalFileMetadata,
+  largeFileKey,
+  queueReference,
+} from "../outbox/large-file-binding";
 import { isSameChat, type QueuedMessage, readProof } from "../outbox/queued-message";
 import { ChunkedUploadSource } from "../outbox/upload-source";
 import type { OfflineIdentity } from "../store/offline-store";
 import { marksPath } from "../worker/offline-message-marks";
-import type { KeptLargeFiles } from "./kept-large-files";
+import { type KeptLargeFiles, openDescribed } from "./kept-large-files";
 import { refusal } from "./large-file-refusal";
 import { largeFileReply } from "./large-file-reply";
 import type { LargeAttachmentHistory } from "./large-files";
 import { evictLargeCopy } from "./large-history-eviction";
 import {
   createLargeHistoryRecords,
+  historyReference,
   isMessageFile,
   type LargeHistoryMapping,
   type LargeHistoryStore,
@@ -23,7 +29,6 @@ export interface LargeAttachmentHistoryOptions extends OfflineIdentity {
   repository: KeptLargeFiles;
 }
 
-const referenceOf = ({ id }: QueuedMessage): string => `history:${id}`;
 const addressOf = ({ scope, target, id }: QueuedMessage): MessageAddress => ({ scope, target, message: id });
 
 /**
@@ -43,12 +48,7 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
     return file;
   }
 
-  async function openStored({ id, size, name, type, sha256 }: ExternalFileMetadata): Promise<ChunkedUploadSource> {
-    const source = await repository.file(id);
-    const isSame = source.size === size && source.name === name && source.type === type;
-    if (!isSame || (await repository.digest(id)) !== sha256) throw refusal(409, "Сохранённый файл изменился");
-    return source;
-  }
+  const openStored = (file: ExternalFileMetadata) => openDescribed(repository, file, "Сохранённый файл изменился");
 
   async function open(address: MessageAddress): Promise<ChunkedUploadSource | null> {
     const record = await records.load(address);
@@ -69,7 +69,7 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
 
   /** No message shows the file any more: its place is free, unless something else needs it. */
   async function letGo(id: string, entry: QueuedMessage): Promise<void> {
-    await repository.releaseFile(id, referenceOf(entry));
+    await repository.releaseFile(id, historyReference(entry.id));
     // what fails here is found again: files that nothing names are looked for
     await repository.cleanupPublishedCache(id, { confirm: true }).catch(() => undefined);
   }
@@ -88,8 +88,8 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
       const marks = { path, etag: (await store.loadSnapshot(owner, path))?.etag ?? null };
       if (await records.isGone(address)) return false;
       await openStored(file);
-      await repository.retainFile(file.id, referenceOf(entry));
-      const guards = await repository.queueCommitGuards(file.id, referenceOf(entry));
+      await repository.retainFile(file.id, historyReference(entry.id));
+      const guards = await repository.queueCommitGuards(file.id, historyReference(entry.id));
       const mapping: LargeHistoryMapping = { version: 1, owner, ...address, media: job.fileId, file };
       const write = (old: unknown) => (old ? undefined : mapping);
       const note = await store.updateSnapshotGuarded(owner, mappingPath(address), write, [...guards, marks], epoch);
@@ -120,12 +120,11 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
 
     async releaseQueueReference(entry, proofPath) {
       const file = await ownFile(entry);
-      const { scope, target, revision } = entry;
       const record = await store.loadSnapshot(owner, proofPath);
       const proof = readProof(record?.value);
-      const isProven = proof?.status === "sent" && proof.id === entry.id && proof.revision === revision;
+      const isProven = proof?.status === "sent" && proof.id === entry.id && proof.revision === entry.revision;
       if (!record || !isProven || !isSameChat(proof, entry)) return false;
-      const reference = `queue:${await largeFileKey(owner, scope, target, revision)}`;
+      const reference = await queueReference(owner, entry);
       await repository.releaseFileGuarded(file.id, reference, [{ path: proofPath, etag: record.etag }]);
       if (!(await records.load(addressOf(entry)))) await letGo(file.id, entry);
       return true;

@@ -1,9 +1,15 @@
-import { type ExternalFileMetadata, externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
+import {
+  type ExternalFileMetadata,
+  externalFileMetadata,
+  largeFileKey,
+  queueReference,
+} from "../outbox/large-file-binding";
 import type { MessageQueueController } from "../outbox/message-queue-controller";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { QueuedMessage } from "../outbox/queued-message";
 import type { OfflineIdentity } from "../store/offline-store";
-import { isStillReferenced, refusal } from "./large-file-refusal";
+import { openDescribed } from "./kept-large-files";
+import { isStillReferenced } from "./large-file-refusal";
 import type { Confirmed, EncryptedUploadRepository, MessageCancelled, ResumableUploader } from "./large-files";
 
 export interface LargeAttachmentQueueOptions extends OfflineIdentity {
@@ -11,12 +17,6 @@ export interface LargeAttachmentQueueOptions extends OfflineIdentity {
   controller: Pick<MessageQueueController, "queue" | "enqueue" | "cancel" | "flushCancellation">;
   uploader: ResumableUploader;
 }
-
-type Sent = Pick<QueuedMessage, "scope" | "target" | "revision">;
-
-/** Under this name the queue holds the file of a message. Two messages with the same file hold it twice. */
-export const queueReference = async (owner: string, { scope, target, revision }: Sent): Promise<string> =>
-  `queue:${await largeFileKey(owner, scope, target, revision)}`;
 
 const confirmed: Confirmed = { confirm: true };
 
@@ -30,12 +30,9 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
   const releases = new Map<string, Promise<MessageCancelled>>();
 
   async function upload(file: ExternalFileMetadata, signal: AbortSignal): Promise<string> {
-    const { id, size, name, type, sha256 } = externalFileMetadata(file);
-    const source = await repository.file(id);
-    const isSame = source.size === size && source.name === name && source.type === type;
-    if (!isSame || (await repository.digest(id)) !== sha256)
-      throw refusal(409, "Большое вложение изменилось. Черновик сохранён.");
-    return uploader.upload(id, source, { signal, verifyPublished: true });
+    const described = externalFileMetadata(file);
+    const source = await openDescribed(repository, described, "Большое вложение изменилось. Черновик сохранён.");
+    return uploader.upload(described.id, source, { signal, verifyPublished: true });
   }
 
   async function release(entry: QueuedMessage, { id }: ExternalFileMetadata): Promise<MessageCancelled> {

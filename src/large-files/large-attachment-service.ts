@@ -1,15 +1,17 @@
 import { isRecord, statusOf } from "../kit/records";
+import { queueReference } from "../outbox/large-file-binding";
 import type { MessageQueueController } from "../outbox/message-queue-controller";
-import { queuePath } from "../outbox/queued-message";
+import { type QueuedMessage, queuePath } from "../outbox/queued-message";
 import { isCurrentIdentity, loadAll } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
 import { createLargeAttachmentDraft } from "./large-attachment-draft";
 import { createLargeAttachmentHistory } from "./large-attachment-history";
-import { createLargeAttachmentQueue, queueReference } from "./large-attachment-queue";
-import { readLargeDrafts } from "./large-draft-record";
+import { createLargeAttachmentQueue } from "./large-attachment-queue";
+import { draftReference, readLargeDrafts } from "./large-draft-record";
 import { type LargeFileHolders, sweepLargeFiles } from "./large-file-sweep";
 import type { EncryptedUploadRepository, LargeAttachmentService } from "./large-files";
+import { createLargeHistoryRecords, historyReference } from "./large-history-records";
 import { createResumableUploader, type ResumableUploaderOptions } from "./resumable-upload";
 
 export interface LargeAttachmentServiceOptions
@@ -33,15 +35,15 @@ function createHolders(store: OfflineStore, { owner, epoch }: OfflineIdentity): 
       // as they lie there: another release may have written entries that this one can't read
       const entries: unknown[] = isRecord(record) && Array.isArray(record.entries) ? record.entries : [];
       const large = entries.filter(isRecord).filter(({ externalFile }) => externalFile);
-      return Promise.all(large.map((entry) => queueReference(owner, entry as Parameters<typeof queueReference>[1])));
+      return Promise.all(large.map((entry) => queueReference(owner, entry as unknown as QueuedMessage)));
     }),
     "draft:": certain(async () => {
       const records = await loadAll(store, owner, "large-attachment-draft/");
-      return records.flatMap((record) => readLargeDrafts(record).items.map(({ file }) => `draft:${file.id}`));
+      return records.flatMap((record) => readLargeDrafts(record).items.map(({ file }) => draftReference(file.id)));
     }),
     "history:": certain(async () => {
-      const paths = await store.listSnapshots(owner, "large-history/");
-      return paths.map((path) => `history:${new URLSearchParams(path.split("?")[1]).get("message")}`);
+      const messages = await createLargeHistoryRecords(store, { owner, epoch }).list();
+      return messages.map(({ message }) => historyReference(message));
     }),
   };
 }

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { bytesDigest } from "../kit/text-digest";
+import { fileIndexPath } from "../outbox/large-file-binding";
 import { createTestServer } from "../outbox/outbox-testing";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import { createOfflineStore } from "../store/offline-store";
-import { fileIndexPath } from "./file-slots";
 import { createLargeAttachmentSupport } from "./large-attachment-support";
 import { storingLock } from "./large-file-sweep";
 import type { LargeUploadProgress } from "./large-files";

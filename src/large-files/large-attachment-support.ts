@@ -1,17 +1,18 @@
 import { onDemand } from "../kit/on-demand";
 import type { Fetcher } from "../kit/request-json";
+import type { UploadProgress } from "../outbox/large-attachment-progress";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createMessageQueueController, type MessageQueueControllerOptions } from "../outbox/message-queue-controller";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import * as offlineStore from "../store/offline-store";
-import type { LargeAttachmentService, LargeUploadProgress } from "./large-files";
+import type { LargeAttachmentService } from "./large-files";
 
 export interface LargeAttachmentSupportOptions extends Pick<MessageQueueControllerOptions, "onChange"> {
   /** Whose account the page shows. */
   getOwner: () => string | null;
   store?: offlineStore.OfflineStore;
   fetcher?: Fetcher;
-  onProgress?: (progress: LargeUploadProgress & { owner: string }) => void;
+  onProgress?: (progress: UploadProgress) => void;
 }
 
 /**

@@ -1,11 +1,16 @@
-import { type CachedFileEntry, largeHistoryPath, type RemovedFiles } from "../store/downloaded-files";
+import { type CachedFileEntry, largeHistoryFile, largeHistoryPath, type RemovedFiles } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import type { LargeFileRead } from "../worker/saved-answer";
 import { createKeptLargeFiles } from "./kept-large-files";
 import { createLargeAttachmentHistory } from "./large-attachment-history";
 import type { LargeFileDevice } from "./large-file-records";
 import type { LargeAttachmentHistory } from "./large-files";
-import { createLargeHistoryRecords, type LargeHistoryStore, messageAt } from "./large-history-records";
+import {
+  createLargeHistoryRecords,
+  historyReference,
+  type LargeHistoryStore,
+  messageAt,
+} from "./large-history-records";
 
 export type CopyStore = LargeHistoryStore &
   LargeFileDevice &
@@ -30,11 +35,11 @@ export function withLargeCopies<Store extends CopyStore>(store: Store) {
     const slots = await createKeptLargeFiles({ store, ...identity }).slots();
     const files: CachedFileEntry[] = [];
     for (const { path, etag } of notes) {
-      const address = path.slice(largeHistoryPath("").length);
+      const address = largeHistoryFile(path);
       const note = await records.load(messageAt(fieldsOf(address)));
       if (note?.etag !== etag) throw new Error("Кэш изменился. Повторите расчёт");
       const { file, message } = note.mapping;
-      const isHeld = slots[file.id]?.references.some((holder) => holder !== `history:${message}`) ?? false;
+      const isHeld = slots[file.id]?.references.some((holder) => holder !== historyReference(message)) ?? false;
       files.push({ path: address, etag, bytes: file.size, large: true, isHeld });
     }
     return files;

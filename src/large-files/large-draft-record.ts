@@ -15,6 +15,9 @@ export interface LargeDrafts {
   removals: readonly string[];
 }
 
+/** Under this name the drafts hold a file. */
+export const draftReference = (id: string): string => `draft:${id}`;
+
 const mostItems = 20;
 const mostRemovals = 100;
 

@@ -32,7 +32,7 @@ export const storedName = (name: string): string =>
 
 export const storedType = ({ type }: { type: string }): string => type || "application/octet-stream";
 
-const isCount = (value: unknown, least: number, most: number): value is number =>
+export const isCount = (value: unknown, least: number, most: number): value is number =>
   Number.isSafeInteger(value) && Number(value) >= least && Number(value) <= most;
 
 function isManifest(value: unknown): value is ResumableFileManifest {

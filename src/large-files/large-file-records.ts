@@ -1,6 +1,7 @@
+import { fileIndexPath, jobPath } from "../outbox/large-file-binding";
 import { changeRecord, isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore, SnapshotGuard } from "../store/offline-store";
-import { fileIndexPath, isLeaving, readFileIndex, withSlot } from "./file-slots";
+import { isLeaving, readFileIndex, withSlot } from "./file-slots";
 import { refusal } from "./large-file-refusal";
 import type { FileSlot, ResumableFileIndex, UploadJob } from "./large-files";
 import { checkWanted, type LargeFileState, type LargeFileStep, readUploadJob } from "./upload-job";
@@ -32,8 +33,6 @@ export interface Fence {
 }
 
 const mostAttempts = 4;
-
-export const jobPath = (id: string): string => `resumable-files/${id}/job`;
 
 function checkDeleting(slot: FileSlot, job: UploadJob | null): void {
   const isClaimed = job?.state === "cancelled" || (job?.state === "complete" && job.cacheCleanup === "deleting");

@@ -1,3 +1,4 @@
+import type { UploadProgress } from "../outbox/large-attachment-progress";
 import type { ExternalFileMetadata } from "../outbox/large-file-binding";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { QueuedMessage } from "../outbox/queued-message";
@@ -86,12 +87,7 @@ export interface EncryptedUploadRepository {
   save: (owner: string, id: string, job: UploadJob) => Promise<UploadJob>;
 }
 
-export interface LargeUploadProgress {
-  id: string;
-  phase: "checking" | "uploading" | "publishing" | "complete";
-  bytes: number;
-  total: number;
-}
+export type LargeUploadProgress = Omit<UploadProgress, "owner">;
 
 export type UploadCancelled = { cancelled: true } | { alreadyPublished: true; fileId: string };
 export type UploadDiscarded =

@@ -2,7 +2,7 @@ import { isRecord } from "../kit/records";
 import type { LargeAttachmentHistoryOptions } from "./large-attachment-history";
 import { isStillReferenced, refusal } from "./large-file-refusal";
 import type { LocalCleanup, LocalEviction } from "./large-files";
-import { type LargeHistoryRecords, type MessageAddress, mappingPath } from "./large-history-records";
+import { historyReference, type LargeHistoryRecords, type MessageAddress, mappingPath } from "./large-history-records";
 
 type EvictionOptions = LargeAttachmentHistoryOptions & { records: LargeHistoryRecords };
 
@@ -24,7 +24,7 @@ async function evict(
 
   const { id } = seen.mapping.file;
   const claimed = await records.load(address);
-  await repository.releaseFileGuarded(id, `history:${address.message}`, [{ path, etag: claimed?.etag ?? null }]);
+  await repository.releaseFileGuarded(id, historyReference(address.message), [{ path, etag: claimed?.etag ?? null }]);
   const cleanup = await repository
     .cleanupPublishedCache(id, { confirm: true })
     .catch((error: unknown): LocalCleanup & Pick<LocalEviction, "retainedForReferences"> => {

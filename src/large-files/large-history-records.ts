@@ -31,6 +31,9 @@ function checkAddress({ scope, target, message }: Record<string, string | undefi
   return { scope, target, message };
 }
 
+/** Under this name the file of a message that was sent stays on the device. */
+export const historyReference = (message: string): string => `history:${message}`;
+
 /** Files of notes and posts lie at the same path. */
 export const isMessageFile = ({ pathname, searchParams: fields }: URL): boolean =>
   pathname === "/api/chat-file" && !fields.has("note") && !fields.has("post");

@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { largeHistoryPath } from "../store/downloaded-files";
+import { largeHistoryFile, largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { clearedFiles } from "./offline-media-mode";
 
@@ -54,10 +54,7 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
   const chats = new Map(Object.entries(isRecord(stored) ? stored : {}));
   const copies = "/api/chat-file?";
   const parts = await store.listSnapshots(owner, largeHistoryPath(copies));
-  const files = new Set([
-    ...(await store.listSnapshots(owner, copies)),
-    ...parts.map((note) => note.slice(largeHistoryPath("").length)),
-  ]);
+  const files = new Set([...(await store.listSnapshots(owner, copies)), ...parts.map(largeHistoryFile)]);
   const filesHere = countByChat([...files]);
   const filesCleared = countByChat([...(await clearedFiles(store, owner))].filter((file) => !files.has(file)));
   /** The pages of the histories that this run went through. */

@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatAddress, ChatScope } from "../store/chat-address";
 
 /** What ties a large file to one account, conversation and draft, and the record that travels in its place. */
 
@@ -24,6 +24,16 @@ export async function largeFileKey(owner: string, scope: ChatScope, target: stri
   if (!isBound || (scope !== "chat" && scope !== "group")) throw new Error("Неверная привязка вложения");
   return `large-${await textDigest(JSON.stringify([owner, scope, target, revision]))}`;
 }
+
+/** Where the device notes who needs which large file, and how far the upload of one is. */
+export const fileIndexPath = "resumable-files/index-v1";
+export const jobPath = (id: string): string => `resumable-files/${id}/job`;
+
+/** Under this name the queue holds the file of a message. Two messages with the same file hold it twice. */
+export const queueReference = async (
+  owner: string,
+  { scope, target, revision }: ChatAddress & { revision: string },
+): Promise<string> => `queue:${await largeFileKey(owner, scope, target, revision)}`;
 
 export const isExternalFile = (value: unknown): value is ExternalFileMetadata =>
   isRecord(value) &&

@@ -1,7 +1,7 @@
 import { isId, uuid } from "../kit/ids";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import { largeFileKey } from "./large-file-binding";
+import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
 import type { LegacyOutboxSend } from "./message-outbox";
 import {
   type CheckedMessage,
@@ -64,7 +64,7 @@ async function checkLargeFile(message: OutgoingMessage, { attachmentRevision, re
   if (!externalFile) return null;
   if (externalFile.id !== (await largeFileKey(owner, scope, target, attachmentRevision ?? revision)))
     throw new Error("Вложение относится к другой отправке");
-  const paths = ["resumable-files/index-v1", `resumable-files/${externalFile.id}/job`];
+  const paths = [fileIndexPath, jobPath(externalFile.id)];
   return async () => {
     const guards = (await commitGuards?.()) ?? [];
     const isGuarded = guards.length === 2 && paths.every((path, index) => guards[index]?.path === path);

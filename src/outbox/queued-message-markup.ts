@@ -1,3 +1,4 @@
+import { mebibytes } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
 import type { QueuedMessageRow } from "./message-queue-view";
@@ -23,7 +24,7 @@ const retryTexts: Partial<Record<Status, string>> = {
 type Controlled = Pick<QueuedMessageRow, "id"> & Partial<QueuedMessageRow>;
 
 const largeFile = ({ media_name: name, media_mime: mime = "", fileBytes = 0 }: Controlled): Markup =>
-  html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || "Вложение"} <span>· ${(fileBytes / 1024 / 1024).toFixed(1)} МиБ</span></span></small>`;
+  html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || "Вложение"} <span>· ${mebibytes(fileBytes)}</span></span></small>`;
 
 /** `uploadLabel`: how far the large file of this message is. */
 export function queuedMessageControls(row: Controlled, uploadLabel: string | null = null): Markup {

@@ -45,6 +45,9 @@ export function downloadedChatFile(path: unknown): path is string {
 /** Where the device notes that it has a large attachment in parts. */
 export const largeHistoryPath = (file: string): string => `large-history${file}`;
 
+/** The file that such a note is about. */
+export const largeHistoryFile = (note: string): string => note.slice(largeHistoryPath("").length);
+
 const isLargeHistory = (path: string) => path.startsWith(largeHistoryPath("/api/chat-file?"));
 
 /** The account must be in use, and still in the epoch in which the caller asked. */

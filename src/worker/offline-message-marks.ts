@@ -19,10 +19,12 @@ export interface MarkedConversation {
 
 type MarkStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
+export const marksFolder = "message-local-marks/";
+
 export function marksPath({ scope, target }: MarkedConversation): string {
   if ((scope !== "chat" && scope !== "group") || typeof target !== "string" || !target || target.length > 200)
     throw new Error("Неверная переписка");
-  return `message-local-marks/${scope}/${target}`;
+  return `${marksFolder}${scope}/${target}`;
 }
 
 function readMarks(value: unknown): Map<string, MessageMark> {

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { sideBySide } from "../kit/side-by-side";
 import { bytesDigest } from "../kit/text-digest";
 import { copyReply, hasUsableType } from "./shell-copy";
 
@@ -62,19 +63,15 @@ export async function precacheReleaseShell({
   }
 
   const failures: unknown[] = [];
-  const waiting = files.values();
-  async function work(): Promise<void> {
-    for (const path of waiting) {
-      if (failures.length > 0) return;
-      try {
-        const late = () => new Error("Public shell timeout");
-        const file = await findKept(path).catch(() => null);
-        await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
-      } catch (error) {
-        failures.push(error);
-      }
+  await sideBySide(files, concurrency, async (path) => {
+    if (failures.length > 0) return;
+    try {
+      const late = () => new Error("Public shell timeout");
+      const file = await findKept(path).catch(() => null);
+      await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
+    } catch (error) {
+      failures.push(error);
     }
-  }
-  await Promise.all(Array.from({ length: Math.min(concurrency, files.length) }, work));
+  });
   if (failures.length > 0) throw failures[0];
 }
