@@ -25,6 +25,7 @@ export function whenReachable(life: Lifetime, work: () => unknown, { fetcher }: 
 
   life.own(recovery.stop);
   life.listen(document, "visibilitychange", recovery.start);
-  life.listen(window, "online", attempt);
+  // a network says nothing yet of the server; a page that is just being left would come back by its reload
+  life.listen(window, "online", recovery.check);
   recovery.start();
 }
