@@ -80,7 +80,9 @@ test("a day and a star are found in a long conversation, with and without a netw
       data.run("insert into marks (message, account, favorite) values (?, ?, 1)", talk.idOf(number), talk.owner);
   });
   const day = new Date(talk.at(100));
-  const text = day.toLocaleDateString("ru-RU", { day: "2-digit", month: "2-digit", year: "numeric" });
+  // as the browsers of these journeys count days, wherever they run
+  const zone = { timeZone: "Europe/Moscow" };
+  const text = day.toLocaleDateString("ru-RU", { day: "2-digit", month: "2-digit", year: "numeric", ...zone });
 
   for (const line of ["with", "without"]) {
     await test.step(`${line} a network`, async () => {
@@ -132,6 +134,8 @@ test("a conversation goes out as a text, a message as a picture", async ({ anna,
   await choose(anna, "media");
   await expect(anna.locator(".gallery img")).toBeVisible();
   await anna.locator(".gallery").getByRole("button").click();
+  // the conversation learns of the photo with its next poll
+  await expect(record(anna, count).locator("img")).toBeVisible();
   await record(anna, count).locator("[data-message-menu]").click();
   await anna.locator('[data-msg="screenshot"]').click();
   const picture = await save(anna, "Скачать PNG");

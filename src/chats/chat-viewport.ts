@@ -27,21 +27,27 @@ export function captureChatViewport(element: Element, threshold = 90): ChatViewp
   return { top, atBottom: distance < threshold, toEnd: distance, anchors };
 }
 
+/** Where it stands already it is left alone: to set the same place again would end a smooth scroll that has just begun. */
+export function scrollToPlace(element: Element, top: number): void {
+  const wanted = Math.min(top, element.scrollHeight - element.clientHeight);
+  if (Math.abs(Math.max(0, wanted) - element.scrollTop) >= 1) element.scrollTop = top;
+}
+
 /** Answers whether the place itself was found; otherwise the old scroll offset has to do. */
 export function restoreChatViewport(element: Element, position: ChatViewport | null | undefined): boolean {
   if (!position) return false;
   if (position.atBottom) {
-    element.scrollTop = element.scrollHeight;
-    if (position.toEnd) element.scrollTop -= position.toEnd;
+    scrollToPlace(element, element.scrollHeight - element.clientHeight - (position.toEnd ?? 0));
     return true;
   }
   for (const { id, offset } of position.anchors) {
     const row = element.querySelector(`[data-message-id="${CSS.escape(id)}"]`);
     if (!row || !Number.isFinite(offset)) continue;
-    element.scrollTop += row.getBoundingClientRect().top - element.getBoundingClientRect().top - offset;
+    const moved = row.getBoundingClientRect().top - element.getBoundingClientRect().top - offset;
+    scrollToPlace(element, element.scrollTop + moved);
     return true;
   }
-  element.scrollTop = Number.isFinite(position.top) ? Math.max(0, position.top) : 0;
+  scrollToPlace(element, Number.isFinite(position.top) ? position.top : 0);
   return false;
 }
 
@@ -49,5 +55,5 @@ export function restoreChatViewport(element: Element, position: ChatViewport | n
 export function holdLowerEdge(element: Element, change: () => void): void {
   const edge = element.scrollTop + element.clientHeight;
   change();
-  element.scrollTop = edge - element.clientHeight;
+  scrollToPlace(element, edge - element.clientHeight);
 }

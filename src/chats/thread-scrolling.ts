@@ -1,3 +1,4 @@
+import { scrollToPlace } from "./chat-viewport";
 import type { OpenThread } from "./open-thread";
 
 const scrollKeys = new Set(["ArrowUp", "ArrowDown", "PageUp", "PageDown", "Home", "End", " "]);
@@ -32,7 +33,7 @@ function keepLowerEdge({ life }: OpenThread, list: HTMLElement): void {
   };
   const restore = () => {
     // another width also makes other lines, and another height of all that stands above
-    if (edge > 0) list.scrollTop = isAtEnd ? list.scrollHeight : edge - list.clientHeight;
+    if (edge > 0) scrollToPlace(list, isAtEnd ? list.scrollHeight : edge - list.clientHeight);
     remember();
   };
   const observer = new ResizeObserver(restore);
