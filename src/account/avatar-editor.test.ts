@@ -44,6 +44,7 @@ test("the look is part of the photo, and what was transparent is white", async (
   await expect.poll(dialog).not.toBeNull();
   press("Сохранить фото");
   expect(await pixels(await plain)).toEqual([red, white]);
+  await expect.poll(dialog).toBeNull();
 
   const grey = editAvatar(await picture(400, 400), createLifetime());
   await expect.poll(dialog).not.toBeNull();

@@ -60,7 +60,9 @@ async function openPage() {
     if (!dialog.open) dialog.showModal();
     return dialog;
   };
-  const app = testApp({ state, modal, notice: (text) => notices.push(text) });
+  // a dialog that a test has left open may still read when the next one begins
+  const told = notices;
+  const app = testApp({ state, modal, notice: (text) => told.push(text) });
   const drafts = { change: () => (revisions += 1) };
   const large = await openLargeFiles(store);
   const parts = createAttachmentParts({ app, drafts, device: store, stores, getLargeFiles: async () => large });
