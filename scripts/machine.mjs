@@ -50,13 +50,14 @@ export function installPackages() {
   writeFileSync(stamp, wanted);
 }
 
-/** Chromium and coturn: installed where that is possible without a question (Debian, as root), else named. */
+/** Chromium, coturn and openssl: installed where that is possible without a question (Debian, as root), else named. */
 export function installPrograms() {
   const { CHROMIUM } = process.env;
   if (CHROMIUM && !existsSync(CHROMIUM)) giveUp(`CHROMIUM=${CHROMIUM} does not exist.`);
   const missing = [];
   if (!chromiumPath()) missing.push("chromium");
   if (!findProgram("turnserver")) missing.push("coturn");
+  if (!findProgram("openssl")) missing.push("openssl");
   if (missing.length === 0) return;
   const mayInstall = process.getuid?.() === 0 && findProgram("apt-get") !== "";
   if (mayInstall) {
@@ -69,6 +70,7 @@ export function installPrograms() {
     });
   }
   if (!chromiumPath()) giveUp("The tests need Chromium. Install it, or name it in CHROMIUM=/path/to/chromium.");
+  if (!findProgram("openssl")) giveUp("The tests need openssl, for the certificate of their push service.");
   if (!findProgram("turnserver")) console.warn("coturn is not installed: calls between two browsers have no relay.");
 }
 

@@ -164,6 +164,8 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   }
   const last = one<{ created: number | null }>("select max(created) as created from messages where chat = ?", chat.id);
   const created = Math.max(now(), (last?.created ?? 0) + 1);
+  // before the message, which tells its readers of itself
+  if (chat.peer) run("insert or ignore into members (chat, account) values (?, ?)", chat.id, chat.peer);
   run(
     `insert into messages (id, chat, sender, body, media, reply_to, created, expires, forwarded)
      values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -177,7 +179,6 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
     chat.ttl ? created + chat.ttl : null,
     message.isForwarded ? 1 : 0,
   );
-  if (chat.peer) run("insert or ignore into members (chat, account) values (?, ?)", chat.id, chat.peer);
 }
 
 /** The row stays in its place, with its link to the original of a reply: by both a device knows its own message. */

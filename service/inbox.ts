@@ -59,7 +59,7 @@ const inboxQuery = `
       and (account = @account and relations.peer = peers.id or account = peers.id and relations.peer = @account))
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;
 
-function mediaLabel(mime: string, name: string): string {
+export function mediaLabel(mime: string, name: string): string {
   if (mime.startsWith("image/")) return "Фото";
   if (mime.startsWith("video/")) return "Видео";
   return mime.startsWith("audio/") ? name.replace(/\.\w+$/, "") : name;

@@ -4,6 +4,7 @@ import { bodyLimit } from "hono/body-limit";
 import { faultOf, prepareTables } from "./database";
 import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
+import { sendNews } from "./push";
 import { Refusal } from "./refusal";
 import { addSamples } from "./samples";
 import { openService, type Service } from "./service";
@@ -91,6 +92,7 @@ if (process.argv[1]?.endsWith("server.ts")) {
   addSamples(service);
   runHourly(service);
   setInterval(runHourly, 3_600_000, service);
+  setInterval(() => sendNews(service).catch(console.error), 1000);
   const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
     console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
   });

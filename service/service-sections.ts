@@ -14,6 +14,7 @@ export * as people from "./people";
 export * as pins from "./pins";
 export * as privacy from "./privacy";
 export * as profile from "./profile";
+export * as push from "./push";
 export * as session from "./session";
 export * as sessions from "./sessions";
 export * as shell from "./shell";

@@ -95,6 +95,15 @@ export function renewBrowser(service: Service, context: Context, signIn: string)
   return next;
 }
 
+/** Pushes carry texts: they are for the account that the browser is in, and an account that was left asks for them anew. */
+function endLeftPushes({ run }: Service, browser: string): void {
+  run(
+    `delete from push_subscriptions where session in (select sessions.id from browsers
+       join sessions on sessions.browser = hash where hash = ? and sessions.id <> browsers.session)`,
+    browser,
+  );
+}
+
 /** The browser's row key, or null for a browser that was never here. */
 export function readBrowser(service: Service, context: Context): string | null {
   const token = getCookie(context, cookieName);
@@ -107,6 +116,7 @@ export function readBrowser(service: Service, context: Context): string | null {
         service.run(`update or ignore ${table} set browser = ? where browser = ?`, hash, next.old);
       }
       service.run("delete from browsers where hash = ?", next.old);
+      endLeftPushes(service, hash);
     });
   }
   return hash;
@@ -131,6 +141,7 @@ export function openSession(service: Service, browser: string, account: string):
       browser,
     );
     service.run("insert or ignore into known_browsers (account, browser) values (?, ?)", account, browser);
+    endLeftPushes(service, browser);
   });
 }
 

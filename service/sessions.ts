@@ -44,6 +44,15 @@ export function routes(app: Hono<Env>, service: Service): void {
     return rows.find((row) => savedId(row) === id);
   }
 
+  /** The browser's push address may hang on an older session, whose cookie is lost: it ends with the account all the same. */
+  function endLeftPush(endpoint: unknown, account = ""): void {
+    run(
+      "delete from push_subscriptions where endpoint = ? and session not in (select id from sessions where account = ?)",
+      typeof endpoint === "string" ? endpoint : "",
+      account,
+    );
+  }
+
   app.get("/auth/sessions", (context) => {
     const session = needSession(service, context);
     const rows = all<Session>(
@@ -98,18 +107,21 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   app.post("/auth/account-switch", async (context) => {
-    const saved = savedAccount(context, (await readBody(context)).id);
+    const { id, pushEndpoint } = await readBody(context);
+    const saved = savedAccount(context, id);
     if (!saved) throw new Refusal(404, "Этот аккаунт больше не сохранён на устройстве. Войдите в него заново.");
     openSession(service, saved.browser, saved.account);
+    endLeftPush(pushEndpoint, saved.account);
     return context.json({ ok: true });
   });
 
   app.post("/auth/account-forget", async (context) => {
-    const { id, expectedSession } = await readBody(context);
+    const { id, expectedSession, pushEndpoint } = await readBody(context);
     const session = readSession(service, context);
     checkExpected(session, expectedSession);
     const saved = savedAccount(context, id);
     if (saved) endSessions(service, [saved]);
+    endLeftPush(pushEndpoint, readSession(service, context)?.account);
     return context.json({ current: saved !== undefined && saved.id === session?.id });
   });
 }

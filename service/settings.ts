@@ -10,6 +10,8 @@ export interface Settings {
   site: string;
   /** The built pages and scripts. */
   files: string;
+  /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
+  pushCertificate?: string;
 }
 
 /** Whoever starts the service has something to change: one sentence says what. */
@@ -18,7 +20,7 @@ export function refuseStart(sentence: string): never {
   process.exit(1);
 }
 
-export function readSettings({ PORT, DATA, SITE, FILES } = process.env): Settings {
+export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE } = process.env): Settings {
   const port = Number(PORT || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuseStart(`PORT=${PORT} is no port.`);
   const site = SITE || "";
@@ -30,5 +32,5 @@ export function readSettings({ PORT, DATA, SITE, FILES } = process.env): Setting
   } catch {
     refuseStart(`The service can't write to ${data}. Choose another folder: DATA=/path/to/data npm start`);
   }
-  return { port, data, site, files: resolve(FILES || "dist/site") };
+  return { port, data, site, files: resolve(FILES || "dist/site"), pushCertificate: PUSH_CERTIFICATE };
 }

@@ -28,7 +28,7 @@ const emptyReplies: Record<string, object | null> = {
     phone_login: true,
     calls: false,
     payments: false,
-    push: false,
+    push: true,
     ai: false,
     e2ee: false,
     yandex_key: "",
@@ -38,7 +38,6 @@ const emptyReplies: Record<string, object | null> = {
   "native-push": { enabled: false },
   posts: [],
   "project-statistics/access": { allowed: false },
-  push: { enabled: false, publicKey: "" },
   "rental-bookings/mine": [],
   storage: { used: 0, limit: 2 * 1024 ** 3, placement: 0, warning: "", percent: 0, files: [] },
 };
