@@ -51,6 +51,28 @@ interface QuilbaDevice {
   requestMediaPermissions?(): unknown;
   /** Opens what Android lets the app do. */
   openSettings?(): unknown;
+  /** The event "quilba-push-token" follows, with this id and a `token` or an `errorCode`. */
+  requestPushToken?(requestId: string): unknown;
+  /** True when Android lets the app show notifications. */
+  notificationsAllowed?(): unknown;
+  /** Asks Android to let the app show them; the event "quilba-notifications-result" follows. */
+  requestNotifications?(): unknown;
+  /** 1: the device is registered in two steps, or not at all. */
+  deliveryBindingProtocol?(): unknown;
+  /** 1: it shows reminders of a group. */
+  groupReminderProtocol?(): unknown;
+  /** 1: it keeps a receipt of each test notification. */
+  diagnosticProbeProtocol?(): unknown;
+  /** JSON: the receipt of that test, or of the "latest"; an empty text when there is none. */
+  diagnosticProbeReceipt?(probeId: string, owner: string): unknown;
+  /** Exactly true when the shell has stored the right to renew the push subscription by itself. */
+  bindPushRefresh?(owner: string, grant: string, expiresAt: number, token: string): unknown;
+  /** JSON: what an incoming call of this section needs on a closed screen, and whether it has it. */
+  incomingCallDisplayStatus?(section: string): unknown;
+  /** Opens Android's setting for calls over the whole screen. */
+  openIncomingCallSettings?(): unknown;
+  /** Opens Android's settings for the notifications of a section. */
+  openSectionNotificationSettings?(section: string, kind: "calls" | "messages"): unknown;
 }
 
 /** One document at a time. How it ended comes with the event "quilba-document-save" and the id that `begin` gave. */
