@@ -18,10 +18,11 @@ export class TestService {
   private constructor(
     readonly data: string,
     public files = "dist/site",
+    private readonly settings: Record<string, string> = {},
   ) {}
 
-  static async open(files?: string): Promise<TestService> {
-    const service = new TestService(await mkdtemp(join(tmpdir(), "quilba-")), files);
+  static async open(files?: string, settings?: Record<string, string>): Promise<TestService> {
+    const service = new TestService(await mkdtemp(join(tmpdir(), "quilba-")), files, settings);
     await service.start();
     return service;
   }
@@ -31,7 +32,8 @@ export class TestService {
   }
 
   async start(): Promise<void> {
-    const env = { ...process.env, PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
+    const own = { PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
+    const env = { ...process.env, ...own, ...this.settings };
     const child = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], {
       env,
       stdio: ["ignore", "pipe", "inherit"],
