@@ -33,7 +33,10 @@ export async function askServer(
   const options: RequestInit = body
     ? { method: "POST", headers: { ...headers, "content-type": "application/json" }, body: JSON.stringify(body) }
     : { headers: { ...headers, ...networkFirst }, cache: "no-store" };
-  const { response, data } = await requestJson(url, options, { fetcher });
+  const { response, data } = await requestJson(url, options, { fetcher }).catch((error: unknown) => {
+    // the browser's own word for a missing network
+    throw error instanceof TypeError ? new Refusal(offline, 503) : error;
+  });
   if (response.headers.has("x-quilba-offline")) throw new Refusal(offline, 503);
   const reply = isRecord(data) ? data : {};
   if (response.ok) return reply;

@@ -56,7 +56,7 @@ export interface App {
   state: State;
   api: Api;
   route(name: string, options?: RouteOptions): Promise<void>;
-  notice(text: string): void;
+  notice(text: string, visibleMs?: number): void;
   /** The one dialog of the page, which it answers: its content is replaced when it is open already. */
   modal(title: string, body: Markup): HTMLDialogElement;
   getOwner(): string | null;

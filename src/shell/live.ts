@@ -23,7 +23,6 @@ import { createBoot } from "./boot";
 import { bindButtonActions } from "./button-actions";
 import { hasEditedForm, mayClose, watchEditedForms } from "./edited-forms";
 import { createModal } from "./modal";
-import { mountNetworkCheck } from "./network-check";
 import { createNotice } from "./notice";
 import { createRouter } from "./router";
 import { bindScreenLifecycle, createScreenResume } from "./screen-resume";
@@ -200,7 +199,6 @@ const boot = createBoot({
 /* ---------- Listeners and timers ---------- */
 
 const queueTriggers = outbox.bind();
-mountNetworkCheck({ target: $(".header-menu") });
 bindScreenLifecycle({ document, events: window, save: screenResume.save });
 router.bindHistory();
 setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });
@@ -257,3 +255,5 @@ window.addEventListener("quilba-online", () => {
 
 window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
+// who doesn't get in finds in the menu what checks the connection
+void window.__quilbaBootReady.then(sections.openEarly);

@@ -1,7 +1,7 @@
-/** The toast: one sentence, gone 5000 ms after the last one. */
-export function createNotice(area: HTMLElement): (text: string) => void {
+/** The toast: one sentence, gone 5000 ms after the last one if nothing else is said. */
+export function createNotice(area: HTMLElement): (text: string, visibleMs?: number) => void {
   let timer: ReturnType<typeof setTimeout> | undefined;
-  return (text) => {
+  return (text, visibleMs = 5000) => {
     clearTimeout(timer);
     area.textContent = text;
     area.classList.add("visible");
@@ -10,6 +10,6 @@ export function createNotice(area: HTMLElement): (text: string) => void {
       area.hidePopover();
       area.showPopover();
     }
-    timer = setTimeout(() => area.classList.remove("visible"), 5000);
+    timer = setTimeout(() => area.classList.remove("visible"), visibleMs);
   };
 }

@@ -4,7 +4,7 @@ import { uuid } from "../kit/ids";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
-import { tellNetworkRestored } from "../offline/connectivity";
+import { tellNetworkRestored } from "./connectivity";
 
 export interface NetworkCheckOptions {
   /** The menu that gets the entry. */

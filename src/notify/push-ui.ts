@@ -1,0 +1,65 @@
+import { elementOf, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { mountNetworkCheck } from "../offline/network-check";
+import type { App } from "../shell/app";
+import { reportPushResult } from "./push-result";
+import { createWebNotifications } from "./web-notifications";
+
+/** How this device is told: by web push, or by the notifications of the Android shell. */
+export interface Notifications {
+  /** The press on "Уведомления": it begins right inside the press. */
+  connect(): Promise<string | undefined>;
+  /** The press on "Отключить уведомления". Both answer how it ended, or nothing when a dialog tells that. */
+  disconnect(): Promise<string | undefined>;
+}
+
+/** What the parts of the menu share. */
+export interface NotificationMenu {
+  /** Where the entries stand. */
+  target: Element | null;
+  /** One thing at a time, whoever began it: meanwhile both buttons rest. */
+  isBusy: () => boolean;
+  setBusy: (isBusy: boolean) => void;
+}
+
+const entry = (icon: string, text: string) =>
+  elementOf(html`<button type="button" data-icon="${icon}">${text}</button>`) as HTMLButtonElement;
+
+const help = html`<small>После обновления нажмите «Уведомления», чтобы повторно подключить этот браузер к текущему аккаунту.</small>`;
+
+/** The notification entries of the header menu, in their order. */
+export function openSection(app: App): object {
+  const target = document.querySelector(".header-menu") ?? document.querySelector("header");
+  const connect = entry("bell", "Уведомления");
+  const disconnect = entry("mute", "Отключить уведомления");
+  let busy = false;
+  const menu: NotificationMenu = {
+    target,
+    isBusy: () => busy,
+    setBusy(isBusy) {
+      busy = isBusy;
+      connect.disabled = isBusy;
+      disconnect.disabled = isBusy;
+    },
+  };
+
+  async function run(work: () => Promise<string | undefined>): Promise<void> {
+    if (busy) return;
+    menu.setBusy(true);
+    try {
+      const result = await work();
+      if (result) reportPushResult(result, app);
+    } catch (error) {
+      reportPushResult(messageOf(error, ""), app);
+    } finally {
+      menu.setBusy(false);
+    }
+  }
+
+  const notifications: Notifications = createWebNotifications();
+  connect.onclick = () => run(notifications.connect);
+  disconnect.onclick = () => run(notifications.disconnect);
+  target?.append(connect, elementOf(help), disconnect);
+  mountNetworkCheck({ target });
+  return {};
+}

@@ -1,0 +1,102 @@
+import { fromBase64 } from "../kit/base64";
+import { withDeadline } from "../kit/deadline";
+import { isRecord } from "../kit/records";
+import { activeDemoPushRegistration, existingDemoPushRegistration } from "../push/demo-push-registration";
+import { currentOwner, needsInternet } from "./current-owner";
+import { createPushPermissionRequest } from "./push-permission";
+import type { Notifications } from "./push-ui";
+import { askServer } from "./server-word";
+import { siteHost, webPushReadiness } from "./web-push-readiness";
+import { readWebPushConfig, subscribeWebPushWithReminderProtocol } from "./web-reminder-subscription";
+
+const unavailable = "Сервер уведомлений пока недоступен";
+const unconfirmed = `Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта ${siteHost} в браузере, затем вернитесь и повторите подключение. Нажатие «ОК» только закрывает это сообщение.`;
+
+/** Web push of this account: its settings, or with a body a change. */
+const webPushRequest = (body: object | undefined, account: string) =>
+  askServer("/api/push", { account, body, offline: needsInternet, refused: "Ошибка подключения" });
+
+const isDone = (reply: unknown) => isRecord(reply) && reply.ok === true;
+
+function readiness() {
+  const { userAgent, platform, maxTouchPoints } = navigator;
+  return webPushReadiness({
+    secure: isSecureContext,
+    // an iPad says that it is a Mac, but no Mac can be touched
+    ios: /iPhone|iPad|iPod/.test(userAgent) || (platform === "MacIntel" && maxTouchPoints > 1),
+    standalone:
+      ("standalone" in navigator && navigator.standalone === true) || matchMedia("(display-mode: standalone)").matches,
+    serviceWorker: "serviceWorker" in navigator,
+    pushManager: "PushManager" in window,
+    notification: "Notification" in window,
+    permission: "Notification" in window ? Notification.permission : "default",
+  });
+}
+
+const keyBytes = (publicKey: string) => fromBase64(publicKey.replaceAll("-", "+").replaceAll("_", "/"));
+
+function isMadeWith(key: Uint8Array, { options }: PushSubscription): boolean {
+  // an older browser doesn't tell
+  if (!options?.applicationServerKey) return true;
+  const used = new Uint8Array(options.applicationServerKey);
+  return used.length === key.length && used.every((byte, index) => byte === key[index]);
+}
+
+/** The browser's subscription. One that another key of the server has made would never bring anything. */
+async function subscribe({ pushManager }: ServiceWorkerRegistration, publicKey: string): Promise<PushSubscription> {
+  const key = keyBytes(publicKey);
+  const existing = await pushManager.getSubscription();
+  if (existing && isMadeWith(key, existing)) return existing;
+  await existing?.unsubscribe();
+  return pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key });
+}
+
+export interface WebNotificationsOptions {
+  /** A browser that can't reach its push service may never answer. */
+  subscribeMs?: number;
+}
+
+/** Web push: this browser is told of what concerns the signed-in account. */
+export function createWebNotifications({ subscribeMs = 15_000 }: WebNotificationsOptions = {}): Notifications {
+  const askPermission = "Notification" in window ? createPushPermissionRequest(Notification) : null;
+
+  return {
+    async connect() {
+      const { ready, reason } = readiness();
+      if (!ready) throw new Error(reason);
+      if ((await askPermission?.()) !== "granted") throw new Error(unconfirmed);
+      const owner = await currentOwner();
+      const config = readWebPushConfig(await webPushRequest(undefined, owner));
+      if (!config.enabled) throw new Error(unavailable);
+      const registration = await activeDemoPushRegistration(navigator.serviceWorker);
+      const failed = () => new Error(unavailable);
+      const subscription = await withDeadline(
+        subscribeMs,
+        () => subscribe(registration, config.publicKey),
+        failed,
+      ).catch(() => {
+        throw failed();
+      });
+      const save = (body: object) => webPushRequest(body, owner);
+      const saved = await subscribeWebPushWithReminderProtocol({ registration, subscription, config, save });
+      if (!isDone(saved)) throw new Error("Сервер не подтвердил подключение уведомлений");
+      const test = await webPushRequest({ action: "test" }, owner);
+      return isRecord(test) && test.accepted
+        ? "Push подключён. Проверьте тестовое уведомление на устройстве."
+        : "Подписка сохранена, но тестовая доставка не подтверждена. Повторите позже.";
+    },
+
+    async disconnect() {
+      if (!("serviceWorker" in navigator)) return undefined;
+      const owner = await currentOwner();
+      const registration = await existingDemoPushRegistration(navigator.serviceWorker, location.origin);
+      const subscription = await registration?.pushManager.getSubscription();
+      if (subscription) {
+        const removed = await webPushRequest({ action: "remove", endpoint: subscription.endpoint }, owner);
+        if (!isDone(removed)) throw new Error("Сервер не подтвердил отключение уведомлений");
+        await subscription.unsubscribe();
+      }
+      return "Уведомления на этом устройстве отключены";
+    },
+  };
+}

@@ -1,0 +1,43 @@
+import { withDeadline } from "../kit/deadline";
+import { createLifetime } from "../kit/lifetime";
+
+/** The push worker stands beside the one that serves the pages, at a scope of its own: no page lies in it. */
+export const demoPushScope = "/demo-push/";
+
+/** The registration of the push worker; null when this browser has none. */
+export async function existingDemoPushRegistration(
+  container: Pick<ServiceWorkerContainer, "getRegistration">,
+  origin: string,
+): Promise<ServiceWorkerRegistration | null> {
+  const { href } = new URL(demoPushScope, origin);
+  const registration = await container.getRegistration(href);
+  // without one, the browser names the worker of the pages, whose scope holds this address too
+  return registration?.scope === href ? registration : null;
+}
+
+/** Registers the push worker if need be, and waits until it works. */
+export async function activeDemoPushRegistration(
+  container: Pick<ServiceWorkerContainer, "register">,
+  { timeoutMs = 10_000 }: { timeoutMs?: number } = {},
+): Promise<ServiceWorkerRegistration> {
+  const registration = await container.register("/demo-push-sw.js", { type: "module", scope: demoPushScope });
+  if (registration.active) return registration;
+  const worker = registration.installing ?? registration.waiting;
+  if (!worker) throw new Error("Push-worker демо не запущен");
+  const life = createLifetime();
+  const activation = () =>
+    new Promise<void>((resolve, reject) => {
+      const look = () => {
+        if (worker.state === "activated") resolve();
+        if (worker.state === "redundant") reject(new Error("Push-worker демо не установлен"));
+      };
+      life.listen(worker, "statechange", look);
+      look();
+    });
+  try {
+    await withDeadline(timeoutMs, activation, () => new Error("Истекло время запуска push-worker демо"));
+  } finally {
+    life.end();
+  }
+  return registration;
+}
