@@ -78,8 +78,10 @@ function isSigned(authorization: string, serverKey: string, origin: string): boo
 export class PushReceiver {
   /** Everything that it has taken. */
   readonly received: Push[] = [];
-  /** How it refuses the next pushes, one status each. */
-  readonly refusals: number[] = [];
+  /** What happens to the next pushes: refused with a status, or taken without anybody hearing of it. */
+  readonly faults: (number | "lost answer")[] = [];
+  /** How often somebody has called at all. */
+  connections = 0;
   private readonly subscribers = new Map<string, Subscriber>();
 
   private constructor(
@@ -95,9 +97,12 @@ export class PushReceiver {
     execFileSync("openssl", [...form.split(" "), ...more], { stdio: "pipe" });
     const server = createServer({ key: readFileSync(key), cert: readFileSync(certificate) });
     const receiver = new PushReceiver(server, folder);
+    server.on("connection", () => receiver.connections++);
     server.on("request", async (request, reply) => {
-      const status = await receiver.take(request).catch(() => 400);
-      reply.writeHead(status).end();
+      const fault = receiver.faults.shift();
+      const status = typeof fault === "number" ? fault : await receiver.take(request).catch(() => 400);
+      if (fault === "lost answer") request.socket.destroy();
+      else reply.writeHead(status).end();
     });
     await new Promise<void>((ready) => server.listen(0, "127.0.0.1", ready));
     return receiver;
@@ -129,8 +134,6 @@ export class PushReceiver {
     for await (const part of request) parts.push(part as Buffer);
     const body = Buffer.concat(parts);
     const { headers, method, url } = request;
-    const refusal = this.refusals.shift();
-    if (refusal) return refusal;
     const endpoint = this.origin + url;
     const subscriber = this.subscribers.get(endpoint);
     if (method !== "POST" || !subscriber) return 410;
@@ -143,9 +146,14 @@ export class PushReceiver {
     return 201;
   }
 
-  async close(): Promise<void> {
+  /** From now on it can't be reached. */
+  async stop(): Promise<void> {
     this.server.closeAllConnections();
     await new Promise((done) => this.server.close(done));
+  }
+
+  async close(): Promise<void> {
+    await this.stop();
     rmSync(this.folder, { recursive: true, force: true });
   }
 }
