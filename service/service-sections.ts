@@ -7,6 +7,7 @@ export * as files from "./files";
 export * as groups from "./groups";
 export * as inbox from "./inbox";
 export * as messageActions from "./message-actions";
+export * as nativePush from "./native-push";
 export * as notes from "./notes";
 export * as once from "./once";
 export * as outbox from "./outbox";

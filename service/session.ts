@@ -97,11 +97,13 @@ export function renewBrowser(service: Service, context: Context, signIn: string)
 
 /** Pushes carry texts: they are for the account that the browser is in, and an account that was left asks for them anew. */
 function endLeftPushes({ run }: Service, browser: string): void {
-  run(
-    `delete from push_subscriptions where session in (select sessions.id from browsers
-       join sessions on sessions.browser = hash where hash = ? and sessions.id <> browsers.session)`,
-    browser,
-  );
+  for (const table of ["push_subscriptions", "phones"]) {
+    run(
+      `delete from ${table} where session in (select sessions.id from browsers
+         join sessions on sessions.browser = hash where hash = ? and sessions.id <> browsers.session)`,
+      browser,
+    );
+  }
 }
 
 /** The browser's row key, or null for a browser that was never here. */

@@ -12,6 +12,8 @@ export interface Settings {
   files: string;
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
   pushCertificate?: string;
+  /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
+  hasNativePush?: boolean;
 }
 
 /** Whoever starts the service has something to change: one sentence says what. */
@@ -20,7 +22,7 @@ export function refuseStart(sentence: string): never {
   process.exit(1);
 }
 
-export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE } = process.env): Settings {
+export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = process.env): Settings {
   const port = Number(PORT || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuseStart(`PORT=${PORT} is no port.`);
   const site = SITE || "";
@@ -32,5 +34,6 @@ export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE } = pro
   } catch {
     refuseStart(`The service can't write to ${data}. Choose another folder: DATA=/path/to/data npm start`);
   }
-  return { port, data, site, files: resolve(FILES || "dist/site"), pushCertificate: PUSH_CERTIFICATE };
+  const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
+  return { port, data, site, files: resolve(FILES || "dist/site"), ...forTests };
 }

@@ -35,7 +35,6 @@ const emptyReplies: Record<string, object | null> = {
   },
   listings: [],
   "listings/beauty-featured": [],
-  "native-push": { enabled: false },
   posts: [],
   "project-statistics/access": { allowed: false },
   "rental-bookings/mine": [],
