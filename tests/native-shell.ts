@@ -1,6 +1,7 @@
 import type { BrowserContext } from "@playwright/test";
 import { documentSaver } from "./native-shell/document-saver";
 import { mediaPermissions } from "./native-shell/media-permissions";
+import { notifications } from "./native-shell/notifications";
 import { sharePlugins } from "./native-shell/share-plugins";
 import { test as base } from "./service";
 
@@ -11,7 +12,7 @@ import { test as base } from "./service";
  *
  * Tests of a single module can call a part, too.
  */
-const parts = [documentSaver, sharePlugins, mediaPermissions];
+const parts = [documentSaver, sharePlugins, mediaPermissions, notifications];
 
 declare global {
   interface Window {

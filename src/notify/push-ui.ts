@@ -2,6 +2,11 @@ import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { mountNetworkCheck } from "../offline/network-check";
 import type { App } from "../shell/app";
+import { mountCallScreenSettings } from "./call-screen-settings";
+import { currentOwner } from "./current-owner";
+import { createNativeNotifications, nativePushProbeRequest, readTransport } from "./native-notifications";
+import { mountNativeProbe } from "./native-probe-ui";
+import { readNativePushToken } from "./native-push-registration";
 import { reportPushResult } from "./push-result";
 import { createWebNotifications } from "./web-notifications";
 
@@ -56,10 +61,16 @@ export function openSection(app: App): object {
     }
   }
 
-  const notifications: Notifications = createWebNotifications();
+  const device = window.QuilbaDevice;
+  const native = device && createNativeNotifications(device, menu);
+  const notifications: Notifications = native ?? createWebNotifications();
   connect.onclick = () => run(notifications.connect);
   disconnect.onclick = () => run(notifications.disconnect);
-  target?.append(connect, elementOf(help), disconnect);
+  target?.append(connect, ...(native ? [] : [elementOf(help)]), disconnect);
+  mountCallScreenSettings({ target, readTransport });
+  native?.start();
   mountNetworkCheck({ target });
+  const readToken = () => readNativePushToken();
+  mountNativeProbe({ target, device, readOwner: currentOwner, readToken, request: nativePushProbeRequest });
   return {};
 }

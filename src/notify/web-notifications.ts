@@ -1,6 +1,7 @@
 import { fromBase64 } from "../kit/base64";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
+import { shellVersion } from "../media/media-access";
 import { activeDemoPushRegistration, existingDemoPushRegistration } from "../push/demo-push-registration";
 import { currentOwner, needsInternet } from "./current-owner";
 import { createPushPermissionRequest } from "./push-permission";
@@ -9,6 +10,8 @@ import { askServer } from "./server-word";
 import { siteHost, webPushReadiness } from "./web-push-readiness";
 import { readWebPushConfig, subscribeWebPushWithReminderProtocol } from "./web-reminder-subscription";
 
+const bridgeMissing =
+  "Не подключён системный интерфейс Android-приложения. Браузерное разрешение это не исправит. Полностью закройте QUILBA и откройте снова; если повторится, сообщите об ошибке. Данные не очищайте.";
 const unavailable = "Сервер уведомлений пока недоступен";
 const unconfirmed = `Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта ${siteHost} в браузере, затем вернитесь и повторите подключение. Нажатие «ОК» только закрывает это сообщение.`;
 
@@ -62,6 +65,7 @@ export function createWebNotifications({ subscribeMs = 15_000 }: WebNotification
 
   return {
     async connect() {
+      if (shellVersion() !== undefined) throw new Error(bridgeMissing);
       const { ready, reason } = readiness();
       if (!ready) throw new Error(reason);
       if ((await askPermission?.()) !== "granted") throw new Error(unconfirmed);

@@ -1,0 +1,123 @@
+import { dismiss, openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { type CallSetupOptions, createNativeCallSetupFlow, isPermissionStep } from "./native-call-setup-flow";
+import type { CallSetupState } from "./native-call-setup-state";
+
+const labels: Partial<Record<CallSetupState["step"], string>> = {
+  optout: "Включить уведомления",
+  notifications: "Разрешить уведомления",
+  fullscreen: "Разрешить полный экран",
+  channel: "Настроить звук звонков",
+  background: "Открыть настройки приложения",
+  registration: "Подключить входящие",
+  configured: "Закрыть",
+};
+
+export interface CallSetupMountOptions extends CallSetupOptions {
+  document?: Document;
+  events?: EventTarget;
+}
+
+/** The dialog "Настройка входящих". Once for each account it opens by itself when Android's permission is missing. */
+export function mountNativeCallSetup({
+  device,
+  document: page = document,
+  events = window,
+  ...options
+}: CallSetupMountOptions) {
+  const life = createLifetime();
+  const offered = new Set<string>();
+  let open: { dialog: HTMLDialogElement; draw: (state: CallSetupState) => void } | null = null;
+  let step: Promise<unknown> = Promise.resolve();
+  const flow = createNativeCallSetupFlow({ ...options, device, onState: (state) => open?.draw(state) });
+
+  async function takeStep(): Promise<void> {
+    // the phone may just be registering itself: the press counts as soon as that is over
+    while (open && options.isBusy()) await new Promise((resolve) => setTimeout(resolve, 100));
+    if (open) await flow.advance();
+  }
+
+  function openSettings(): void {
+    if (!device.openIncomingCallSettings) throw new Error("an older shell");
+    device.openIncomingCallSettings();
+  }
+
+  function openSetup(): NonNullable<typeof open> {
+    const dialog = openDialog(html`<dialog class="call-setup" aria-label="Настройка входящих">
+      <h2>Настройка входящих</h2>
+      <p role="status"></p>
+      <button class="primary" type="button">Проверяем…</button>
+      <button class="text-button" type="button" data-close>Позже</button>
+      <button class="text-button" type="button" data-settings hidden>Открыть настройки Android</button>
+    </dialog>`);
+    const part = (selector: string) => dialog.querySelector(selector) as HTMLButtonElement;
+    const [next, status, settings] = [part(".primary"), part("[role=status]"), part("[data-settings]")];
+
+    next.onclick = async () => {
+      if (dialog.dataset.step === "configured") return dismiss(dialog);
+      next.disabled = true;
+      step = takeStep();
+      await step;
+      next.disabled = false;
+    };
+    settings.onclick = () => {
+      try {
+        openSettings();
+      } catch {
+        status.textContent =
+          "Не удалось открыть настройки Android. Откройте сведения о приложении через значок QUILBA Демо.";
+      }
+    };
+    dialog.addEventListener("close", () => {
+      open = null;
+      flow.cancel();
+    });
+
+    return {
+      dialog,
+      draw(state) {
+        const isDone = state.step === "configured";
+        dialog.dataset.step = state.step;
+        part("h2").textContent = isDone ? "Разрешения проверены" : "Настройка входящих";
+        status.textContent = state.text;
+        next.textContent = labels[state.step] ?? "Проверить снова";
+        settings.hidden = !isDone;
+      },
+    };
+  }
+
+  async function show(): Promise<void> {
+    if (open) return;
+    open = openSetup();
+    await flow.refresh();
+  }
+
+  async function check(): Promise<void> {
+    // a newer question would call off the step, whose own requests may be what has woken the page
+    await step;
+    if (page.hidden || life.ended) return;
+    const state = await flow.refresh();
+    if (!state || !isPermissionStep(state)) return;
+    const owner = await options.readOwner().catch(() => null);
+    if (!owner || offered.has(owner) || life.ended) return;
+    offered.add(owner);
+    await show();
+  }
+
+  for (const event of ["focus", "pageshow", "quilba-notifications-result", "quilba-online"])
+    life.listen(events, event, check);
+  life.listen(events, "pagehide", flow.cancel);
+  life.listen(page, "visibilitychange", () => (page.hidden ? flow.cancel() : check()));
+  void check();
+
+  return {
+    show,
+    markRegistered: flow.markRegistered,
+    dispose(): void {
+      flow.close();
+      life.end();
+      if (open) dismiss(open.dialog);
+    },
+  };
+}

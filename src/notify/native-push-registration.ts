@@ -1,0 +1,231 @@
+import { withDeadline } from "../kit/deadline";
+import { uuid } from "../kit/ids";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
+import { googleIsMissing, googleIsUpdating, readDisplayStatus } from "./call-display-status";
+import { nativePushTokenError } from "./native-push-token-error";
+import { askServer } from "./server-word";
+
+/**
+ * The phone's notifications of one account. The shell gives the phone's address for them, the token; the server keeps it
+ * with the account, and in return gives the shell the right to renew it while the app is closed. The page keeps neither.
+ */
+
+/** What the server answers when asked how it notifies phones. */
+export interface NativePushConfig {
+  /** Only true counts as on. */
+  enabled?: unknown;
+  /** 1: it registers in two steps, so that nothing is sent before the shell is ready. */
+  bindingProtocol?: unknown;
+  /** 1: it reminds phones of groups. */
+  groupReminderProtocol?: unknown;
+  /** 1: it can send a test. */
+  diagnosticProtocol?: unknown;
+  /** Whether this phone is registered for the account. */
+  subscribed?: unknown;
+}
+
+/** `diagnosticReady` stands there only when shell and server both know the delivery test. */
+export type NativePushResult =
+  { enabled: false; registered?: false } | { enabled: true; registered: true; diagnosticReady?: boolean };
+
+/** Whether the registration of this account may go on. */
+export type CanSubscribe = (asked: { owner: string }) => boolean | Promise<boolean>;
+
+export interface TokenOptions {
+  device?: QuilbaDevice;
+  events?: EventTarget;
+  timeoutMs?: number;
+  /** False: a registration can be removed while Android allows nothing. */
+  checkPermission?: boolean;
+}
+
+export interface DisconnectOptions {
+  fetcher?: Fetcher;
+  readToken: () => Promise<string>;
+  device?: QuilbaDevice;
+}
+
+export interface ConnectOptions extends Partial<DisconnectOptions> {
+  expectedOwner?: string;
+  canSubscribe?: CanSubscribe;
+}
+
+function insist(condition: unknown, text: string): asserts condition {
+  if (!condition) throw new Error(text);
+}
+
+function googleStatus(device: QuilbaDevice): unknown {
+  try {
+    return readDisplayStatus(device).googlePlayServicesStatus;
+  } catch {
+    return undefined;
+  }
+}
+
+/** The phone's address for notifications. */
+export async function readNativePushToken({
+  device = window.QuilbaDevice,
+  events = window,
+  timeoutMs = 15_000,
+  checkPermission = true,
+}: TokenOptions = {}): Promise<string> {
+  insist(
+    typeof device?.requestPushToken === "function",
+    "Эта версия Android-приложения не поддерживает входящие уведомления. Обновите приложение.",
+  );
+  if (checkPermission) {
+    const google = googleStatus(device);
+    insist(
+      !googleIsUpdating.has(google),
+      "Сервисы Google требуют обновления или ещё обновляются. Повторите подключение уведомлений после их восстановления.",
+    );
+    insist(
+      !googleIsMissing.has(google),
+      "Фоновые уведомления через Google сейчас недоступны: сервисы отсутствуют, отключены или не прошли проверку. Другой канал в этой сборке ещё не подключён.",
+    );
+    insist(
+      !device.notificationsAllowed || device.notificationsAllowed(),
+      "Разрешите уведомления QUILBA в настройках телефона",
+    );
+  }
+
+  const requestId = uuid();
+  const life = createLifetime();
+  const ask = () =>
+    new Promise<string>((resolve, reject) => {
+      life.listen(events, "quilba-push-token", ({ detail }: CustomEvent<unknown>) => {
+        if (!isRecord(detail) || detail.requestId !== requestId) return;
+        if (detail.token) resolve(String(detail.token));
+        else reject(nativePushTokenError(detail.errorCode));
+      });
+      device.requestPushToken?.(requestId);
+    });
+  try {
+    return await withDeadline(timeoutMs, ask, () => new Error("Не удалось связаться с сервисом уведомлений"));
+  } finally {
+    life.end();
+  }
+}
+
+const isToken = (token: string): boolean => /^[A-Za-z0-9_:-]{50,4096}$/.test(token);
+
+/** A member that is missing or fails knows no such protocol. */
+function knows(device: QuilbaDevice | undefined, protocol: "groupReminderProtocol" | "diagnosticProbeProtocol") {
+  try {
+    return device?.[protocol]?.() === 1;
+  } catch {
+    return false;
+  }
+}
+
+/** The network itself: what the page does to its own reads says nothing about a registration. */
+const network: Fetcher = (url, options) => fetch(url, options);
+
+/** Registers this phone for the signed-in account. */
+export async function connectNativePush({
+  fetcher = network,
+  readToken,
+  expectedOwner,
+  canSubscribe = () => true,
+  device = window.QuilbaDevice,
+}: ConnectOptions): Promise<NativePushResult> {
+  const words = {
+    fetcher,
+    offline: "Для подключения уведомлений нужна связь с сервером",
+    refused: "Не удалось подключить уведомления",
+  };
+  const { id: owner } = await askServer("/api/me", words);
+  insist(typeof owner === "string" && owner, "Войдите в аккаунт");
+  insist(!expectedOwner || owner === expectedOwner, "Аккаунт изменился. Подключение уведомлений отменено");
+  const ask = (body?: object) => askServer("/api/native-push", { ...words, account: owner, body });
+  const insistOnOwner = async (text: string) => insist((await canSubscribe({ owner })) === true, text);
+
+  const server: NativePushConfig = await ask();
+  if (server.enabled !== true) return { enabled: false };
+  insist(readToken, "Обновите приложение для подключения уведомлений устройства");
+
+  const isBound = server.bindingProtocol === 1;
+  insist(
+    isBound || device?.deliveryBindingProtocol?.() !== 1,
+    "Сервер ещё не поддерживает защищённые входящие этой демо-сборки",
+  );
+  insist(!isBound || device?.bindPushRefresh, "Обновите приложение для защищённой регистрации входящих");
+  const reminds = isBound && server.groupReminderProtocol === 1 && knows(device, "groupReminderProtocol");
+  const isTestable = server.diagnosticProtocol === 1 && knows(device, "diagnosticProbeProtocol");
+
+  const token = await readToken();
+  insist(isToken(token), "Не удалось получить адрес уведомлений устройства");
+  await insistOnOwner("Подключение уведомлений отменено");
+  const subscription = await ask({
+    action: "subscribe",
+    token,
+    ...(isBound && { bindingProtocol: 1 }),
+    ...(isTestable && { diagnosticProtocol: 1 }),
+    ...(reminds && { groupReminderProtocol: 1 }),
+  });
+  insist(subscription.ok === true, "Сервер не подтвердил сохранение подписки устройства");
+  insist(!reminds || subscription.groupReminderProtocol === 1, "Сервер не подтвердил протокол напоминаний");
+  await insistOnOwner("Аккаунт изменился после сохранения подписки");
+
+  if (device?.bindPushRefresh) {
+    const { refreshGrant: grant, refreshExpires: expires } = subscription;
+    const isGrant = typeof grant === "string" && /^[0-9a-f]{64}$/.test(grant);
+    const isAhead = typeof expires === "number" && Number.isSafeInteger(expires) && expires > Date.now();
+    insist(isGrant && isAhead, "Сервер не выдал право фонового обновления");
+    insist(
+      device.bindPushRefresh(owner, grant, expires, token) === true,
+      "Не удалось сохранить фоновую регистрацию устройства",
+    );
+  }
+
+  if (isBound) {
+    const { bindingProtocol, ready, registrationId } = subscription;
+    insist(
+      bindingProtocol === 1 && ready === false && typeof registrationId === "string",
+      "Сервер не подтвердил этап настройки входящих",
+    );
+    await insistOnOwner("Аккаунт изменился перед включением входящих");
+    const reply = await ask({ action: "ready", token, bindingProtocol: 1, registrationId });
+    insist(
+      reply.ok === true &&
+        reply.ready === true &&
+        reply.bindingProtocol === 1 &&
+        reply.registrationId === registrationId,
+      "Подключение входящих ещё не подтверждено сервером",
+    );
+    insist(!reminds || reply.groupReminderProtocol === 1, "Напоминания устройства ещё не подтверждены");
+    await insistOnOwner("Аккаунт изменился после включения входящих");
+  }
+  return {
+    enabled: true,
+    registered: true,
+    ...(isTestable && { diagnosticReady: subscription.diagnosticProtocol === 1 }),
+  };
+}
+
+/** Takes this phone off the signed-in account. Without a connection it stays there, but is not renewed any more. */
+export async function disconnectNativePush({
+  fetcher = network,
+  readToken,
+  device = window.QuilbaDevice,
+}: DisconnectOptions): Promise<{ removed: true }> {
+  try {
+    device?.revokePushRefresh?.();
+  } catch {
+    // the server can take it off all the same
+  }
+  const words = {
+    fetcher,
+    offline: "Для отключения уведомлений нужна связь с сервером",
+    refused: "Не удалось отключить уведомления",
+  };
+  const { id: owner } = await askServer("/api/me", words);
+  insist(typeof owner === "string" && owner, "Войдите в аккаунт");
+  const token = await readToken();
+  insist(isToken(token), "Не удалось определить подписку устройства");
+  const reply = await askServer("/api/native-push", { ...words, account: owner, body: { action: "remove", token } });
+  insist(reply.ok === true, "Сервер не подтвердил отключение уведомлений");
+  return { removed: true };
+}
