@@ -67,7 +67,7 @@ const pieces = () => staging.calls.filter((call) => call.startsWith("POST /chunk
 
 test.each([
   ["the upload begins", () => staging.next("POST ", "lost")],
-  ["a piece has arrived", () => staging.next("POST /chunk", "lost")],
+  ["a piece has arrived", () => staging.next("POST /chunk", async () => undefined, { status: 500 })],
   ["the file is whole", () => staging.next("POST /seal", "lost")],
   ["the file is published", () => staging.next("POST /publish", "lost")],
   ["the message is sent", () => server.next("POST /api/thread", "lost")],

@@ -5,7 +5,7 @@ const quickPieces = 4;
 
 /**
  * How much of a file goes to the server at once. Each piece has the same time: one that needs longer would be tried for
- * ever. It halves when a piece did not get through, and doubles when twice as much would still arrive in good time.
+ * ever. It halves when pieces don't get through, and doubles when twice as much would still arrive in good time.
  */
 export function createPieceSize(timeoutMs: number) {
   let most = Number.POSITIVE_INFINITY;
@@ -23,11 +23,13 @@ export function createPieceSize(timeoutMs: number) {
       quick = 0;
     },
 
-    /** False: it can't get any smaller. */
-    lost(bytes: number): boolean {
-      most = Math.max(smallest, Math.ceil(bytes / 2));
+    /** False: it can't get any smaller, and none has come through since the last loss. */
+    lost(bytes: number, tookMs: number): boolean {
+      const isHopeful = quick > 0 || bytes > smallest;
+      // a line breaks at any moment: no reason to leave a size that comes through between two breaks
+      if (quick < 2 || tookMs >= timeoutMs / 2) most = Math.max(smallest, Math.ceil(bytes / 2));
       quick = 0;
-      return bytes > smallest;
+      return isHopeful;
     },
   };
 }

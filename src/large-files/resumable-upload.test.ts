@@ -69,15 +69,15 @@ test("a file arrives in pieces, is confirmed, and is not sent again", async () =
   expect(server.calls).toEqual(["GET ", "POST /publish"]);
 });
 
-test("after a break another page goes on where the server stopped", async () => {
+test("a short break is waited for; after a longer one another page goes on where the server stopped", async () => {
   server.next("POST /chunk", "lost");
-  await expect(sendFile()).rejects.toThrow("Failed to fetch");
+  server.next("GET ", async () => undefined, "down");
   server.next("POST /seal", "down");
   await expect(sendFile()).rejects.toThrow("Failed to fetch");
   expect(await sendFile()).toBe((await job()).fileId);
-  expect(pieces()).toEqual(["0+262144", "262144+262144", "524288+90112"]);
+  expect(pieces()).toEqual(["0+262144", "262144+131072", "393216+131072", "524288+90112"]);
   expect(server.stages.size).toBe(1);
-  expect(server.calls.filter((call) => call === "GET ")).toHaveLength(3);
+  expect(server.calls.filter((call) => call === "GET ")).toHaveLength(4);
 });
 
 test("a piece that comes too late makes the next ones smaller, down to 64 KiB", async () => {
@@ -97,7 +97,11 @@ test("a piece that comes too late makes the next ones smaller, down to 64 KiB", 
 
 test("pieces grow again only after several for which twice as much would arrive in good time", () => {
   const size = createPieceSize(30_000);
-  expect([size.lost(1024 * kibibyte), size.atMost(1024 * kibibyte)]).toEqual([true, 512 * kibibyte]);
+  const lose = (bytes: number, tookMs = 100) => [
+    size.lost(bytes * kibibyte, tookMs),
+    size.atMost(1024 * kibibyte) / kibibyte,
+  ];
+  expect(lose(1024)).toEqual([true, 512]);
   const arrive = (count: number, bytes: number, tookMs: number) => {
     for (let piece = 0; piece < count; piece += 1) size.arrived(bytes * kibibyte, tookMs);
     return size.atMost(1024 * kibibyte) / kibibyte;
@@ -106,7 +110,10 @@ test("pieces grow again only after several for which twice as much would arrive 
   expect(arrive(9, 100, 10)).toBe(512);
   expect(arrive(3, 512, 3000)).toBe(512);
   expect(arrive(1, 512, 3000)).toBe(1024);
-  expect([size.lost(64 * kibibyte), arrive(0, 0, 0)]).toEqual([false, 64]);
+  // a break says nothing against a size that has just come through, a silent line does
+  expect([arrive(2, 1024, 100), lose(1024), lose(1024)]).toEqual([1024, [true, 1024], [true, 512]]);
+  expect([arrive(2, 512, 100), lose(512, 30_000)]).toEqual([512, [true, 256]]);
+  expect([lose(64), arrive(1, 64, 100), lose(64)]).toEqual([[false, 64], 64, [true, 64]]);
 });
 
 test("an expired staging and a lost file are sent anew, once", async () => {

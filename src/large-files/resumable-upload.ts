@@ -17,7 +17,7 @@ import type {
 } from "./large-files";
 import { createPieceSize } from "./piece-size";
 import { createReadAhead } from "./read-ahead";
-import { createStagingRequests, isLate, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
+import { createStagingRequests, isUnanswered, tooLarge, type UploadCall } from "./staging-requests";
 
 /**
  * Sends large files, each under a request id that stays the same until the file has arrived. Where to go on is always
@@ -143,11 +143,9 @@ export function createResumableUploader({
         pieces.arrived(bytes, performance.now() - begun);
       } catch (error) {
         // a refusal has nothing to do with the size
-        if (!isUnanswered(error)) throw error;
-        const isSmaller = pieces.lost(bytes);
-        if (!isLate(error) || !isSmaller) throw error;
-        // it may have come through, and only its answer was late
-        stage = await server.create(call, job);
+        if (!isUnanswered(error) || !pieces.lost(bytes, performance.now() - begun)) throw error;
+        // it may have come through, and only its answer was lost
+        stage = await server.rejoin(call, job);
       }
       await kept;
       kept = keep();

@@ -25,12 +25,12 @@ export interface UploadCall {
 }
 
 const largestPiece = 4 * 1024 * 1024;
+/** A line that broke under a piece is asked for so long, and this often, whether it is back. */
+const returnMs = 5000;
+const returnPauseMs = 250;
 const codes = ["UPLOAD_PUBLISHED", "FILE_REFERENCED", "UPLOAD_EXPIRED", "UPLOAD_CANCELLED"];
-const timeout = "TimeoutError";
 
 export const tooLarge = () => refusal(413, "Размер файла превышает доступный лимит");
-
-export const isLate = (error: unknown): boolean => isRecord(error) && error.name === timeout;
 
 /** The line was at fault, not the server. The service worker tells of a broken line by the status 503. */
 export const isUnanswered = (error: unknown): boolean => [0, 503].includes(statusOf(error));
@@ -65,7 +65,7 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
       });
       return { response, reply: isRecord(data) ? data : {} };
     };
-    const late = () => Object.assign(new Error("Нет ответа сервера"), { name: timeout });
+    const late = () => Object.assign(new Error("Нет ответа сервера"), { name: "TimeoutError" });
     const { response, reply } = await withDeadline(timeoutMs, exchange, late).finally(check);
     if (!response.ok) throw refusalOf(response.status, reply);
     return reply;
@@ -83,7 +83,7 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
     return { id, offset: Number(offset), state: String(state) };
   }
 
-  return {
+  const requests = {
     /**
      * What the server takes. Every call begins with it: after a write that broke, the service worker refuses all others
      * until a read has come through.
@@ -100,6 +100,21 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
     async create(call: UploadCall, job: UploadJob): Promise<UploadStage> {
       const { requestId, filename, mime, size, sha256 } = job;
       return readStage(await request(call, "", json({ requestId, filename, mime, size, sha256 })), job);
+    },
+
+    /** How far the upload has come, after its line broke. Most are back in a moment; the queue waits for the others. */
+    async rejoin(call: UploadCall, job: UploadJob): Promise<UploadStage> {
+      const end = performance.now() + returnMs;
+      for (;;) {
+        try {
+          await requests.limits(call);
+          return await requests.create(call, job);
+        } catch (error) {
+          call.check();
+          if (!isUnanswered(error) || performance.now() > end) throw error;
+          await new Promise((resolve) => setTimeout(resolve, returnPauseMs));
+        }
+      }
     },
 
     async send(call: UploadCall, job: UploadJob, id: string, piece: FilePiece): Promise<UploadStage> {
@@ -135,4 +150,5 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
       if (state !== "removed" || id !== fileId) throw refusal(409, "Удаление файла не подтверждено сервером");
     },
   };
+  return requests;
 }
