@@ -80,8 +80,8 @@ test("a test push goes out once a minute, and is never called delivered", async 
   expect((await probe(otherProbe)).accepted).toBe(true);
   const sent = readFileSync(join(world.service.settings.data, "phones.jsonl"), "utf8").trim().split("\n");
   expect(sent.map((line) => JSON.parse(line))).toEqual([
-    { token, probe: probeId },
-    { token, probe: otherProbe },
+    { token, owner: anna.account, probe: probeId },
+    { token, owner: anna.account, probe: otherProbe },
   ]);
 });
 

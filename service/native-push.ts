@@ -44,8 +44,8 @@ function readToken(value: unknown): string {
 export function routes(app: Hono<Env>, { one, run, atomic, now, settings }: Service): void {
   const protocols = { bindingProtocol: 1, groupReminderProtocol: 1, diagnosticProtocol: 1 };
 
-  function send(token: string, probe: string): void {
-    appendFileSync(join(settings.data, "phones.jsonl"), `${JSON.stringify({ token, probe })}\n`, { mode: 0o600 });
+  function send(push: { token: string; owner: string; probe: string }): void {
+    appendFileSync(join(settings.data, "phones.jsonl"), `${JSON.stringify(push)}\n`, { mode: 0o600 });
   }
 
   app.get("/api/native-push", (context) => {
@@ -116,7 +116,7 @@ export function routes(app: Hono<Env>, { one, run, atomic, now, settings }: Serv
       const waitMs = phone.probed_at + probePauseMs - now();
       if (waitMs > 0) throw pause("Повторный тест можно отправить", waitMs);
       run("update phones set probe = ?, probed_at = ? where session = ?", probeId, now(), session.id);
-      send(token, probeId);
+      send({ token, owner: account, probe: probeId });
     }
     return context.json({ probeId, deliveryConfirmed: false, accepted: true, outcome: "accepted", pending: false });
   });
