@@ -1,4 +1,5 @@
-import { type DBSchema, type IDBPDatabase, type IDBPTransaction, openDB } from "idb";
+import type { DBSchema, IDBPDatabase, IDBPTransaction } from "idb";
+import { keepConnection } from "../kit/database-connection";
 import type { SnapshotRecord } from "./offline-crypto";
 
 /** An owner's key; the first releases wrapped it in a record. */
@@ -49,41 +50,14 @@ async function finish<Transaction extends ReadTransaction | WriteTransaction, Re
   }
 }
 
-/** One connection, opened at the first use and again after it was lost. */
 export function createOfflineDatabase(name: string): OfflineDatabase {
-  let opened: Promise<Connection> | null = null;
-
-  function open(): Promise<Connection> {
-    let givenUp = false;
-    const forget = () => {
-      if (opened === opening) opened = null;
-    };
-    const opening = new Promise<Connection>((resolve, reject) => {
-      const giveUp = (error: unknown) => {
-        givenUp = true;
-        forget();
-        reject(error);
-      };
-      openDB<OfflineSchema>(name, 2, {
-        upgrade(database) {
-          for (const store of stores) if (!database.objectStoreNames.contains(store)) database.createObjectStore(store);
-        },
-        blocked: () => giveUp(new Error("Закройте другое окно QUILBA и повторите")),
-        // a newer release in another window waits for this connection to close
-        blocking(_version, _newer, event) {
-          if (event.target instanceof IDBDatabase) event.target.close();
-          forget();
-        },
-        terminated: forget,
-      }).then((database) => (givenUp ? database.close() : resolve(database)), giveUp);
-    });
-    return opening;
-  }
-
-  const connect = () => {
-    opened ??= open();
-    return opened;
-  };
+  const connect = keepConnection<OfflineSchema>(name, {
+    version: 2,
+    upgrade(database) {
+      for (const store of stores) if (!database.objectStoreNames.contains(store)) database.createObjectStore(store);
+    },
+    blocked: "Закройте другое окно QUILBA и повторите",
+  });
   return {
     connect,
     read: async (work) => finish((await connect()).transaction(stores, "readonly"), work),

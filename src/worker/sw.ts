@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import { withLargeCopies } from "../large-files/large-copies";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
+import { openWebPushNotification, personalNotification, readPush } from "../push/web-push-route";
 import * as offlineStore from "../store/offline-store";
 import { createHeavyFiles } from "./heavy-files";
 import { preferCachedNative } from "./native-shell-version";
@@ -140,4 +141,17 @@ self.addEventListener("sync", (event) => {
     await tellPages({ type: "quilba-queue-sync" }).catch(() => undefined);
   };
   event.waitUntil(send());
+});
+
+/* ---------- Notifications ---------- */
+
+self.addEventListener("push", (event) => {
+  const notification = personalNotification(readPush(event.data), "Откройте QUILBA");
+  event.waitUntil(self.registration.showNotification("QUILBA", notification));
+});
+
+self.addEventListener("notificationclick", (event) => {
+  const { notification } = event;
+  notification.close();
+  event.waitUntil(openWebPushNotification(self.clients, origin, notification.data?.target));
 });

@@ -11,6 +11,8 @@ interface WorkerEvents {
   fetch: WorkerEvent & { request: Request; respondWith(reply: Promise<Response>): void };
   message: WorkerEvent & { data: unknown; source: WorkerClient | null; ports: readonly MessagePort[] };
   sync: WorkerEvent & { tag: string };
+  push: WorkerEvent & { data: { json(): unknown } | null };
+  notificationclick: WorkerEvent & { notification: Notification };
 }
 
 export interface WorkerClient {
@@ -19,14 +21,21 @@ export interface WorkerClient {
   postMessage(message: unknown, transfer?: Transferable[]): void;
 }
 
+export interface WorkerWindow extends WorkerClient {
+  focused: boolean;
+  focus(): Promise<unknown>;
+}
+
+export interface WindowClients {
+  matchAll(options: { type: "window"; includeUncontrolled?: boolean }): Promise<readonly WorkerWindow[]>;
+  openWindow(url: string): Promise<unknown>;
+}
+
 export interface WorkerScope {
   location: Location;
   navigator: Pick<Navigator, "userAgent">;
-  clients: {
-    matchAll(options: { type: "window"; includeUncontrolled?: boolean }): Promise<readonly WorkerClient[]>;
-    claim(): Promise<void>;
-  };
-  registration: Pick<ServiceWorkerRegistration, "installing" | "waiting">;
+  clients: WindowClients & { claim(): Promise<void> };
+  registration: Pick<ServiceWorkerRegistration, "installing" | "waiting" | "showNotification">;
   skipWaiting(): Promise<void>;
   addEventListener<Type extends keyof WorkerEvents>(type: Type, listener: (event: WorkerEvents[Type]) => void): void;
 }

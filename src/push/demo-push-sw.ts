@@ -1,0 +1,22 @@
+import type { WorkerScope } from "../worker/worker-scope";
+import { createWebPushDisplay } from "./web-push-display";
+import { openWebPushNotification, readPush } from "./web-push-route";
+
+/** The push worker: it shows what arrives for this browser, and leads a press on it into the app. Nothing else. */
+
+declare const self: WorkerScope;
+
+const display = createWebPushDisplay({
+  registration: self.registration,
+  title: "QUILBA · Демо",
+  fallback: "Откройте демо QUILBA",
+});
+
+self.addEventListener("push", (event) => event.waitUntil(display(readPush(event.data))));
+
+self.addEventListener("notificationclick", (event) => {
+  const { notification } = event;
+  notification.close();
+  const target = notification.data?.target;
+  event.waitUntil(openWebPushNotification(self.clients, self.location.origin, target, { entryPath: "/app" }));
+});
