@@ -1,3 +1,5 @@
+import { signsOf } from "../kit/signs";
+
 /** What may stand under a name: short for people, longer for a business. Counted as people see it. */
 
 export type ProfileAccountType = "personal" | "business";
@@ -16,12 +18,7 @@ export function profileAccountType(value: unknown): ProfileAccountType {
 
 export const profileInformationLimit = (type: unknown): number => limits[profileAccountType(type)];
 
-const segmenter = typeof Intl.Segmenter === "function" ? new Intl.Segmenter("ru") : null;
-
-export const profileInformationLength = (value: unknown): number => {
-  const text = String(value ?? "");
-  return [...(segmenter?.segment(text) ?? text)].length;
-};
+export const profileInformationLength = (value: unknown): number => signsOf(String(value ?? "")).length;
 
 export function validateProfileInformation(value: unknown, type: unknown): string {
   const limit = profileInformationLimit(type);

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { OwnProfile, State } from "../shell/app";
 import { testApp } from "../shell/app-testing";
+import { hasUnsavedForm } from "../shell/edited-forms";
 import { openCommunicationSettings, openSection } from "./communication-settings";
 
 const dialog = () => document.querySelector<HTMLDialogElement>("dialog.sheet") as HTMLDialogElement;
@@ -19,7 +20,9 @@ test("the general setting is saved and shown in the profile, in its open form to
   document.body.innerHTML = '<form id="profileForm"><input name="allow_calls" type="checkbox" checked></form>';
   await openSection(testApp({ state, api })).actions.communicationPeer("*");
   expect([box("calls").checked, box("voice").checked]).toEqual([true, true]);
+  expect(hasUnsavedForm(document)).toBe(false);
   box("calls").click();
+  expect(hasUnsavedForm(document)).toBe(true);
   save().click();
   await vi.waitFor(() => expect(status()).toBe("Настройки сохранены."));
   expect(api).toHaveBeenLastCalledWith("communication-preferences", { peer: "*", calls: false, voice: true }, "anna");
@@ -27,6 +30,8 @@ test("the general setting is saved and shown in the profile, in its open form to
   // what the client has read belongs to it
   expect(profile.allow_calls).toBe(1);
   expect(document.querySelector<HTMLInputElement>("#profileForm input")?.checked).toBe(false);
+  // whoever closes either of them is asked nothing
+  expect(hasUnsavedForm(document)).toBe(false);
 });
 
 test("without the stored settings nothing can be changed, and another account sees none", async () => {

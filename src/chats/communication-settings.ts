@@ -37,6 +37,12 @@ const dialogMarkup = (isGeneral: boolean) => html`<dialog class="sheet" aria-lab
   <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
+/** What is stored: a box that differs from it asks before it is lost. */
+function showStored(box: HTMLInputElement, value: boolean): void {
+  box.defaultChecked = value;
+  box.checked = value;
+}
+
 function readPreferences(reply: unknown): CommunicationPreferences {
   const { peer, calls, voice } = isRecord(reply) ? reply : {};
   if (typeof peer !== "string" || typeof calls !== "boolean" || typeof voice !== "boolean")
@@ -70,6 +76,9 @@ export async function openCommunicationSettings({
       const saved = readPreferences(await api("communication-preferences", wanted, owner));
       if (!isValid()) return;
       onSaved?.(saved);
+      // a box that was changed since stays as it is
+      calls.defaultChecked = saved.calls;
+      voice.defaultChecked = saved.voice;
       status.textContent = "Настройки сохранены.";
     } catch (error) {
       if (isValid()) status.textContent = messageOf(error);
@@ -85,8 +94,8 @@ export async function openCommunicationSettings({
       dialog.close();
       return undefined;
     }
-    calls.checked = stored.calls;
-    voice.checked = stored.voice;
+    showStored(calls, stored.calls);
+    showStored(voice, stored.voice);
     for (const control of [calls, voice, save]) control.disabled = false;
     status.textContent = "";
   } catch (error) {
@@ -108,7 +117,7 @@ export const openSection = (app: App) => ({
         if (whose !== "*" || !isCurrent() || !me?.profile) return;
         app.state.me = { ...me, profile: { ...me.profile, allow_calls: calls ? 1 : 0 } };
         const box = document.querySelector<HTMLInputElement>('#profileForm [name="allow_calls"]');
-        if (box) box.checked = calls;
+        if (box) showStored(box, calls);
       }
       await openCommunicationSettings({ owner, peer, api: app.api, isCurrent, onSaved: followProfile });
     },

@@ -10,6 +10,8 @@ test.each([
   ["abcdefghijklm n", ["abcdefgh", "ijklm n"]],
   ["ab abcdefghijk", ["ab", "abcdefgh", "ijk"]],
   ["one two      ", ["one two", ""]],
+  // a family and a flag are one sign each, however long they are
+  ["👩‍👧👩‍👧🇷🇺", ["👩‍👧", "👩‍👧", "🇷🇺"]],
 ])("%j in lines of eight signs", (text, lines) => {
   expect(wrapText(text, (line) => line.length <= 8)).toEqual(lines);
 });

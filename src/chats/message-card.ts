@@ -1,4 +1,5 @@
 import { date } from "../kit/formats";
+import { signsOf } from "../kit/signs";
 import { readMessageFile } from "../media/message-file";
 import type { ChatMessage } from "./chat-records";
 
@@ -27,7 +28,7 @@ export function wrapText(text: string, fits: (line: string) => boolean): string[
         lines.push(line.trimEnd());
         line = "";
       }
-      for (const sign of run.trimStart()) {
+      for (const sign of signsOf(run.trimStart())) {
         if (line && !fits(line + sign)) {
           lines.push(line);
           line = "";
