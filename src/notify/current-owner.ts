@@ -5,12 +5,11 @@ const signInFirst = "Войдите в аккаунт для подключен�
 
 /** Who is signed in: the server itself says so. */
 export async function currentOwner(): Promise<string> {
-  const { id } = await askServer("/api/me", { offline: needsInternet, refused: signInFirst }).catch(
-    (error: unknown) => {
-      const isRefused = error instanceof Refusal && error.message !== needsInternet;
-      throw isRefused ? new Refusal(signInFirst, error.status) : error;
-    },
-  );
+  const words = { offline: needsInternet, refused: needsInternet };
+  const { id } = await askServer("/api/me", words).catch((error: unknown) => {
+    // a server in trouble hasn't said that nobody is signed in
+    throw error instanceof Refusal && error.status < 500 ? new Refusal(signInFirst, error.status) : error;
+  });
   if (typeof id === "string" && id) return id;
   throw new Refusal(signInFirst, 200);
 }

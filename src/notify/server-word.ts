@@ -37,7 +37,8 @@ export async function askServer(
     // the browser's own word for a missing network
     throw error instanceof TypeError ? new Refusal(offline, 503) : error;
   });
-  if (response.headers.has("x-quilba-offline")) throw new Refusal(offline, 503);
+  // a device without a copy says 503, in words for messages
+  if (response.headers.has("x-quilba-offline") || response.status === 503) throw new Refusal(offline, 503);
   const reply = isRecord(data) ? data : {};
   if (response.ok) return reply;
   const text = typeof reply.error === "string" && reply.error;
