@@ -173,6 +173,7 @@ export function createChatList(options: ChatListOptions) {
     renderChatList,
     changeRow,
     followMarks: rows.followMarks,
+    loadRows: rows.load,
     showWaitingChats,
     pollInbox,
     updateUnreadBadge,

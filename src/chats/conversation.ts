@@ -108,8 +108,8 @@ export function createConversation(options: ConversationOptions) {
     closeConversation,
     flushThreadPosition,
 
-    /** True when the text in the composer is safe on this device. */
-    draftSaved: async () => (await opened?.draft.saved) ?? true,
+    /** True when what stands in the composer is safe on this device. */
+    draftSaved: async () => (opened && (await parts?.isSaved(opened))) ?? true,
 
     /** Where the open conversation is; null when none is on the screen. */
     openAddress: (): ChatAddress | null => (opened?.isOpen() ? opened.address : null),

@@ -185,6 +185,15 @@ export function createThreadParts(
       await jump(thread, id);
     },
 
+    /** True when the text and the file in the composer are safe on this device. */
+    async isSaved(thread: OpenThread): Promise<boolean> {
+      const { saved } = thread.draft;
+      const file = attachments.parts?.selected(thread);
+      const isSafe = (await saved) && ((await file?.saved) ?? true);
+      // somebody has written on meanwhile
+      return saved === thread.draft.saved ? isSafe : this.isSaved(thread);
+    },
+
     /** Finds what was being written here. */
     async restore(thread: OpenThread, row: InboxRow): Promise<void> {
       try {

@@ -14,6 +14,8 @@ const bridgeMissing =
   "Не подключён системный интерфейс Android-приложения. Браузерное разрешение это не исправит. Полностью закройте QUILBA и откройте снова; если повторится, сообщите об ошибке. Данные не очищайте.";
 const unavailable = "Сервер уведомлений пока недоступен";
 const unconfirmed = `Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта ${siteHost} в браузере, затем вернитесь и повторите подключение. Нажатие «ОК» только закрывает это сообщение.`;
+const noBridge =
+  "Не подключён системный интерфейс Android-приложения. Браузерное разрешение это не исправит. Полностью закройте QUILBA и откройте снова; если повторится, сообщите об ошибке. Данные не очищайте.";
 
 /** Web push of this account: its settings, or with a body a change. */
 const webPushRequest = (body: object | undefined, account: string) =>
@@ -65,6 +67,7 @@ export function createWebNotifications({ subscribeMs = 15_000 }: WebNotification
 
   return {
     async connect() {
+      if (navigator.userAgent.includes("QUILBANative/")) throw new Error(noBridge);
       if (shellVersion() !== undefined) throw new Error(bridgeMissing);
       const { ready, reason } = readiness();
       if (!ready) throw new Error(reason);

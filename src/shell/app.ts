@@ -49,6 +49,8 @@ export type Api = (path: string, body?: unknown, expectedAccount?: string | null
 export interface RouteOptions {
   /** Shows the plain list of chats, whatever conversation was open. */
   openList?: boolean;
+  /** With the list of chats this conversation opens. */
+  chat?: string;
 }
 
 /** What every screen gets. `live` fills it in the order of its controllers. */

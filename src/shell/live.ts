@@ -12,6 +12,7 @@ import { onDemand } from "../kit/on-demand";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createOutbox } from "../outbox/outbox";
+import { parseMessageNotificationRoute } from "../push/message-notification-route";
 import * as offlineStore from "../store/offline-store";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
@@ -24,6 +25,7 @@ import { bindButtonActions } from "./button-actions";
 import { hasEditedForm, mayClose, watchEditedForms } from "./edited-forms";
 import { createModal } from "./modal";
 import { createNotice } from "./notice";
+import { createPendingNotification } from "./pending-notification";
 import { createRouter } from "./router";
 import { bindScreenLifecycle, createScreenResume } from "./screen-resume";
 import { createSections } from "./section";
@@ -105,6 +107,7 @@ const app: App = {
   hasScreen: router.hasScreen,
   press: (data) => press(data),
 };
+const pendingNotification = createPendingNotification();
 const { needProfile, greetNewAccount } = createProfileNeed(app);
 const largeFiles = createLargeAttachmentSupport({
   getOwner,
@@ -181,6 +184,8 @@ const boot = createBoot({
       await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
   },
   firstRoute() {
+    // its conversation opens when the screen stands
+    if (parseMessageNotificationRoute(pendingNotification.peek())) return "chats";
     const fragment = location.hash.slice(1);
     const saved = screenResume.read(fragment, { resumeSameRoute: true });
     state.chat = saved.chat;
@@ -193,6 +198,11 @@ const boot = createBoot({
     void sections.openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
     greetNewAccount();
+    import("./message-notifications").then(
+      ({ openMessageNotifications }) =>
+        openMessageNotifications({ app, pending: pendingNotification, conversation, loadRows: chatList.loadRows }),
+      () => undefined,
+    );
   },
 });
 

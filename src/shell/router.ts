@@ -31,7 +31,7 @@ export interface RouterOptions {
   notice: (text: string) => void;
 }
 
-interface Way extends RouteOptions {
+interface Way extends Omit<RouteOptions, "chat"> {
   /** A step back neither adds to the way back nor moves the screen's scrolling place. */
   back?: boolean;
   /** The browser has already gone there by itself. */
@@ -158,7 +158,7 @@ export function createRouter({
 
   return {
     async route(name: string, options?: RouteOptions): Promise<void> {
-      await go(name, { openList: options?.openList === true });
+      await go(name, { openList: options?.openList === true, chat: options?.chat });
     },
     hasScreen: (name: string) => name in screens,
     takeTicket,

@@ -8,6 +8,8 @@ interface Window {
   quilbaDismissDialog?: () => boolean;
   /** True when it closed the on-screen keyboard. */
   quilbaDismissKeyboard?: () => boolean;
+  /** True while the page takes the conversations that notifications lead to. */
+  quilbaMessageNotificationReady?: boolean;
   /** True while there is a call. */
   quilbaCallInProgress?: () => boolean;
   /** False while the page counts as offline. */
@@ -36,6 +38,10 @@ interface QuilbaDevice {
   networkRestored?(): unknown;
   /** The event "quilba-network-check" follows, with this id and a result. */
   requestNetworkCheck?(requestId: string): unknown;
+  /** Where the notification leads that was pressed last: a fragment of the app's address, or an empty text. */
+  peekMessageNotification?(): unknown;
+  /** Takes it, if it is still this one, and answers it; else an empty text. */
+  consumeMessageNotification?(expected: string): unknown;
   /** Drops the stored right to renew the push subscription. */
   revokePushRefresh?(): unknown;
   /** Exactly true when the shell can read the code out of an SMS. */

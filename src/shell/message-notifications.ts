@@ -1,0 +1,116 @@
+import type { ChatList } from "../chats/chat-list";
+import type { Conversation } from "../chats/conversation";
+import { withDeadline } from "../kit/deadline";
+import { elementOf, html } from "../kit/html";
+import { isMediaInUse } from "../kit/media-in-use";
+import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
+import { trustedWorkerMessage } from "../push/web-push-route";
+import type { App } from "./app";
+import { createMessageNotificationController } from "./message-notification-controller";
+import { refreshMessageNotification } from "./message-notification-refresh";
+import type { PendingNotification } from "./pending-notification";
+
+export interface MessageNotificationsOptions {
+  app: App;
+  pending: PendingNotification;
+  conversation: Pick<Conversation, "draftSaved" | "flushThreadPosition" | "openAddress">;
+  loadRows: ChatList["loadRows"];
+}
+
+/** A file that is being stored may take its time: then the user decides when to go. */
+const savingMs = 3000;
+
+const isBusy = () => document.hidden || isMediaInUse() || document.querySelector("dialog[open]") !== null;
+
+/** Offers to open what can't be opened now. */
+function createOffer(open: () => void): (isOffered: boolean) => void {
+  let bar: HTMLElement | undefined;
+
+  function createBar(): HTMLElement {
+    const bar =
+      elementOf(html`<section data-message-notification-pending role="status"><span>Сообщение из уведомления</span>
+      <button type="button">Открыть</button><button type="button">Позже</button></section>`);
+    const [now, later] = bar.getElementsByTagName("button");
+    if (now) now.onclick = open;
+    if (later) later.onclick = () => bar.toggleAttribute("hidden", true);
+    document.querySelector(".shell")?.prepend(bar);
+    return bar;
+  }
+
+  return (isOffered) => {
+    if (isOffered) bar ??= createBar();
+    bar?.toggleAttribute("hidden", !isOffered);
+  };
+}
+
+/** From a pressed notification to its conversation, whatever the user is doing. */
+export function openMessageNotifications({ app, pending, conversation, loadRows }: MessageNotificationsOptions): void {
+  const { state } = app;
+
+  async function openChat(target: AuthorizedTarget, isCurrent: () => boolean): Promise<boolean> {
+    const isOpen = () => {
+      const address = conversation.openAddress();
+      return (
+        address?.target === target.chat &&
+        notificationInboxTarget(target, [{ ...address, id: address.target }]) !== null
+      );
+    };
+    if (isOpen()) return true;
+    const find = () => notificationInboxTarget(target, state.chats);
+    // the first message of somebody new is in no list yet
+    if (!find()) await loadRows();
+    const row = find();
+    if (!row || !isCurrent()) return false;
+    await app.route("chats", { chat: row.id });
+    return isOpen();
+  }
+
+  const controller = createMessageNotificationController({
+    getOwner: app.getOwner,
+    ...pending,
+    isBusy,
+    async flush(_owner, isCurrent) {
+      const { isCurrent: isHere } = app.takeTicket();
+      const isSaved = await withDeadline(savingMs, conversation.draftSaved, () => new Error("too late"));
+      await conversation.flushThreadPosition();
+      return isSaved && isCurrent() && isHere();
+    },
+    async open(target, owner, isCurrent) {
+      const { canOpen } = await refreshMessageNotification({ owner, isCurrent });
+      if (!canOpen || !isCurrent()) return false;
+      if (target.route === "chats") return openChat(target, isCurrent);
+      await app.route(target.route);
+      return state.route === target.route && !app.main.querySelector("#retry");
+    },
+    onDeferred: createOffer(() => void controller.request()),
+    onError: app.notice,
+  });
+
+  /** A window in the background is brought forward only after it has taken a target. */
+  let isWanted = false;
+  function request(): void {
+    isWanted = document.hidden;
+    if (!isWanted) void controller.request();
+  }
+
+  document.addEventListener("visibilitychange", () => isWanted && request());
+  window.addEventListener("quilba-message-notification", request);
+  const container = navigator.serviceWorker;
+  container?.addEventListener("message", (event) => {
+    if (!trustedWorkerMessage(event, container.controller)) return;
+    pending.hold(event.data.target);
+    event.ports[0]?.postMessage({ accepted: true });
+    request();
+  });
+  window.addEventListener("pagehide", () => {
+    window.quilbaMessageNotificationReady = false;
+    controller.suspend();
+  });
+  window.addEventListener("pageshow", ({ persisted }) => {
+    if (!persisted) return;
+    window.quilbaMessageNotificationReady = true;
+    request();
+  });
+  window.quilbaMessageNotificationReady = true;
+  request();
+}
