@@ -15,6 +15,11 @@ test("a suggestion waits on the device, and two windows lose none of their texts
   await page.getByLabel("Тема").selectOption("Ошибка");
   await text(page).fill("Список прыгает при звонке");
   await says(page, "Черновик сохранён на устройстве");
+  await text(page).fill("ж".repeat(2500));
+  for (const keys of ["Control+a", "Control+c", "End", "Control+v"]) await text(page).press(keys);
+  await expect(page.locator("#notice")).toContainText("Конец вставленного текста не вошёл.");
+  await text(page).fill("Список прыгает при звонке");
+  await says(page, "Черновик сохранён на устройстве");
   // nothing is lost, so nobody asks
   await page.getByRole("button", { name: "Назад в разделы" }).click();
   await page.getByRole("button", { name: "Предложить улучшение" }).click();

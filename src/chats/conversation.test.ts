@@ -308,6 +308,15 @@ test("a text that stands in two windows is one message, whichever sends it", asy
   await vi.waitFor(() => expect(sent.map(({ body, revision }) => [body, revision])).toEqual([["Смотри", "r2"]]));
 });
 
+test("a theme that was chosen on another device comes into the open conversation", async () => {
+  const { openChat, refreshMessages } = await setUp();
+  await openChat("c1");
+  expect(find("#chatSpace").dataset.theme).toBe("mint");
+  state.chats = state.chats.map((row) => ({ ...row, theme: "night" }));
+  await refreshMessages();
+  expect(find("#chatSpace").dataset.theme).toBe("night");
+});
+
 test("what arrives below the view is offered until somebody has seen it", async () => {
   server.threads.c1 = several(20);
   const { openChat, refreshMessages } = await setUp();

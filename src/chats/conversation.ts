@@ -66,6 +66,11 @@ export function createConversation(options: ConversationOptions) {
     await app.route("chats", { openList: true });
   }
 
+  function drawTheme(pane: HTMLElement): void {
+    const theme = currentChat()?.theme || "mint";
+    if (pane.dataset.theme !== theme) pane.dataset.theme = theme;
+  }
+
   async function openChat(id: string): Promise<void> {
     const parts = await loadParts();
     if (!(await depart())) return;
@@ -92,7 +97,7 @@ export function createConversation(options: ConversationOptions) {
     await parts.restore(thread, row);
     if (!thread.isOpen()) return;
     pane.closest(".messenger")?.classList.add("open");
-    pane.dataset.theme = row.theme || "mint";
+    drawTheme(pane);
     pane.inert = false;
     parts.show(thread, row);
     options.renderChatList();
@@ -118,7 +123,10 @@ export function createConversation(options: ConversationOptions) {
     isSearching: (): boolean => opened !== null && (opened.isSearching() || opened.session?.canAcknowledge() === false),
 
     async refreshMessages(): Promise<void> {
-      if (opened) await parts?.refresh(opened);
+      if (!opened) return;
+      // another device of this account may have changed it
+      if (opened.isOpen()) drawTheme(opened.pane);
+      await parts?.refresh(opened);
     },
     /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {

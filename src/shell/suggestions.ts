@@ -1,3 +1,4 @@
+import { watchCutText } from "../chats/cut-text-notice";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
@@ -32,6 +33,7 @@ export const openSection = (app: App) => ({
           </section>`,
       );
       const root = app.main.querySelector(".suggestion") as HTMLElement;
+      watchCutText(root.querySelector("textarea") as HTMLTextAreaElement, app.notice);
       await mountSuggestionForm({
         root,
         owner,
