@@ -48,7 +48,7 @@ function createList() {
   const shown = badges;
   const updateUnreadBadge = createUnreadBadge({
     getOwner: app.getOwner,
-    getMissedCalls: () => 1,
+    getMissedCalls: () => ({ owner: "me", unread: 1 }),
     show: async (count) => {
       shown.push(count);
     },

@@ -116,6 +116,8 @@ export function createChatList(options: ChatListOptions) {
   /** The server has changed something of a conversation, as this account wanted it. */
   function changeRow(id: string, fields: Partial<InboxRow>): void {
     rows.change(id, fields);
+    // whoever wants to hear a conversation again has just pressed for it
+    if (fields.mute_until === 0) void window.quilbaSounds?.unlock();
     renderChatList();
   }
 

@@ -10,6 +10,8 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
   let shown = 0;
   /** What the rows were made from: the same object means that nothing has changed. */
   let latest: unknown;
+  /** Its rows, without what is noted in those on the screen. */
+  let answered: InboxRow[] = [];
 
   return {
     /** The rows on the screen are this account's own. */
@@ -41,7 +43,11 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
       latest = reply;
-      const rows = favorites.apply(owner, reply.filter(isInboxRow));
+      const [before, after] = [answered, reply.filter(isInboxRow)];
+      answered = after;
+      if (loadedFor === owner)
+        window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: { before, after } }));
+      const rows = favorites.apply(owner, [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;

@@ -25,6 +25,7 @@ export const sections = [
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
+  section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),
   section({
     actions: ["publicProfile"],
     style: "public-profile",

@@ -12,6 +12,10 @@ interface Window {
   quilbaMessageNotificationReady?: boolean;
   /** True while there is a call. */
   quilbaCallInProgress?: () => boolean;
+  /** The tones of the device: those of outgoing calls. */
+  quilbaSounds?: import("../sounds/notification-sounds").SoundEngine;
+  /** Opens the sounds of the signed-in account. */
+  openQuilbaSectionSounds?: () => void;
   /** False while the page counts as offline. */
   __quilbaServerReachable?: boolean;
   /** True when the native shell has said that it has no network. */
@@ -22,6 +26,11 @@ interface Window {
   QuilbaDocumentSave?: QuilbaDocumentSave;
   /** What the shell has of the phone besides; every call is answered later. */
   QuilbaPlugins?: QuilbaPlugins;
+}
+
+interface WindowEventMap {
+  /** The server has another chat list for this account than before: what it sent then, and now. */
+  "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../chats/chat-records").InboxRow[]>>;
 }
 
 /** On the conversation's file field `chatUpload`. */

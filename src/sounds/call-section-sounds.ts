@@ -1,0 +1,30 @@
+import type { SoundEngine } from "./notification-sounds";
+import type { SectionSoundManager } from "./section-sounds";
+import { soundSectionOf } from "./sound-sections";
+
+export interface CallSectionSoundsOptions {
+  manager: SectionSoundManager;
+  getOwner: () => string | null | undefined;
+  /** The engine of the whole device: an outgoing call may still sound on it. */
+  getLegacy: () => SoundEngine | undefined;
+}
+
+/** An incoming call rings as the signed-in account chose it for the section that the call comes from. */
+export function createCallSectionSounds({ manager, getOwner, getLegacy }: CallSectionSoundsOptions) {
+  function stop(): void {
+    manager.stopRing();
+    getLegacy()?.stopRing();
+  }
+
+  return {
+    /** Answers whether it rings. */
+    start(call: { mode?: string; notification_section?: string }): boolean {
+      const owner = getOwner();
+      if (!owner) return false;
+      manager.setOwner(owner);
+      stop();
+      return manager.startRing(owner, soundSectionOf(call), call.mode === "video" ? "video" : "audio");
+    },
+    stop,
+  };
+}

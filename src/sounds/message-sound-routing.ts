@@ -1,0 +1,22 @@
+import type { InboxRow } from "../chats/chat-records";
+import { type SoundSection, soundSectionOf } from "./sound-sections";
+
+/** As the server sends them. */
+type SoundRow = Pick<InboxRow, "id" | "unread" | "mute_until" | "notification_section"> & { scope?: string };
+
+const keyOf = ({ scope = "chat", id }: SoundRow) => `${scope}:${id}`;
+
+/** The sections in which somebody has written meanwhile, muted conversations aside. What is on the screen never counts. */
+export function changedMessageSoundSections(
+  before: readonly SoundRow[],
+  after: readonly SoundRow[],
+  now = Date.now(),
+): SoundSection[] {
+  const known = new Map(before.map((row) => [keyOf(row), row.unread]));
+  const isNews = (row: SoundRow) => {
+    const { unread, mute_until: until = 0 } = row;
+    if (!Number.isSafeInteger(unread) || unread <= 0 || until === -1 || until > now) return false;
+    return unread > (known.get(keyOf(row)) ?? 0);
+  };
+  return [...new Set(after.filter(isNews).map(soundSectionOf))];
+}

@@ -1,0 +1,65 @@
+import type { Note } from "./notification-melodies";
+
+/** What sounds can be stopped by its reason. */
+export type Voice = "ring" | "message" | "busy" | "preview";
+
+export interface NoteStyle {
+  voice: Voice;
+  /** 0 to 1 */
+  volume: number;
+  /** A signal tone holds its level; a note of a melody fades over its whole length. */
+  isSteady: boolean;
+}
+
+/** How loud the tone and its octave are. */
+const partials = [
+  [1, 0.12],
+  [2, 0.018],
+] as const;
+/** An exponential ramp can't reach 0. */
+const silence = 0.0001;
+const riseS = 0.045;
+const releaseS = 0.08;
+
+/** Plays lists of notes. Each one is made when it sounds, and let go when it has ended. */
+export function createNotePlayer() {
+  const sounding = new Map<OscillatorNode, { gain: GainNode; voice: Voice }>();
+
+  function letGo(oscillator: OscillatorNode): void {
+    oscillator.disconnect();
+    sounding.get(oscillator)?.gain.disconnect();
+    sounding.delete(oscillator);
+  }
+
+  return {
+    play(context: BaseAudioContext, notes: readonly Note[], { voice, volume, isSteady }: NoteStyle): void {
+      for (const [frequency, offset, duration] of notes)
+        for (const [multiple, level] of partials) {
+          const start = context.currentTime + 0.01 + offset;
+          const peak = Math.max(silence, level * volume);
+          const gain = new GainNode(context, { gain: silence });
+          gain.gain.setValueAtTime(silence, start);
+          gain.gain.linearRampToValueAtTime(peak, start + riseS);
+          if (isSteady) gain.gain.setValueAtTime(peak, start + Math.max(riseS, duration - releaseS));
+          gain.gain.exponentialRampToValueAtTime(silence, start + duration);
+          const oscillator = new OscillatorNode(context, { frequency: frequency * multiple });
+          oscillator.connect(gain).connect(context.destination);
+          oscillator.onended = () => letGo(oscillator);
+          oscillator.start(start);
+          oscillator.stop(start + duration + 0.025);
+          sounding.set(oscillator, { gain, voice });
+        }
+    },
+
+    isSounding: () => sounding.size > 0,
+
+    /** All voices, if none is named. */
+    stop(voice?: Voice): void {
+      for (const [oscillator, note] of sounding)
+        if (voice === undefined || note.voice === voice) {
+          oscillator.stop();
+          letGo(oscillator);
+        }
+    },
+  };
+}

@@ -1,0 +1,239 @@
+import { createLifetime } from "../kit/lifetime";
+import { createTickets } from "../kit/ticket";
+import { createAudioOutput } from "./audio-output";
+import { type Applied, createCustomTonePlayer } from "./custom-tone-player";
+import { createNotePlayer, type Voice } from "./note-player";
+import {
+  isMelodyKind,
+  type MelodyId,
+  type MelodyKind,
+  melodyKinds,
+  melodyNotes,
+  type SoundKind,
+  soundMotifs,
+  validMelody,
+} from "./notification-melodies";
+import type { ToneCandidate } from "./notification-tone-file";
+import type { NotificationToneStore, StoredTone, ToneSaving } from "./notification-tone-store";
+import { createSoundPreferences, type PreferenceStorage, type VolumeGroup } from "./sound-preferences";
+
+export type RingMode = "audio" | "video" | "ringback";
+
+export interface SoundEngineOptions {
+  events?: Window;
+  document?: Document;
+  storage?: PreferenceStorage;
+  AudioContext?: new () => AudioContext;
+  repeat?: (work: () => void, ms: number) => number;
+  cancelRepeat?: (timer: number) => void;
+  /** Where the own files lie; by default those of the whole device. */
+  toneStore?: NotificationToneStore;
+}
+
+interface Ring {
+  mode: RingMode;
+  /** The last try was heard: a ring from before the first press begins with that press. */
+  isHeard: boolean;
+  timer: number;
+}
+
+const ringEveryMs = 3400;
+
+/**
+ * Every sound that the page makes by itself: the chime of a message, the ring of a call, the tones of an outgoing one.
+ * Who asks for a sound that can't be heard now gets false, never an error.
+ */
+export function createQuilbaSounds(options: SoundEngineOptions = {}) {
+  const { events = window, toneStore } = options;
+  const page = options.document ?? events.document;
+  const repeat = options.repeat ?? ((work, ms) => events.setInterval(work, ms));
+  const cancelRepeat = options.cancelRepeat ?? ((timer) => events.clearInterval(timer));
+  const preferences = createSoundPreferences(() => options.storage ?? events.localStorage);
+  const life = createLifetime();
+  const previews = createTickets();
+  const notes = createNotePlayer();
+  const output = createAudioOutput({
+    AudioContext: options.AudioContext,
+    isSounding: () => notes.isSounding() || files.isSounding(),
+  });
+  const files = createCustomTonePlayer({
+    context: output.getContext,
+    volume: preferences.getVolume,
+    alive: () => !life.ended,
+    store: toneStore,
+  });
+  let ring: Ring | null = null;
+  /** The own files that are chosen now, decoded: a ring can't wait for that. */
+  let prepared: Promise<unknown> | null = null;
+
+  const mayPlay = () => preferences.isEnabled() && !life.ended;
+
+  function stop(voice?: Voice): void {
+    notes.stop(voice);
+    files.stop(voice);
+  }
+
+  function play(kind: SoundKind, voice: Voice): boolean {
+    const volume = preferences.getVolume(kind);
+    const context = mayPlay() && volume > 0 ? output.wake() : null;
+    if (!context) return false;
+    if (!isMelodyKind(kind)) {
+      notes.play(context, soundMotifs[kind], { voice, volume, isSteady: true });
+      return true;
+    }
+    const melody = preferences.getMelody(kind);
+    if (melody === "custom" && files.play(kind, voice)) return true;
+    const motif = melodyNotes(kind, melody === "custom" ? "classic" : melody);
+    notes.play(context, motif, { voice, volume, isSteady: false });
+    return true;
+  }
+
+  async function prepareFiles(): Promise<void> {
+    prepared ??= Promise.allSettled(
+      melodyKinds.filter((kind) => preferences.getMelody(kind) === "custom").map(files.load),
+    );
+    await prepared;
+  }
+
+  async function unlock(): Promise<boolean> {
+    if (!mayPlay() || !(await output.unlock()) || !mayPlay()) return false;
+    void prepareFiles();
+    if (ring && !ring.isHeard) soundRing(ring);
+    return true;
+  }
+
+  /** Now, and from now on in its rhythm. */
+  function soundRing(current: Ring): void {
+    cancelRepeat(current.timer);
+    const sound = () => {
+      current.isHeard = play(current.mode, "ring");
+    };
+    sound();
+    current.timer = repeat(sound, ringEveryMs);
+  }
+
+  function stopRing(): void {
+    if (ring) cancelRepeat(ring.timer);
+    ring = null;
+    stop("ring");
+  }
+
+  function stopPreview(): void {
+    previews.expire();
+    stop("preview");
+  }
+
+  function silence(): void {
+    stopRing();
+    stopPreview();
+    stop();
+  }
+
+  function startRing(mode: RingMode = "audio"): void {
+    stop("busy");
+    stopRing();
+    stopPreview();
+    if (!mayPlay()) return;
+    ring = { mode: mode === "video" || mode === "ringback" ? mode : "audio", isHeard: false, timer: 0 };
+    soundRing(ring);
+    void unlock();
+  }
+
+  function setMelody(kind: MelodyKind, id: MelodyId): void {
+    if (id === "custom" ? !files.ready(kind) : !validMelody(kind, id)) throw new Error("Сначала выберите аудиофайл");
+    if (id !== "custom") files.cancel(kind);
+    prepared = null;
+    preferences.setMelody(kind, id);
+    stopPreview();
+    if (kind === "message") stop("message");
+    if (ring?.mode !== kind) return;
+    stop("ring");
+    ring.isHeard = false;
+  }
+
+  life.own(output.end);
+  life.own(silence);
+  life.own(files.destroy);
+  life.listen(events, "pagehide", silence);
+  for (const press of ["pointerdown", "keydown"]) life.listen(page, press, () => void unlock());
+
+  return {
+    get enabled(): boolean {
+      return preferences.isEnabled();
+    },
+    get ringing(): boolean {
+      return ring !== null;
+    },
+
+    setEnabled(value: boolean): void {
+      preferences.setEnabled(value);
+      if (value) void unlock();
+      else silence();
+    },
+
+    getVolume: preferences.getVolume,
+    setVolume(group: VolumeGroup, value: number): void {
+      preferences.setVolume(group, value);
+      if (value > 0) return;
+      for (const voice of group === "message" ? (["message"] as const) : (["ring", "busy"] as const)) stop(voice);
+    },
+
+    getMelody: preferences.getMelody,
+    setMelody,
+
+    /** After a press on the page. Answers whether sounds can be heard now. */
+    unlock,
+
+    startRing,
+    /** What the caller hears until somebody answers. */
+    startRingback: (): void => startRing("ringback"),
+    stopRing,
+
+    busy(): boolean {
+      stopRing();
+      stop("busy");
+      return play("busy", "busy");
+    },
+
+    message: (): boolean => ring === null && play("message", "message"),
+
+    async preview(kind: MelodyKind): Promise<boolean> {
+      const ticket = previews.take();
+      if (!(await unlock())) return false;
+      await prepareFiles();
+      if (!ticket.isCurrent() || life.ended) return false;
+      stop("preview");
+      return play(kind, "preview");
+    },
+    stopPreview,
+
+    readCustomTone: files.read,
+
+    /** Chooses the file that is stored already. */
+    async useCustomTone(kind: MelodyKind, { signal }: ToneSaving = {}): Promise<Applied<StoredTone>> {
+      const tone = await files.load(kind);
+      if (signal?.aborted || !tone?.applied || !files.ready(kind, tone.revision))
+        throw new Error("Свой аудиофайл не найден");
+      setMelody(kind, "custom");
+      return tone;
+    },
+
+    async saveCustomTone(kind: MelodyKind, tone: ToneCandidate, expected: string | null, saving?: ToneSaving) {
+      const saved = await files.save(kind, tone, expected, saving);
+      if (!saved.applied || life.ended) throw new Error("Файл сохранён. Откройте настройки заново для выбора.");
+      setMelody(kind, "custom");
+      return saved;
+    },
+
+    async clearCustomTone(kind: MelodyKind, expected: string | null): Promise<Applied<StoredTone>> {
+      const tone = await files.clear(kind, expected);
+      if (tone.applied && !life.ended) setMelody(kind, "classic");
+      return tone;
+    },
+
+    /** For good. */
+    destroy: life.end,
+  };
+}
+
+export type SoundEngine = ReturnType<typeof createQuilbaSounds>;

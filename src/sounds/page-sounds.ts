@@ -1,0 +1,57 @@
+import { elementOf, html } from "../kit/html";
+import { isCallInProgress } from "../kit/media-in-use";
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { changedMessageSoundSections } from "./message-sound-routing";
+import { installQuilbaSounds } from "./quilba-sounds-bootstrap";
+import { createSectionSoundSettings } from "./section-sound-settings";
+import type { SoundSection } from "./sound-sections";
+
+/** The sounds of the app page: a chime for new messages, and the menu's way to the settings. */
+export function openSection({ getOwner, notice }: App): void {
+  const device = installQuilbaSounds();
+  const { manager, open } = createSectionSoundSettings({ getOwner });
+
+  function followAccount(): void {
+    const owner = getOwner();
+    manager.setOwner(owner);
+    // it listens for the first press on the page
+    if (owner) manager.forSection("chats");
+  }
+
+  async function playSound(section: SoundSection): Promise<void> {
+    const owner = getOwner();
+    if (!owner || device.ringing || isCallInProgress()) return;
+    manager.setOwner(owner);
+    // the section may sound for the first time, long after the first press
+    if (navigator.userActivation?.hasBeenActive) await manager.forSection(section).unlock();
+    if (getOwner() === owner && !device.ringing && !isCallInProgress()) manager.message(owner, section);
+  }
+
+  window.openQuilbaSectionSounds = () => {
+    try {
+      open();
+    } catch (error) {
+      notice(messageOf(error));
+    }
+  };
+  const entry = elementOf(html`<button type="button" data-icon="melody">Мелодии звонков и сообщений</button>`);
+  entry.onclick = async () => {
+    if (window.openQuilbaSectionSounds) return window.openQuilbaSectionSounds();
+    const { openDeviceSounds } = await onDemand(import("./device-sound-dialog"));
+    openDeviceSounds(device);
+  };
+  document.querySelector(".header-menu > [data-offline-storage]")?.after(entry);
+
+  followAccount();
+  window.addEventListener("quilba-account-context-changed", followAccount);
+  window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
+    const [section] = changedMessageSoundSections(before, after);
+    if (section) void playSound(section);
+  });
+  // another window has changed the account of the device: nothing of this one is to be heard any more
+  new BroadcastChannel("quilba-offline-owner").onmessage = ({ data }: MessageEvent<unknown>) => {
+    if (data !== getOwner()) manager.setOwner(null);
+  };
+}

@@ -1,0 +1,22 @@
+import { deleteDB } from "idb";
+import { type SoundSection, soundSections } from "./sound-sections";
+
+/** Where the device keeps the sounds of an account: apart for each section, and apart from the messages. */
+
+const storagePrefix = "quilba-section-sounds-v1:";
+const databasePrefix = "quilba-section-tones-v1:";
+
+export const soundStoragePrefix = (owner: string, section: SoundSection): string =>
+  `${storagePrefix}${encodeURIComponent(owner)}:${section}:`;
+
+export const toneDatabaseName = (owner: string, section: SoundSection): string =>
+  `${databasePrefix}${encodeURIComponent(owner)}:${section}`;
+
+/** Somebody leaves the device for good: what he chose and his own files go. */
+export async function forgetSectionSounds(owner: string): Promise<void> {
+  for (const section of soundSections) {
+    const prefix = soundStoragePrefix(owner, section);
+    for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+  }
+  await Promise.all(soundSections.map((section) => deleteDB(toneDatabaseName(owner, section))));
+}

@@ -1,0 +1,92 @@
+import type { Page } from "@playwright/test";
+import { sineFile } from "../src/sounds/sound-testing";
+import { expectHeard, listenTo, takeHeard } from "./heard-sounds";
+import { expect, openApp } from "./service";
+import { test as base } from "./two-people";
+
+/** What comes out of the speakers: Boris has his list open while Anna writes. */
+const test = base.extend({
+  context: async ({ context }, use) => {
+    await listenTo(context);
+    await use(context);
+  },
+});
+
+const classic = 587;
+const gentle = 523;
+
+async function write(anna: Page, boris: Page, text: string): Promise<void> {
+  await anna.locator("#messageInput").fill(text);
+  await anna.locator("#sendForm [type=submit]").click();
+  await expect(boris.locator(".chat-row small")).toHaveText(text);
+}
+
+async function openSounds(page: Page) {
+  await page.getByLabel("Меню приложения").click();
+  await page.getByRole("button", { name: "Мелодии звонков и сообщений" }).click();
+  const dialog = page.getByRole("dialog", { name: "Мелодии звонков и сообщений" });
+  return {
+    melody: dialog.getByLabel("Мелодия: Сообщения"),
+    file: dialog.getByLabel("Свой файл: Сообщения"),
+    listen: () => dialog.getByRole("button", { name: "Послушать: Сообщение" }).click(),
+    close: () => dialog.getByRole("button", { name: "Закрыть" }).click(),
+  };
+}
+
+test("a message is heard as its reader has chosen, but not in a call or in a muted chat", async ({ anna, boris }) => {
+  await boris.getByRole("heading", { name: "Чаты" }).click();
+  await write(anna, boris, "Первое");
+  await expectHeard(boris, classic);
+
+  const sounds = await openSounds(boris);
+  await sounds.melody.selectOption("Мягкая");
+  await sounds.close();
+  await write(anna, boris, "Второе");
+  await expectHeard(boris, gentle);
+
+  await boris.evaluate(() => {
+    window.quilbaCallInProgress = () => true;
+  });
+  await write(anna, boris, "Во время звонка");
+  await boris.evaluate(() => {
+    window.quilbaCallInProgress = () => false;
+  });
+  await boris.locator(".chat-row").click({ button: "right" });
+  await boris.getByRole("button", { name: "Без уведомлений" }).click();
+  await write(anna, boris, "Без звука");
+  await boris.waitForTimeout(500);
+  expect(await takeHeard(boris)).toEqual([]);
+});
+
+test("each account of a device has its own sounds, and a switch in another window ends them", async ({
+  page,
+  context,
+  service,
+}) => {
+  const enter = async (name: string) => {
+    await service.signIn(context, name);
+    await openApp(page, service);
+    return openSounds(page);
+  };
+  const first = await enter("Вера");
+  await first.melody.selectOption("Мягкая");
+  const second = await enter("Глеб");
+  const buffer = Buffer.from(await sineFile({ hz: 1000, seconds: 30 }).arrayBuffer());
+  await second.file.setInputFiles({ name: "Гудок.wav", mimeType: "audio/wav", buffer });
+  await expect(second.melody).toHaveValue("custom");
+
+  for (const [name, melody] of [
+    ["Дина", classic],
+    ["Вера", gentle],
+    ["Глеб", 1000],
+  ] as const) {
+    const sounds = await enter(name);
+    await sounds.listen();
+    await expectHeard(page, melody);
+  }
+
+  expect(await page.evaluate(() => window.isLoud())).toBe(true);
+  await service.signIn(context, "Дина");
+  await openApp(await context.newPage(), service);
+  await expect.poll(() => page.evaluate(() => window.isLoud())).toBe(false);
+});
