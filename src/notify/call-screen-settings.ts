@@ -1,6 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { soundSectionLabels } from "../sounds/sound-sections";
 import { backgroundDiagnosticLines } from "./background-diagnostics";
 import { type IncomingCallDisplayStatus, readDisplayStatus } from "./call-display-status";
 import type { NativePushConfig } from "./native-push-registration";
@@ -15,8 +16,6 @@ export interface CallScreenOptions {
   /** How the server notifies phones. */
   readTransport?: () => Promise<NativePushConfig | undefined>;
 }
-
-const sections = { chats: "Чаты", dating: "Знакомства", market: "Rozo-vozide", beauty: "Beauty" };
 
 const permissions = {
   notificationsAllowed: "Уведомления",
@@ -100,7 +99,7 @@ function openConditions(
 ): HTMLDialogElement {
   const dialog = openDialog(html`<dialog class="sheet call-conditions" aria-label="Входящие звонки">
     <h2>Входящие звонки</h2>
-    <label>Раздел звонков<select>${Object.entries(sections).map(
+    <label>Раздел звонков<select>${Object.entries(soundSectionLabels).map(
       ([section, name]) => html`<option value="${section}">${name}</option>`,
     )}</select></label>
     <div role="status"></div>
