@@ -5,7 +5,7 @@ import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "./body";
 import { pause, Refusal } from "./refusal";
 import type { Service } from "./service";
-import type { Env } from "./session";
+import { type Env, needCurrent } from "./session";
 
 /**
  * Phones with the Android shell, which has a push service of its own. Nothing here reaches that one: a phone is told so
@@ -41,7 +41,8 @@ function readToken(value: unknown): string {
   return token;
 }
 
-export function routes(app: Hono<Env>, { one, run, atomic, now, settings }: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, run, atomic, now, settings } = service;
   const protocols = { bindingProtocol: 1, groupReminderProtocol: 1, diagnosticProtocol: 1 };
 
   function send(push: { token: string; owner: string; probe: string }): void {
@@ -70,6 +71,7 @@ export function routes(app: Hono<Env>, { one, run, atomic, now, settings }: Serv
     if (!settings.hasNativePush) throw new Refusal(409, "Уведомления устройств на этом сервере отключены.");
 
     if (action === "subscribe") {
+      needCurrent(service, session);
       const isBound = form.bindingProtocol === 1;
       const hasReminders = form.groupReminderProtocol === 1;
       const registrationId = randomUUID();

@@ -196,6 +196,23 @@ test("a browser that another account subscribes is told of that one's messages a
   expect((await vera.post("/api/push", { action: "test" })).body).toEqual({ accepted: true });
 });
 
+test("a subscription that comes after its browser has changed the account is refused", async () => {
+  const { publicKey } = (await boris.get("/api/push")).body;
+  const form = new TextEncoder().encode(
+    JSON.stringify({ action: "subscribe", subscription: receiver.subscribe(publicKey) }),
+  );
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  const headers = { "content-length": String(form.length) };
+  const late = { method: "POST", body: readable, duplex: "half", headers };
+  const reply = boris.fetch("/api/push", late);
+  await new Promise((passed) => setTimeout(passed, 20));
+  enter(boris, "Вера");
+  const writer = writable.getWriter();
+  await writer.write(form);
+  await writer.close();
+  expect((await reply).status).toBe(409);
+});
+
 test("who leaves one of the other accounts of his browser is still told", async () => {
   enter(boris, "Вера");
   await boris.post("/auth/account-switch", { id: await savedAs(boris, "Борис") });

@@ -4,7 +4,7 @@ import { isVisible, mediaLabel } from "./inbox";
 import { isBlocked } from "./privacy";
 import { pushKeys, readSubscription, type Subscription, sendPush } from "./push-sender";
 import type { Service } from "./service";
-import type { Env } from "./session";
+import { type Env, needCurrent } from "./session";
 
 /**
  * Tells people of messages that they haven't read after a few seconds. Whatever the service sends, a browser shows: it
@@ -132,6 +132,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     switch (choiceOf(form.action, ["subscribe", "test", "remove"])) {
       case "subscribe": {
         const { endpoint, p256dh, auth } = readSubscription(form.subscription);
+        needCurrent(service, session);
         run(
           "insert or replace into push_subscriptions (session, endpoint, p256dh, auth) values (?, ?, ?, ?)",
           session.id,

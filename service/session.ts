@@ -160,6 +160,12 @@ export function readSession(service: Service, context: Context): Session | null 
   return session ?? null;
 }
 
+/** The browser is still in this account: another tab may have changed it while a request was on its way. */
+export function needCurrent({ one }: Service, { id }: Session): void {
+  const isCurrent = one("select 1 from sessions join browsers on hash = browser where id = ? and session = id", id);
+  if (!isCurrent) throw accountChanged();
+}
+
 export function needSession(service: Service, context: Context): Session {
   const session = readSession(service, context);
   if (!session) throw new Refusal(401, "Войдите в аккаунт.");
