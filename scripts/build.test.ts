@@ -34,7 +34,8 @@ test("the same source gives the same bytes, and the worker knows every one of th
   const digests = digestsOf(first ?? "");
   expect(digestsOf(second ?? "")).toEqual(digests);
   const worker = readFileSync(join(first ?? "", "sw.js"), "utf8");
-  for (const [path, digest] of digests) if (path !== "/sw.js") expect(worker).toContain(digest);
+  // browsers keep the workers themselves
+  for (const [path, digest] of digests) if (!/[/-]sw\.js$/.test(path)) expect(worker).toContain(digest);
   // one file that the service doesn't know would stop every installation
   expect([...digests.keys()].filter((path) => !(extname(path) in types))).toEqual([]);
   const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
