@@ -1,5 +1,11 @@
+import { rmSync } from "node:fs";
+import { join } from "node:path";
 import type { BrowserContext, Page } from "@playwright/test";
-import { expect, test } from "./push-browser";
+import { addConversations } from "../bench/_conversations";
+import { cookieName, hashOf, openSession } from "../service/session";
+import { signIn } from "../service/testing";
+import { expect, openApp, test } from "./push-browser";
+import type { TestService } from "./service";
 
 /** A message finds its reader, whose app is closed or lies in the background, and a press leads him to it. */
 
@@ -57,6 +63,9 @@ const press = (context: BrowserContext, name = "demo-push-sw") =>
     });
   });
 
+const idOf = (service: TestService, name: string) =>
+  service.change(({ one }) => one<{ id: string }>("select id from accounts where name = ?", name)?.id ?? "");
+
 test("a message to somebody whose app is closed shows once, and a press leads to its conversation", async ({
   boris,
   anna,
@@ -67,7 +76,8 @@ test("a message to somebody whose app is closed shows once, and a press leads to
   await boris.goto("about:blank");
   await send(anna, "Привет");
   await expect.poll(() => readShown(context), { timeout: 15_000 }).toEqual(["Привет"]);
-  await boris.goto(service.address + (await press(context)));
+  const address = service.address + (await press(context));
+  await boris.goto(address);
   await expect(chatName(boris)).toHaveText("Анна");
   await expect(boris.locator(".message-text")).toHaveText("Привет");
   // whoever reads needs no telling
@@ -75,4 +85,166 @@ test("a message to somebody whose app is closed shows once, and a press leads to
   await expect(boris.locator(".message-text").last()).toHaveText("Ты здесь?");
   await boris.waitForTimeout(7000);
   expect(await readShown(context)).toEqual([]);
+  // without a network the device has the conversation
+  await boris.goto("about:blank");
+  await context.setOffline(true);
+  await boris.goto(address);
+  await expect(chatName(boris)).toHaveText("Анна");
+  await expect(boris.locator(".message-text").last()).toHaveText("Ты здесь?");
+});
+
+test("an open window goes to the conversation: what was typed stays, what isn't finished comes first", async ({
+  boris,
+  anna,
+  context,
+  service,
+}) => {
+  await send(anna, "Привет");
+  const [owner, chat] = [idOf(service, "Борис"), await anna.locator("#sendForm").getAttribute("data-target")];
+  service.change((open) => addConversations(open, owner, 1, 3));
+  const push = { type: "message", message_owner: owner, message_chat: chat, body: "Привет" };
+  /** The worker of the pages can be told, too, and controls them. */
+  async function pressNew(): Promise<void> {
+    await workerOf(context, "sw").evaluate((data) => {
+      const { PushEvent } = self as unknown as Worker;
+      dispatchEvent(new PushEvent("push", { data }));
+    }, JSON.stringify(push));
+    await expect.poll(() => readShown(context, "sw")).toEqual(["Привет"]);
+    // no new window opens
+    expect(await press(context, "sw")).toBeNull();
+  }
+  await boris.goto(`${service.address}/`);
+  await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
+  await boris.locator("#messageInput").fill("Черновик");
+  await pressNew();
+  await expect(chatName(boris)).toHaveText("Анна");
+
+  await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
+  await expect(boris.locator("#messageInput")).toHaveValue("Черновик");
+  await choose(boris, "Проверить соединение");
+  await pressNew();
+  const offer = boris.locator("[data-message-notification-pending]");
+  await expect(offer).toContainText("Сообщение из уведомления");
+  await boris.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
+  await expect(chatName(boris)).toHaveText("Собеседник 0");
+  await offer.getByRole("button", { name: "Открыть" }).click();
+  await expect(chatName(boris)).toHaveText("Анна");
+  await expect(offer).toBeHidden();
+});
+
+test("an account that was left, or signed out of, is told nothing more on this device", async ({
+  boris,
+  anna,
+  context,
+  service,
+  receiver,
+}) => {
+  test.slow();
+  const token = (await context.cookies()).find(({ name }) => name === cookieName)?.value ?? "";
+  service.change((open) => {
+    for (const name of ["Вера", "Борис"]) openSession(open, hashOf(token), signIn(open, name).account);
+  });
+  await connect(boris);
+  await send(anna, "Борису");
+  await expect.poll(() => readShown(context), { timeout: 15_000 }).toEqual(["Борису"]);
+  await boris.goto(`${service.address}/account`);
+  await boris.getByRole("button", { name: "Переключиться: Вера" }).click();
+  await expect(boris.locator("#profileButton")).toHaveText("Вера");
+  const told = receiver.received.length;
+  await send(anna, "Борису ещё раз");
+  await boris.goto(service.address + (await press(context)));
+  await expect(boris.locator("#notice")).toHaveText("Уведомление относится к другому аккаунту.");
+  await expect(boris.locator(".inbox")).toBeVisible();
+  await expect(chatName(boris)).toHaveCount(0);
+  await boris.waitForTimeout(7000);
+  expect(receiver.received).toHaveLength(told);
+
+  await connect(boris);
+  await openApp(anna, service, "#people");
+  await anna.locator(".person", { hasText: "Вера" }).getByRole("button", { name: "Написать" }).click();
+  await send(anna, "Вере");
+  await expect.poll(() => readShown(context), { timeout: 15_000 }).toEqual(["Вере"]);
+  await boris.goto(`${service.address}/account`);
+  await boris.getByRole("button", { name: "Выйти здесь" }).click();
+  await boris.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
+  await expect(boris).toHaveURL(/\/login$/);
+  await send(anna, "Вере ещё раз");
+  await boris.waitForTimeout(7000);
+  expect(await readShown(context)).toEqual(["Вере"]);
+});
+
+const unavailable = "Сервер уведомлений пока недоступен";
+
+/** What a browser may be like, and what its owner then reads. */
+const obstacles: [string, (page: Page) => Promise<unknown>, string | RegExp][] = [
+  [
+    "the push service refuses",
+    (page) =>
+      page.evaluate(() => {
+        const subscribe = async () => Promise.reject(new DOMException("Registration failed", "AbortError"));
+        const pushManager = { getSubscription: async () => null, subscribe };
+        Object.defineProperty(ServiceWorkerRegistration.prototype, "pushManager", { get: () => pushManager });
+      }),
+    unavailable,
+  ],
+  [
+    "the push service is silent",
+    (page) =>
+      page.evaluate(() => {
+        const pushManager = { getSubscription: async () => null, subscribe: () => new Promise(() => {}) };
+        Object.defineProperty(ServiceWorkerRegistration.prototype, "pushManager", { get: () => pushManager });
+      }),
+    unavailable,
+  ],
+  [
+    "he closes the question",
+    (page) =>
+      page.evaluate(() => {
+        Object.defineProperty(Notification, "permission", { get: () => "default" });
+        Notification.requestPermission = async () => "default";
+      }),
+    /^Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта quilba.example в браузере/,
+  ],
+  [
+    "he has refused",
+    (page) => page.evaluate(() => Object.defineProperty(Notification, "permission", { get: () => "denied" })),
+    /^Уведомления не подключены. В браузере откройте настройки сайта quilba.example → Уведомления → Разрешить./,
+  ],
+  [
+    "the browser knows no pushes",
+    (page) => page.evaluate(() => Reflect.deleteProperty(window, "PushManager")),
+    "Этот браузер не поддерживает Web Push.",
+  ],
+  ["the server is away", (page) => page.context().setOffline(true), "Для настройки уведомлений нужен интернет"],
+];
+
+test("whatever stands in the way, the menu says it and stays alive", async ({ boris }) => {
+  for (const [name, prepare, words] of obstacles)
+    await test.step(name, async () => {
+      await boris.reload();
+      await expect(boris.locator("[data-icon=bell]")).toBeAttached();
+      await prepare(boris);
+      await choose(boris, "Уведомления");
+      await expect(boris.locator("#notice")).toHaveText(words, { timeout: 20_000 });
+      await boris.getByLabel("Меню приложения").click();
+      await expect(boris.locator("[data-push-result]")).toHaveText(words);
+      await expect(boris.getByRole("button", { name: "Отключить уведомления" })).toBeEnabled();
+    });
+});
+
+test("a server with new keys reaches the browser again; switched off, it doesn't", async ({
+  boris,
+  service,
+  receiver,
+}) => {
+  await connect(boris);
+  await service.kill();
+  rmSync(join(service.data, "push-keys.json"));
+  await service.start();
+  await boris.reload();
+  await connect(boris);
+  expect(receiver.received).toHaveLength(2);
+  await choose(boris, "Отключить уведомления");
+  await expect(boris.locator("#notice")).toHaveText("Уведомления на этом устройстве отключены");
+  expect(service.change(({ all }) => all("select endpoint from push_subscriptions"))).toEqual([]);
 });
