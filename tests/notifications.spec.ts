@@ -4,6 +4,7 @@ import type { BrowserContext, Page } from "@playwright/test";
 import { addConversations } from "../bench/_conversations";
 import { cookieName, hashOf, openSession } from "../service/session";
 import { signIn } from "../service/testing";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./push-browser";
 import type { TestService } from "./service";
 
@@ -16,7 +17,9 @@ async function choose(page: Page, name: string): Promise<void> {
 
 async function connect(page: Page): Promise<void> {
   await choose(page, "Уведомления");
-  await expect(page.locator("#notice")).toHaveText("Push подключён. Проверьте тестовое уведомление на устройстве.");
+  await expect(page.locator("#notice")).toHaveText("Push подключён. Проверьте тестовое уведомление на устройстве.", {
+    timeout: 20_000,
+  });
 }
 
 async function send(page: Page, text: string): Promise<void> {
@@ -232,19 +235,28 @@ test("whatever stands in the way, the menu says it and stays alive", async ({ bo
     });
 });
 
-test("a server with new keys reaches the browser again; switched off, it doesn't", async ({
-  boris,
+test("on a slow line, too, a server with new keys reaches the browser again; switched off, it doesn't", async ({
+  page,
+  context,
   service,
   receiver,
 }) => {
-  await connect(boris);
+  const network = await openFaultyNetwork(service);
+  await service.signIn(context, "Борис");
+  await openApp(page, network);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await connect(page);
   await service.kill();
   rmSync(join(service.data, "push-keys.json"));
   await service.start();
-  await boris.reload();
-  await connect(boris);
+  await page.reload();
+  await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
+  // by now the device would answer first
+  network.delayMs = 1500;
+  await connect(page);
   expect(receiver.received).toHaveLength(2);
-  await choose(boris, "Отключить уведомления");
-  await expect(boris.locator("#notice")).toHaveText("Уведомления на этом устройстве отключены");
+  await choose(page, "Отключить уведомления");
+  await expect(page.locator("#notice")).toHaveText("Уведомления на этом устройстве отключены");
   expect(service.change(({ all }) => all("select endpoint from push_subscriptions"))).toEqual([]);
+  await network.close();
 });

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
+import { addConversations } from "../bench/_conversations";
 import { expect, test as shellTest } from "./native-shell";
 import { openApp, TestService } from "./service";
 
@@ -145,4 +146,32 @@ test("without a connection nothing is promised, and the phone registers as soon 
     .poll(() => page.evaluate(() => window.phone.notifications.grant !== null), { timeout: 30_000 })
     .toBe(true);
   await expectRegistered(page, true);
+});
+
+test("a notification pressed outside the app opens its conversation, and what was typed stays", async ({
+  context,
+  page,
+  service,
+}) => {
+  const owner = await service.signIn(context, "Анна");
+  const add = () => service.change((open) => addConversations(open, owner, 1, 2)[0] ?? "");
+  add();
+  await openApp(page, service);
+  const chat = page.locator(".chat-row");
+  await chat.click();
+  await page.locator("#messageInput").fill("Черновик");
+  // somebody new writes while the app lies in the background: its list doesn't know him yet
+  await page.evaluate(() => Object.defineProperty(document, "hidden", { get: () => true, configurable: true }));
+  const news = add();
+  await page.evaluate((target) => {
+    window.phone.notifications.pressed = target;
+    window.dispatchEvent(new Event("quilba-message-notification"));
+    Reflect.deleteProperty(document, "hidden");
+    document.dispatchEvent(new Event("visibilitychange"));
+  }, `#chats?notification_owner=${owner}&notification_chat=${news}`);
+  await expect(page.locator("#sendForm")).toHaveAttribute("data-target", news);
+  await expect(page.locator("#messageInput")).toHaveValue("");
+  await expect.poll(() => page.evaluate(() => window.phone.notifications.pressed)).toBe("");
+  await page.goBack();
+  await expect(page.locator("#messageInput")).toHaveValue("Черновик");
 });

@@ -2,6 +2,7 @@ import type { ChatList } from "../chats/chat-list";
 import type { Conversation } from "../chats/conversation";
 import { withDeadline } from "../kit/deadline";
 import { elementOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
 import { isMediaInUse } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
@@ -43,6 +44,19 @@ function createOffer(open: () => void): (isOffered: boolean) => void {
   };
 }
 
+/** Waits until a conversation stands on the screen. Its history may take longer, and the next notification may come. */
+async function untilShown(chat: string, main: HTMLElement, opening: Promise<void>): Promise<void> {
+  const life = createLifetime();
+  const shown = new Promise<void>((resolve) => {
+    const observer = new MutationObserver(() => {
+      if (main.querySelector<HTMLElement>("#sendForm")?.dataset.target === chat) resolve();
+    });
+    observer.observe(main, { childList: true, subtree: true });
+    life.own(() => observer.disconnect());
+  });
+  await Promise.race([opening, shown]).finally(life.end);
+}
+
 /** From a pressed notification to its conversation, whatever the user is doing. */
 export function openMessageNotifications({ app, pending, conversation, loadRows }: MessageNotificationsOptions): void {
   const { state } = app;
@@ -61,7 +75,7 @@ export function openMessageNotifications({ app, pending, conversation, loadRows 
     if (!find()) await loadRows();
     const row = find();
     if (!row || !isCurrent()) return false;
-    await app.route("chats", { chat: row.id });
+    await untilShown(row.id, app.main, app.route("chats", { chat: row.id }));
     return isOpen();
   }
 

@@ -7,6 +7,8 @@ export interface PhoneNotifications {
   answer: "allow" | "refuse" | null;
   /** The settings that were opened, in their order. */
   opened: string[];
+  /** Where the notification leads that was pressed last. */
+  pressed: string;
   /** The phone's address for notifications. Null: Google's service is silent. */
   token: string | null;
   /** Why there is none. */
@@ -47,6 +49,7 @@ export function notifications(): void {
     display,
     answer: "allow",
     opened: [],
+    pressed: "",
     token: `pretended:${"p".repeat(80)}`,
     tokenError: null,
     grant: null,
@@ -72,6 +75,12 @@ export function notifications(): void {
       const { token, tokenError: errorCode } = phone;
       if (errorCode) setTimeout(tell, 50, "quilba-push-token", { requestId, errorCode });
       else if (token) setTimeout(tell, 50, "quilba-push-token", { requestId, token });
+    },
+    peekMessageNotification: () => phone.pressed,
+    consumeMessageNotification(expected) {
+      if (phone.pressed !== expected) return "";
+      phone.pressed = "";
+      return expected;
     },
     notificationsAllowed: () => phone.isAllowed,
     incomingCallDisplayStatus: () => JSON.stringify({ notificationsAllowed: phone.isAllowed, ...display }),
