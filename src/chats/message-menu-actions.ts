@@ -1,5 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
 import { watchCutText } from "./cut-text-notice";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
@@ -83,9 +84,10 @@ export function messageMenuActions(
       const active = !message.pinned;
       return mark({ action: "pin", active }, withFields({ pinned: active ? 1 : 0 }));
     },
-    private() {
+    async private() {
       dialog.close();
-      return conversation.startChat(message.sender);
+      // the menu, which tells its failures itself, is gone
+      await conversation.startChat(message.sender).catch((error) => app.notice(messageOf(error)));
     },
     report: () =>
       write(

@@ -59,7 +59,10 @@ async function open(shown: ChatMessage, row: Partial<InboxRow> = {}): Promise<vo
       beginMessageReply: (answered) => log.push(`reply ${answered?.id}`),
       selectMessages: async (id) => void log.push(`select ${id}`),
       forwardMessage: async (id) => void log.push(`forward ${id}`),
-      startChat: async (peer) => void log.push(`chat with ${peer}`),
+      async startChat(peer) {
+        await answer();
+        log.push(`chat with ${peer}`);
+      },
     },
     blockPerson: (peer) => log.push(`block ${peer}`),
   });
@@ -178,6 +181,13 @@ test("copy, reply, private answer and block are handed on", async () => {
     await vi.waitFor(() => expect(log.pop()).toBe(done));
     await vi.waitFor(() => expect(dialog().open).toBe(action === "block" || action === "forward"));
   }
+});
+
+test("a private chat that can't be begun says why", async () => {
+  await open(message());
+  answer = async () => Promise.reject(new Error("Пользователь не найден."));
+  find('[data-msg="private"]').click();
+  await vi.waitFor(() => expect(log).toEqual(["Пользователь не найден."]));
 });
 
 test("an edit begins with the text as it is, and a refusal leaves it in the form", async () => {
