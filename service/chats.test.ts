@@ -68,6 +68,18 @@ test.each([
   expect([403, 404, 410]).toContain(sent.status);
 });
 
+test("a voice message that isn't wanted is refused for itself, the chat stays open", async () => {
+  await say(anna, "Привет");
+  await anna.post("/api/communication-preferences", { peer: boris.account, calls: true, voice: false });
+  const headers = { "content-type": "audio/webm", "x-file-name": encodeURIComponent("Голосовое сообщение.webm") };
+  const file = await boris.fetch("/api/upload", { method: "POST", body: "привет", headers });
+  const { id: media } = await file.json();
+  const voice = { scope: "chat", target, id: "m1", body: "", media };
+  const refused = await boris.post("/api/thread", voice);
+  expect([refused.status, refused.body.error]).toEqual([415, "Собеседник не принимает голосовые сообщения."]);
+  await say(boris, "Тогда словами");
+});
+
 test("an id that was cancelled never arrives; one that arrived is deleted", async () => {
   const form = { scope: "chat", target, id: "early", body: "Привет", media: null };
   const cancel = (who: TestBrowser, id: string) => who.post("/api/message-cancel", { scope: "chat", target, id });

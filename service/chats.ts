@@ -160,7 +160,8 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   const file = one<{ name: string }>("select name from files where id = ?", media);
   const isVoice = file?.name.startsWith("Голосовое сообщение");
   if (isVoice && chat.peer && !acceptedFrom(service, chat.peer, account).voice) {
-    throw new Refusal(403, "Собеседник не принимает голосовые сообщения.");
+    // the chat itself is open: only this message can't pass
+    throw new Refusal(415, "Собеседник не принимает голосовые сообщения.");
   }
   const last = one<{ created: number | null }>("select max(created) as created from messages where chat = ?", chat.id);
   const created = Math.max(now(), (last?.created ?? 0) + 1);

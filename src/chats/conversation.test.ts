@@ -23,6 +23,13 @@ const message = (number: number, more: Partial<ChatMessage> = {}) =>
   chatMessage({ id: `m${number}`, body: `сообщение ${number}`, created: start + number * 60_000, ...more });
 const several = (count: number) => Array.from({ length: count }, (_, index) => message(index + 1));
 
+/** A message as long as it waits on the device. */
+const queuedRow = ({ id, body, created }: ChatMessage, more: Partial<QueuedMessageRow> = {}): QueuedMessageRow => ({
+  ...{ id, body, created, sender: me, replyTo: null, media: null, media_mime: "", media_name: "" },
+  ...{ queued: true, queueStatus: "pending", localUrl: null },
+  ...more,
+});
+
 /** A server with whole conversations; `isWindowed` false is an older one. */
 function createServer() {
   const threads: Record<string, ChatMessage[]> = { c1: several(3), c2: [message(9, { body: "другая переписка" })] };
@@ -426,19 +433,7 @@ test("a voice message plays on while news arrive above, below and in its own bub
   const localUrl = silence();
   const voice = message(2, { sender: me, body: "", media: "f1", media_mime: "audio/wav", receipt: "sent", deleted: 0 });
   server.threads.c1 = [message(1), voice, message(3)];
-  const row: QueuedMessageRow = {
-    id: voice.id,
-    sender: me,
-    body: "",
-    replyTo: null,
-    created: voice.created,
-    media: "f1",
-    media_mime: "audio/wav",
-    media_name: "",
-    queued: true,
-    queueStatus: "sent",
-    localUrl,
-  };
+  const row = queuedRow(voice, { media: "f1", media_mime: "audio/wav", queueStatus: "sent", localUrl });
   const { openChat, refreshMessages } = await setUp({
     readQueued: async () => [row],
     queuedMedia: ({ localUrl }) => html`<div class="message-media"><audio loop src="${localUrl}"></audio></div>`,
@@ -608,6 +603,23 @@ test("a queue that cannot be read keeps nobody from reading the conversation", a
   server.threads.c1?.push(message(4));
   await refreshMessages();
   expect(texts()).toHaveLength(4);
+});
+
+test("why a message doesn't leave stays over the history for as long as it waits", async () => {
+  let waiting = [queuedRow(message(9))];
+  const { openChat, refreshMessages } = await setUp({
+    readQueued: async () => waiting,
+    queuedControls: () => html`<button data-queue-retry></button>`,
+  });
+  await openChat("c1");
+  find("#syncStatus").dataset.trouble = "Собеседник не принимает голосовые сообщения.";
+  await refreshMessages();
+  expect(statusLine()).toBe("Собеседник не принимает голосовые сообщения.");
+  waiting = [];
+  await vi.waitFor(async () => {
+    await refreshMessages();
+    expect(statusLine()).toBe("");
+  });
 });
 
 test("a chat that is found late takes nobody out of the one he has opened meanwhile", async () => {

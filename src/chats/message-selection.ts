@@ -40,7 +40,7 @@ const mostMessages = 100;
 const longestId = 100;
 
 /** With these the server has surely not forwarded anything. */
-const refusals = [400, 401, 403, 404, 422];
+const refusals = [400, 401, 403, 404, 415, 422];
 
 export function createMessageSelection({ journal }: { journal?: ForwardAttemptStore | null } = {}) {
   const selected = new Set<string>();

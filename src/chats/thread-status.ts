@@ -21,7 +21,13 @@ function statusText({ search, starredOnly, plain }: OpenThread, page: ThreadPage
   return isPageOffline() ? "Сохранённая переписка · без связи" : "";
 }
 
-/** Says over the history what it is that it shows: `found` messages, some of them from this page. */
+/**
+ * Says over the history what it is that it shows: `found` messages, some of them from this page. When there is nothing to
+ * say, why its own messages don't leave stays there for as long as they wait.
+ */
 export function showStatus(thread: OpenThread, page: ThreadPage, found: number): void {
-  thread.part("syncStatus").textContent = statusText(thread, page, found);
+  const line = thread.part("syncStatus");
+  const isWaiting = thread.pane.querySelector("#messages [data-queue-retry]") !== null;
+  const text = statusText(thread, page, found) || (isWaiting && line.dataset.trouble) || "";
+  if (line.textContent !== text) line.textContent = text;
 }

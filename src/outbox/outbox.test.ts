@@ -48,7 +48,8 @@ describe("a failure is told in the words for it", () => {
       undefined,
     ],
     [429, "Сообщения сохранены на устройстве. Сервер просит подождать перед повторной отправкой.", undefined],
-    [413, kept, "Отказ 413"],
+    [415, "Отказ 415 Отмените отправку: следующие сообщения ждут.", undefined],
+    [500, kept, "Отказ 500"],
   ] as const) {
     test(`${status}`, async () => {
       const { server, write, outbox, notices, line } = await createPage();

@@ -28,14 +28,18 @@ export interface OutboxOptions
 
 const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
 
-function keptText(status: number): string {
-  switch (status) {
+function keptText(error: unknown): string {
+  switch (statusOf(error)) {
     case 401:
       return "Сообщения сохранены на устройстве. Для отправки войдите в свой аккаунт.";
     case 403:
     case 404:
     case 410:
       return "Сообщения для недоступного чата сохранены на устройстве. Проверьте доступ к собеседнику или группе.";
+    case 413:
+    case 415:
+      // no connection mends what is wrong with the message itself
+      return `${messageOf(error)} Отмените отправку: следующие сообщения ждут.`;
     case 429:
       return "Сообщения сохранены на устройстве. Сервер просит подождать перед повторной отправкой.";
     default:
@@ -71,6 +75,7 @@ export function createOutbox(options: OutboxOptions) {
     if (change.type === "sync") {
       recovery?.follow(change);
       if (change.error !== undefined) void tellTrouble(change);
+      else delete findStatus()?.dataset.trouble;
       if (change.result.sent > 0 && getChat()) refreshMessages().catch(() => undefined);
     }
     if (change.type === "queued" || change.type === "cancel-requested") {
@@ -95,13 +100,19 @@ export function createOutbox(options: OutboxOptions) {
     }
   }
 
-  /** In the open conversation, when something waits there: another one's trouble is none of it. */
+  const findStatus = () => document.querySelector<HTMLElement>("#syncStatus");
+
+  /**
+   * In the open conversation, when something waits there: another one's trouble is none of it. `data-trouble` outlives
+   * what the history writes into the line.
+   */
   async function tellTrouble({ owner, error }: { owner: string; error?: unknown }): Promise<void> {
     const waiting = await readWaiting(owner).catch(() => []);
     const chat = getChat();
-    const line = document.querySelector("#syncStatus");
-    if (getOwner() === owner && line && chat && waiting.some((entry) => isSameChat(entry, chat)))
-      line.textContent = keptText(statusOf(error)) || waitsForNetwork;
+    const line = findStatus();
+    if (getOwner() !== owner || !line || !chat || !waiting.some((entry) => isSameChat(entry, chat))) return;
+    line.dataset.trouble = keptText(error) || waitsForNetwork;
+    line.textContent = line.dataset.trouble;
   }
 
   /** `explicit`: the user has asked. Everything is tried, files too, and he reads in a toast why it failed. */
@@ -116,7 +127,7 @@ export function createOutbox(options: OutboxOptions) {
       await controller.sync(owner);
       if (getOwner() === owner && getChat()) await refreshMessages();
     } catch (error) {
-      if (getOwner() === owner) notice(keptText(statusOf(error)) || messageOf(error, waitsForNetwork));
+      if (getOwner() === owner) notice(keptText(error) || messageOf(error, waitsForNetwork));
     }
   }
 
