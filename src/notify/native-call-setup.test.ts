@@ -97,6 +97,18 @@ test("a missing permission opens the setup once for an account, and not for who 
   expect(await comeBack()).toBe(true);
 });
 
+test("it doesn't open over another question", async () => {
+  phone.isAllowed = false;
+  const other = document.body.appendChild(document.createElement("dialog"));
+  other.showModal();
+  mount();
+  await new Promise((done) => setTimeout(done, 50));
+  expect(dialog()).toBeNull();
+  other.remove();
+  window.dispatchEvent(new Event("focus"));
+  await expect.poll(dialog).not.toBeNull();
+});
+
 test("switching on again asks for the next step, and registers nobody by itself", async () => {
   const { account } = mount({ connect: () => Promise.reject(new Error("nobody has asked for it")) });
   account.isOptedOut = true;

@@ -100,6 +100,8 @@ export function mountNativeCallSetup({
     const state = await flow.refresh();
     if (!state || !isPermissionStep(state)) return;
     const owner = await options.readOwner().catch(() => null);
+    // one question at a time: this one comes with the next return
+    if (page.querySelector("dialog[open]:not(.call-setup)")) return;
     if (!owner || offered.has(owner) || life.ended) return;
     offered.add(owner);
     await show();
