@@ -2,6 +2,7 @@ import { createFormRun } from "../forms/form-run";
 import { html } from "../kit/html";
 import { mediaEntry, searchEntry } from "./chat-finding-entries";
 import { type ChatPreferenceKind, choicesOf, preferences, savePreference } from "./chat-preference-panel";
+import type { InboxRow } from "./chat-records";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
 import { demoFavoriteChats } from "./demo-favorite-chats";
 
@@ -18,8 +19,8 @@ async function chatOption(menu: ChatMenu, action: "pinned" | "favorite" | "archi
   if (!thread.isOpen()) throw new Error("Переписка изменилась. Настройка сохранена для исходного чата.");
 }
 
-const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu) => {
-  await chatOption(menu, field, !menu.row[field]);
+const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu, drawn: InboxRow) => {
+  await chatOption(menu, field, !drawn[field]);
   menu.close();
 };
 

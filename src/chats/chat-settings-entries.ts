@@ -3,6 +3,7 @@ import { onDemand } from "../kit/on-demand";
 import { mediaEntry, searchEntry } from "./chat-finding-entries";
 import { chatPreferencePanel } from "./chat-preference-panel";
 import { chatPreferences } from "./chat-preferences";
+import type { InboxRow } from "./chat-records";
 import { isMuted } from "./chat-row";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
 
@@ -11,8 +12,8 @@ import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
  * is loaded by its `run`.
  */
 
-const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu) => {
-  await menu.chatOption(field, !menu.row[field]);
+const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatMenu, drawn: InboxRow) => {
+  await menu.chatOption(field, !drawn[field]);
   if (menu.thread.isOpen()) menu.openPage("second");
 };
 

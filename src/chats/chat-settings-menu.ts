@@ -27,7 +27,8 @@ export interface ChatMenuEntry {
   /** Without it the entry is there for every conversation. */
   isFor?: (row: InboxRow, owner: string) => boolean;
   isHarmful?: true;
-  run: (menu: ChatMenu) => void | Promise<void>;
+  /** `drawn`: the conversation as the labels tell it. It may have changed since, on the server or another device. */
+  run: (menu: ChatMenu, drawn: InboxRow) => void | Promise<void>;
 }
 
 const button = ({ action, icon, label, isHarmful }: ChatMenuEntry, row: InboxRow): Markup =>
@@ -50,9 +51,11 @@ export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): 
     row,
 
     choose(title, entries, more) {
-      const shown = entries.filter(({ isFor }) => !isFor || isFor(row, owner));
-      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, row))}${more}`);
-      for (const { action, run } of shown) dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu));
+      const drawn = { ...row };
+      const shown = entries.filter(({ isFor }) => !isFor || isFor(drawn, owner));
+      const isCurrent = dialog.show(title, html`${shown.map((entry) => button(entry, drawn))}${more}`);
+      for (const { action, run } of shown)
+        dialog.bind(`[data-chat-action="${action}"]`, isCurrent, () => run(menu, drawn));
       return isCurrent;
     },
 

@@ -114,6 +114,20 @@ test("a setting that the server refuses stays as it was, and can be tried again"
   expect(row.pinned).toBe(true);
 });
 
+test("an entry does what it says, also when the conversation has changed since it was drawn", async () => {
+  const row = open();
+  press("more");
+  answer = async () => Promise.reject(new Error("Нет подтверждения от сервера."));
+  press("pin");
+  await vi.waitFor(() => expect(notices).toHaveLength(1));
+  // it was done all the same, and the next poll brings it
+  row.pinned = 1;
+  answer = async () => ({ ok: true });
+  press("pin");
+  await vi.waitFor(() => expect(find('[data-chat-action="pin"]').textContent).toBe("Открепить чат"));
+  expect(posts).toEqual([...sent("pinned", true), ...sent("pinned", true)]);
+});
+
 test("an answer that comes after the conversation was left opens nothing", async () => {
   const row = open();
   press("theme");
