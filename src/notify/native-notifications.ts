@@ -49,11 +49,23 @@ export const nativePushProbeRequest = (body: object | undefined, account: string
     refused: "Не удалось проверить уведомление",
   });
 
+/** Setup and registration ask again at each of their steps: on a slow line questions of the same moment share an answer. */
+function sharedOwner(): () => Promise<string> {
+  let reading: Promise<string> | null = null;
+  const forget = () => {
+    reading = null;
+  };
+  return () => {
+    reading ??= currentOwner().finally(() => setTimeout(forget, 100));
+    return reading;
+  };
+}
+
 /** The notifications of the Android shell: registered by themselves, set up in a dialog, with their state in the menu. */
 export function createNativeNotifications(device: QuilbaDevice, { target, isBusy, setBusy }: NotificationMenu) {
   const status = elementOf(html`<small role="status">Состояние уведомлений: не проверено</small>`);
   const show = (text: string) => status.replaceChildren(text);
-  const readOwner = currentOwner;
+  const readOwner = sharedOwner();
 
   const register = ({ owner, canSubscribe }: { owner: string; canSubscribe: CanSubscribe }) =>
     connectNativePush({ expectedOwner: owner, canSubscribe, device, readToken: () => readNativePushToken({ device }) });
