@@ -14,8 +14,6 @@ const bridgeMissing =
   "Не подключён системный интерфейс Android-приложения. Браузерное разрешение это не исправит. Полностью закройте QUILBA и откройте снова; если повторится, сообщите об ошибке. Данные не очищайте.";
 const unavailable = "Сервер уведомлений пока недоступен";
 const unconfirmed = `Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта ${siteHost} в браузере, затем вернитесь и повторите подключение. Нажатие «ОК» только закрывает это сообщение.`;
-const noBridge =
-  "Не подключён системный интерфейс Android-приложения. Браузерное разрешение это не исправит. Полностью закройте QUILBA и откройте снова; если повторится, сообщите об ошибке. Данные не очищайте.";
 
 /** Web push of this account: its settings, or with a body a change. */
 const webPushRequest = (body: object | undefined, account: string) =>
@@ -56,18 +54,15 @@ async function subscribe({ pushManager }: ServiceWorkerRegistration, publicKey: 
   return pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key });
 }
 
-export interface WebNotificationsOptions {
-  /** A browser that can't reach its push service may never answer. */
-  subscribeMs?: number;
-}
+/** A browser that can't reach its push service refuses in its own language, or never answers. */
+const subscribeMs = 15_000;
 
 /** Web push: this browser is told of what concerns the signed-in account. */
-export function createWebNotifications({ subscribeMs = 15_000 }: WebNotificationsOptions = {}): Notifications {
+export function createWebNotifications(): Notifications {
   const askPermission = "Notification" in window ? createPushPermissionRequest(Notification) : null;
 
   return {
     async connect() {
-      if (navigator.userAgent.includes("QUILBANative/")) throw new Error(noBridge);
       if (shellVersion() !== undefined) throw new Error(bridgeMissing);
       const { ready, reason } = readiness();
       if (!ready) throw new Error(reason);
@@ -76,14 +71,9 @@ export function createWebNotifications({ subscribeMs = 15_000 }: WebNotification
       const config = readWebPushConfig(await webPushRequest(undefined, owner));
       if (!config.enabled) throw new Error(unavailable);
       const registration = await activeDemoPushRegistration(navigator.serviceWorker);
-      const failed = () => new Error(unavailable);
-      const subscription = await withDeadline(
-        subscribeMs,
-        () => subscribe(registration, config.publicKey),
-        failed,
-      ).catch(() => {
-        throw failed();
-      });
+      const make = () => subscribe(registration, config.publicKey);
+      const subscription = await withDeadline(subscribeMs, make, () => new Error("too late")).catch(() => null);
+      if (!subscription) throw new Error(unavailable);
       const save = (body: object) => webPushRequest(body, owner);
       const saved = await subscribeWebPushWithReminderProtocol({ registration, subscription, config, save });
       if (!isDone(saved)) throw new Error("Сервер не подтвердил подключение уведомлений");

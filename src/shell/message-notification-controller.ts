@@ -23,6 +23,8 @@ export interface MessageNotificationOptions {
   schedule?: (work: () => void) => void;
 }
 
+export const openingFailed = "Не удалось открыть переписку. Нажмите «Открыть» для повторной попытки.";
+
 /**
  * Opens what a pressed notification leads to: for its own account, once, and never over something that isn't finished. One
  * attempt at a time; whatever is asked for meanwhile becomes one more.
@@ -79,7 +81,7 @@ export function createMessageNotificationController({
       return true;
     } catch {
       if (!isCurrent()) return false;
-      onError("Не удалось открыть переписку. Нажмите «Открыть» для повторной попытки.");
+      onError(openingFailed);
       return defer();
     }
   }

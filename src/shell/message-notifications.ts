@@ -1,12 +1,12 @@
 import type { ChatList } from "../chats/chat-list";
 import type { Conversation } from "../chats/conversation";
 import { withDeadline } from "../kit/deadline";
-import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isMediaInUse } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
 import type { App } from "./app";
+import { createDeferredMessage } from "./deferred-message";
 import { createMessageNotificationController } from "./message-notification-controller";
 import { refreshMessageNotification } from "./message-notification-refresh";
 import type { PendingNotification } from "./pending-notification";
@@ -22,27 +22,6 @@ export interface MessageNotificationsOptions {
 const savingMs = 3000;
 
 const isBusy = () => document.hidden || isMediaInUse() || document.querySelector("dialog[open]") !== null;
-
-/** Offers to open what can't be opened now. */
-function createOffer(open: () => void): (isOffered: boolean) => void {
-  let bar: HTMLElement | undefined;
-
-  function createBar(): HTMLElement {
-    const bar =
-      elementOf(html`<section data-message-notification-pending role="status"><span>Сообщение из уведомления</span>
-      <button type="button">Открыть</button><button type="button">Позже</button></section>`);
-    const [now, later] = bar.getElementsByTagName("button");
-    if (now) now.onclick = open;
-    if (later) later.onclick = () => bar.toggleAttribute("hidden", true);
-    document.querySelector(".shell")?.prepend(bar);
-    return bar;
-  }
-
-  return (isOffered) => {
-    if (isOffered) bar ??= createBar();
-    bar?.toggleAttribute("hidden", !isOffered);
-  };
-}
 
 /** Waits until a conversation stands on the screen. Its history may take longer, and the next notification may come. */
 async function untilShown(chat: string, main: HTMLElement, opening: Promise<void>): Promise<void> {
@@ -96,7 +75,7 @@ export function openMessageNotifications({ app, pending, conversation, loadRows 
       await app.route(target.route);
       return state.route === target.route && !app.main.querySelector("#retry");
     },
-    onDeferred: createOffer(() => void controller.request()),
+    onDeferred: createDeferredMessage(() => controller.request(), app.notice),
     onError: app.notice,
   });
 
