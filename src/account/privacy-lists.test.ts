@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { elementOf, html, type Markup } from "../kit/html";
 import { createTickets } from "../kit/ticket";
-import { testApp } from "../shell/app-testing";
+import { testApp, testState } from "../shell/app-testing";
 import { openSection } from "./privacy-lists";
 
 test.each([
@@ -20,4 +21,21 @@ test.each([
   });
   await openSection(app).actions.privacyRemove("blocks", document.createElement("button"));
   expect(app.main.textContent).toContain(expected);
+});
+
+test.each([
+  ["their own chat", "chat", true],
+  ["a common group", "group", false],
+] as const)("whoever blocks somebody in %s", async (_, scope, openList) => {
+  const row = { id: "c1", scope, name: "", unread: 0, updated: 0, ...(scope === "chat" && { peer: "boris" }) };
+  const route = vi.fn(async () => undefined);
+  const dialog = document.createElement("dialog");
+  const modal = (_title: string, content: Markup) => {
+    dialog.replaceChildren(elementOf(html`<div>${content}</div>`));
+    return dialog;
+  };
+  const app = testApp({ state: testState("anna", { chat: "c1", chats: [row] }), route, modal });
+  openSection(app).actions.block("boris");
+  dialog.querySelector<HTMLButtonElement>("#confirmBlock")?.click();
+  await vi.waitFor(() => expect(route).toHaveBeenCalledWith("chats", { openList }));
 });

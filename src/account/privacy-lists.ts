@@ -68,7 +68,10 @@ export function openSection(app: App) {
       try {
         await app.api("privacy", { kind: "blocks", peer, active: true });
         if (confirm.isConnected) dialog.close();
-        await app.route(app.state.route);
+        const { route, chat, chats } = app.state;
+        // nobody shall write into the closed chat with him; a common group stays open
+        const openList = chats.some((row) => row.id === chat && row.peer === peer);
+        await app.route(route, { openList });
         app.notice("Пользователь заблокирован");
       } catch (error) {
         app.notice(messageOf(error));
