@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { addConversations } from "../bench/_conversations";
@@ -106,8 +106,11 @@ test("the delivery test tells what was sent from what has come", async ({ contex
 
 test("who signs in during a registration doesn't get that of somebody else", async ({ context, page, service }) => {
   const held: (() => void)[] = [];
+  const registered = new Set<string | undefined>();
   await context.route("**/api/native-push", async (route) => {
     if (held.length === 0) await new Promise<void>((go) => held.push(go));
+    const request = route.request();
+    if (request.method() === "POST") registered.add(request.headers()["x-quilba-account"]);
     await route.continue();
   });
   await service.signIn(context, "Анна");
@@ -115,12 +118,11 @@ test("who signs in during a registration doesn't get that of somebody else", asy
   await expect.poll(() => held.length).toBe(1);
   const boris = await service.signIn(context, "Борис");
   held[0]?.();
-  await expect(stateOf(page)).toHaveText(/^Уведомления не подключены/);
-  expect(await page.evaluate(() => window.phone.notifications.grant)).toBeNull();
-  expect(existsSync(join(service.data, "phones.jsonl"))).toBe(false);
-  await page.reload();
+  // the page notices the other account by itself, and begins anew
+  await expect(page.locator("#profileButton")).toHaveText("Борис");
   await expect(stateOf(page)).toHaveText(/^Подключение устройства сохранено/);
   expect(await page.evaluate(() => window.phone.notifications.grant?.owner)).toBe(boris);
+  expect([...registered]).toEqual([boris]);
 });
 
 test("without a connection nothing is promised, and the phone registers as soon as there is one", async ({
