@@ -1,0 +1,104 @@
+import type { Api } from "../shell/app";
+import type { CallConfig, CallMode, CallRecord } from "./call-records";
+
+/**
+ * The one call that a page holds. The parts of a call share it by reference, and each writes only its own fields. It never
+ * says in which phase the call is: that follows from the fields.
+ */
+export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
+  /** None while an outgoing call is being prepared. */
+  id?: string;
+  /** Whose call it is: every step asks whether this account is still signed in. */
+  readonly owner: string;
+  mode: CallMode;
+  /** The other party. */
+  readonly name: string;
+  /** The service knows of this call that was started here. */
+  outgoing?: boolean;
+  /** The answer of the other side was applied, or the own one confirmed. */
+  answer: boolean;
+  readonly notificationChat?: string;
+  readonly notification_section?: string;
+  accepting?: boolean;
+  rejecting?: boolean;
+  replying?: boolean;
+}
+
+/** What the poll writes. */
+interface CallSignals {
+  applyingAnswer?: boolean;
+  /** Since when the service hasn't answered. */
+  signalFailure?: { since: number };
+  /** The ring or the ringback goes on as soon as it may. */
+  resumeRingback?: boolean;
+  recoveryNegotiated?: boolean;
+  recoveryState?: { status: string; negotiated: boolean };
+  presencePending?: boolean;
+  presencePromoted?: boolean;
+  presenceRetryAt?: number;
+}
+
+/** What is heard and seen. */
+interface CallMedia {
+  /** The own microphone and camera. */
+  stream?: MediaStream;
+  facingMode?: "user" | "environment";
+  /** Ends a request for the microphone or the camera that is still open. */
+  mediaAbort?: AbortController;
+  localPreview?: HTMLVideoElement;
+  remoteStream?: MediaStream;
+  remotePlaybackRevision?: number;
+  playbackBlocked?: boolean;
+  playbackPending?: boolean;
+  playbackButton?: HTMLButtonElement;
+  cameraSwitch?: { readonly pending: boolean; switch(): Promise<boolean>; close(): void };
+  /** Lets go of the buttons for microphone and camera. */
+  trackControlCleanup?: () => void;
+}
+
+interface CallSound {
+  /** True: the loudspeaker; false: the ear; not set: the phone hasn't said. */
+  speaker?: boolean;
+}
+
+/** How it reaches the other side. */
+interface CallWays {
+  pc?: RTCPeerConnection;
+  /** Ends the call that doesn't connect. */
+  timer?: ReturnType<typeof setTimeout>;
+  /** When the media were lost. */
+  disconnectedAt?: number;
+  presenceProtocol?: boolean;
+  videoUpgradeProtocol?: number;
+  /** 2: a lost connection is negotiated anew. */
+  iceRestartProtocol?: number;
+  turnConfiguration?: CallConfig;
+  turnRoutes?: unknown;
+  preparingTurn?: boolean;
+  videoUpgrade?: {
+    readonly pending: boolean;
+    request(): Promise<boolean>;
+    update(record: CallRecord): Promise<void>;
+    close(): void;
+  };
+  /** Takes an open invitation back: it counts as declined. */
+  videoPromptCancel?: () => void;
+  recovery?: {
+    readonly busy: boolean;
+    tick(): Promise<{ status: string; negotiated: boolean }>;
+    close(): void;
+  };
+}
+
+/** What the engine lends to the parts of a call. */
+export interface CallContext {
+  api: Api;
+  getOwner: () => string | null;
+  notice: (text: string) => void;
+  /** The call is still the one of this page, and its account still signed in. Ask after every wait. */
+  active: (job: CallJob) => boolean;
+  /** Writes the status line of the screen. */
+  phase: (job: CallJob, text: string) => void;
+  /** Ends the call; `send` tells the service. */
+  finish: (send?: boolean) => Promise<void>;
+}
