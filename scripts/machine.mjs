@@ -4,7 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 /** The first of these programs on PATH, or "". */
-function findProgram(...names) {
+export function findProgram(...names) {
   for (const folder of (process.env.PATH ?? "").split(delimiter))
     for (const name of names) if (folder && existsSync(join(folder, name))) return join(folder, name);
   return "";

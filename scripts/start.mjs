@@ -1,12 +1,31 @@
 // `npm start`: installs, builds and runs. A second start does only what has changed since.
 import { spawn } from "node:child_process";
-import { installPackages, isStale, must, requireNode } from "./machine.mjs";
+import { findProgram, installPackages, isStale, must, requireNode } from "./machine.mjs";
+import { startRelays } from "./relays.mjs";
 
 requireNode();
 installPackages();
 const sources = ["src", "service", "scripts", "operator.json", "package-lock.json"];
 if (isStale("dist/site/sw.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
-const server = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], { stdio: "inherit" });
+
+/** Where calls go over. Others can't reach relays on this machine: whoever lets them in names his own. */
+async function findRelays() {
+  const { RELAYS, SITE } = process.env;
+  if (RELAYS || SITE) return {};
+  if (!findProgram("turnserver")) {
+    console.warn("There are no calls: they need coturn. Install it and start again.");
+    return {};
+  }
+  try {
+    return (await startRelays()).settings;
+  } catch (error) {
+    console.warn(`There are no calls: ${error.message}.`);
+    return {};
+  }
+}
+
+const env = { ...process.env, ...(await findRelays()) };
+const server = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], { stdio: "inherit", env });
 // whoever ends this process means the server, which would go on holding its port
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => server.kill(signal));
 server.on("exit", (code) => process.exit(code ?? 1));

@@ -35,7 +35,7 @@ export function setAvatar({ run }: Service, account: string, bytes: Buffer): voi
   );
 }
 
-function answerAvatar({ one }: Service, context: Context, account: string): Response {
+export function answerAvatar({ one }: Service, context: Context, account: string): Response {
   const photo = one<{ mime: string; bytes: Buffer }>("select mime, bytes from avatars where account = ?", account);
   if (!photo) throw new Refusal(404, "Фотографии нет.");
   return context.body(new Uint8Array(photo.bytes), 200, {

@@ -2,10 +2,14 @@
 export * as addressBook from "./address-book";
 export * as auth from "./auth";
 export * as avatars from "./avatars";
+export * as callHistory from "./call-history";
+export * as callRelays from "./call-relays";
+export * as calls from "./calls";
 export * as chats from "./chats";
 export * as files from "./files";
 export * as groups from "./groups";
 export * as inbox from "./inbox";
+export * as integrations from "./integrations";
 export * as messageActions from "./message-actions";
 export * as nativePush from "./native-push";
 export * as notes from "./notes";

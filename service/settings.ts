@@ -10,6 +10,8 @@ export interface Settings {
   site: string;
   /** The built pages and scripts. */
   files: string;
+  /** The TURN servers that calls go over, each as host:port, and the secret that they share with the service. */
+  relays?: { addresses: string[]; secret: string };
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
   pushCertificate?: string;
   /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
@@ -22,7 +24,19 @@ export function refuseStart(sentence: string): never {
   process.exit(1);
 }
 
-export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = process.env): Settings {
+function readRelays({ RELAYS, RELAY_SECRET }: NodeJS.ProcessEnv): Settings["relays"] {
+  if (!RELAYS) return undefined;
+  const addresses = RELAYS.split(",").map((address) => address.trim());
+  const wrong = addresses.find((address) => !/^([A-Za-z0-9.-]+|\[[0-9a-fA-F:]+\]):\d{1,5}$/.test(address));
+  if (wrong !== undefined) refuseStart(`RELAYS: "${wrong}" is no address. It takes host:port,host:port`);
+  // both ways to each of them: devices take 12 ways at most
+  if (addresses.length > 6) refuseStart("RELAYS takes six relays at most.");
+  if (!RELAY_SECRET) refuseStart("RELAYS needs RELAY_SECRET, the relays' static-auth-secret.");
+  return { addresses, secret: RELAY_SECRET };
+}
+
+export function readSettings(env = process.env): Settings {
+  const { PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = env;
   const port = Number(PORT || 8080);
   if (!Number.isInteger(port) || port < 0 || port > 65535) refuseStart(`PORT=${PORT} is no port.`);
   const site = SITE || "";
@@ -35,5 +49,5 @@ export function readSettings({ PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE
     refuseStart(`The service can't write to ${data}. Choose another folder: DATA=/path/to/data npm start`);
   }
   const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
-  return { port, data, site, files: resolve(FILES || "dist/site"), ...forTests };
+  return { port, data, site, files: resolve(FILES || "dist/site"), relays: readRelays(env), ...forTests };
 }

@@ -1,0 +1,179 @@
+import { randomUUID } from "node:crypto";
+import type { Hono } from "hono";
+import { answerAvatar } from "./avatars";
+import { choiceOf, idOf, readBody, textOf } from "./body";
+import {
+  type Call,
+  endForgotten,
+  findCall,
+  isInCall,
+  isRunning,
+  otherOf,
+  recordFor,
+  sdpOf,
+  touchCall,
+} from "./call-store";
+import { acceptedFrom, isBlocked } from "./privacy";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+import { type Env, needCurrent, type Session } from "./session";
+
+export { tables } from "./call-store";
+
+/** So long the caller still finds a rejected call, and learns that it was rejected. */
+const rejectedMs = 30_000;
+/** A device that has nothing to do with calls is answered only when there is one, or after this time. */
+const idleMs = 6000;
+/** Before that, a device may still be showing a call that is over. */
+const recentMs = 60_000;
+
+type Form = Record<string, unknown>;
+
+const over = () => new Refusal(409, "Звонок уже завершён.");
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, atomic, now } = service;
+
+  /** Who waits for a call, by account. */
+  const waiting = new Map<string, Set<() => void>>();
+
+  async function waitForCall(account: string): Promise<void> {
+    const waiters = waiting.get(account) ?? new Set();
+    waiting.set(account, waiters);
+    await new Promise<void>((done) => {
+      const end = () => {
+        clearTimeout(timer);
+        waiters.delete(end);
+        if (waiters.size === 0) waiting.delete(account);
+        done();
+      };
+      const timer = setTimeout(end, idleMs);
+      waiters.add(end);
+    });
+  }
+
+  const hadCall = (account: string) =>
+    one(
+      `select 1 from calls where (caller = @account or callee = @account) and (finished is null or finished > @recent)`,
+      { account, recent: now() - recentMs },
+    ) !== undefined;
+
+  const isBusy = (account: string) =>
+    one("select 1 from calls where finished is null and ? in (caller, callee)", account) !== undefined;
+
+  function finish(id: string, status: Call["status"]): void {
+    run("update calls set status = ?, finished = ? where id = ?", status, now(), id);
+  }
+
+  function start(form: Form, { id: session, account }: Session): Call {
+    const peer = textOf(form.peer, 100);
+    const mode = choiceOf(form.mode, ["audio", "video"]);
+    const offer = sdpOf(form.offer, "offer");
+    if (peer === account) throw new Refusal(400, "Нельзя позвонить самому себе.");
+    if (!one("select 1 from accounts where id = ?", peer) || isBlocked(service, account, peer)) {
+      throw new Refusal(403, "Пользователь недоступен для звонков.");
+    }
+    if (!acceptedFrom(service, peer, account).calls) {
+      throw new Refusal(403, "Контакт не разрешил входящие звонки. Можно написать ему в QUILBA.");
+    }
+    endForgotten(service);
+    // the reply to its start got lost, so nobody can end it: the next try takes its place
+    run("delete from calls where caller_session = ? and status = 'ringing' and seen = created", session);
+    if (isBusy(account) || isBusy(peer)) throw new Refusal(409, "Вы или собеседник уже участвуете в звонке");
+    const chat = one<{ id: string; section: string }>(
+      "select id, section from chats where id = ? and (first, second) in (values (?, ?), (?, ?))",
+      ...[textOf(form.notification_chat, 100), account, peer, peer, account],
+    );
+    const id = randomUUID();
+    run(
+      `insert into calls (id, caller, callee, mode, section, chat, offer, caller_session, created, seen)
+       values (@id, @account, @peer, @mode, @section, @chat, @offer, @session, @now, @now)`,
+      {
+        id,
+        account,
+        peer,
+        mode,
+        section: chat?.section ?? "chats",
+        chat: chat?.id ?? null,
+        offer,
+        session,
+        now: now(),
+      },
+    );
+    return findCall(service, id, account);
+  }
+
+  function accept(call: Call, form: Form, { id: session, account }: Session): void {
+    const answer = sdpOf(form.answer, "answer");
+    if (account !== call.callee) throw new Refusal(403, "Ответить может только тот, кому звонят.");
+    if (!isRunning(call)) throw over();
+    if (call.status === "active") {
+      // the same one again: its first reply got lost
+      if (call.answer === answer) return;
+      throw new Refusal(409, "На звонок ответили на другом устройстве.");
+    }
+    run(
+      "update calls set status = 'active', answer = ?, callee_session = ?, seen = ? where id = ?",
+      ...[answer, session, now(), call.id],
+    );
+  }
+
+  function reject(call: Call, account: string): void {
+    if (account !== call.callee) throw new Refusal(403, "Отклонить может только тот, кому звонят.");
+    if (call.status === "rejected") return;
+    if (call.status !== "ringing") throw over();
+    finish(call.id, "rejected");
+  }
+
+  /** Every device says it when it leaves a call, also one that another device of the same person has answered. */
+  function end(call: Call, session: Session): void {
+    if (call.status === "ringing") finish(call.id, session.account === call.caller ? "missed" : "ended");
+    if (call.status === "active" && isInCall(call, session)) finish(call.id, "ended");
+  }
+
+  app.get("/api/calls", async (context) => {
+    const { account, session } = context.var;
+    const active = context.req.query("active");
+    endForgotten(service);
+    if (active !== undefined) touchCall(service, active, account);
+    else if (!hadCall(account)) {
+      await waitForCall(account);
+      needCurrent(service, session);
+    }
+    const calls = all<Call>(
+      `select * from calls where (caller = @account or callee = @account)
+         and (finished is null or caller = @account and status = 'rejected' and finished > @recent) order by created`,
+      { account, recent: now() - rejectedMs },
+    );
+    return context.json({ items: calls.map((call) => recordFor(service, call, account)) });
+  });
+
+  app.post("/api/calls", async (context) => {
+    const form = await readBody(context);
+    const { session, account } = context.var;
+    const action = choiceOf(form.action, ["start", "accept", "reject", "end", "presence"]);
+    const call = atomic(() => {
+      if (action === "start") return start(form, session);
+      const found = findCall(service, idOf(form.id), account);
+      if (action === "accept") accept(found, form, session);
+      if (action === "reject") reject(found, account);
+      if (action === "end") end(found, session);
+      if (action === "presence") {
+        if (!isRunning(found)) throw over();
+        touchCall(service, found.id, account);
+      }
+      return findCall(service, found.id, account);
+    });
+    if (action === "start") for (const answer of [...(waiting.get(call.callee) ?? [])]) answer();
+    return context.json(action === "end" ? { ok: true } : recordFor(service, call, account));
+  });
+
+  app.get("/api/call-avatar", (context) => {
+    const { account } = context.var;
+    const call = findCall(service, context.req.query("call"), account);
+    const response = answerAvatar(service, context, otherOf(call, account));
+    // the screen of a call is drawn again and again
+    response.headers.set("cache-control", "private, max-age=600");
+    return response;
+  });
+}

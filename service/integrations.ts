@@ -1,0 +1,18 @@
+import type { Hono } from "hono";
+import type { Service } from "./service";
+import type { Env } from "./session";
+
+/** Which services from outside work here. */
+export function routes(app: Hono<Env>, { settings }: Service): void {
+  app.get("/api/integrations", (context) =>
+    context.json({
+      phone_login: true,
+      calls: settings.relays !== undefined,
+      payments: false,
+      push: true,
+      ai: false,
+      e2ee: false,
+      yandex_key: "",
+    }),
+  );
+}
