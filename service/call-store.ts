@@ -97,20 +97,9 @@ export const isRunning = ({ status }: Call): boolean => status === "ringing" || 
 
 export const otherOf = ({ caller, callee }: Call, account: string): string => (account === caller ? callee : caller);
 
-const description = (type: CallDescription["type"], sdp: string): CallDescription => ({ type, sdp });
+export const described = (type: CallDescription["type"], sdp: string): CallDescription => ({ type, sdp });
 
-/** The call as one of its two sees it. */
-export function recordFor({ one }: Service, call: Call, reader: string): CallRecord {
-  const { id, caller, callee, status, mode, section, chat, offer, answer } = call;
-  return {
-    ...{ id, caller, callee, status, mode },
-    name: one<{ name: string }>("select name from accounts where id = ?", otherOf(call, reader))?.name ?? "",
-    offer: description("offer", offer),
-    ...(answer !== null && { answer: description("answer", answer) }),
-    notification_section: section,
-    ...(chat !== null && { notification_chat: chat }),
-  };
-}
+export const callOver = () => new Refusal(409, "Звонок уже завершён.");
 
 /** The text of a session description of this type. */
 export function sdpOf(value: unknown, type: CallDescription["type"]): string {

@@ -1,18 +1,21 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import type { CallRecord } from "../src/calls/call-records";
 import { answerAvatar } from "./avatars";
 import { choiceOf, idOf, readBody, textOf } from "./body";
 import {
   type Call,
+  callOver,
+  described,
   endForgotten,
   findCall,
   isInCall,
   isRunning,
   otherOf,
-  recordFor,
   sdpOf,
   touchCall,
 } from "./call-store";
+import { stepVideo, upgradeOf, videoActions } from "./call-video";
 import { acceptedFrom, isBlocked } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -27,9 +30,22 @@ const idleMs = 6000;
 /** Before that, a device may still be showing a call that is over. */
 const recentMs = 60_000;
 
-type Form = Record<string, unknown>;
+/** The call as one of its two sees it. */
+function recordFor(service: Service, call: Call, reader: string): CallRecord {
+  const { id, caller, callee, status, mode, section, chat, offer, answer } = call;
+  const videoUpgrade = upgradeOf(service, call);
+  return {
+    ...{ id, caller, callee, status, mode },
+    name: service.one<{ name: string }>("select name from accounts where id = ?", otherOf(call, reader))?.name ?? "",
+    offer: described("offer", offer),
+    ...(answer !== null && { answer: described("answer", answer) }),
+    notification_section: section,
+    ...(chat !== null && { notification_chat: chat }),
+    ...(videoUpgrade && { videoUpgrade }),
+  };
+}
 
-const over = () => new Refusal(409, "Звонок уже завершён.");
+type Form = Record<string, unknown>;
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic, now } = service;
@@ -106,7 +122,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function accept(call: Call, form: Form, { id: session, account }: Session): void {
     const answer = sdpOf(form.answer, "answer");
     if (account !== call.callee) throw new Refusal(403, "Ответить может только тот, кому звонят.");
-    if (!isRunning(call)) throw over();
+    if (!isRunning(call)) throw callOver();
     if (call.status === "active") {
       // the same one again: its first reply got lost
       if (call.answer === answer) return;
@@ -121,7 +137,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function reject(call: Call, account: string): void {
     if (account !== call.callee) throw new Refusal(403, "Отклонить может только тот, кому звонят.");
     if (call.status === "rejected") return;
-    if (call.status !== "ringing") throw over();
+    if (call.status !== "ringing") throw callOver();
     finish(call.id, "rejected");
   }
 
@@ -151,17 +167,17 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/api/calls", async (context) => {
     const form = await readBody(context);
     const { session, account } = context.var;
-    const action = choiceOf(form.action, ["start", "accept", "reject", "end", "presence"]);
+    const action = choiceOf(form.action, ["start", "accept", "reject", "end", "presence", ...videoActions]);
     const call = atomic(() => {
       if (action === "start") return start(form, session);
       const found = findCall(service, idOf(form.id), account);
       if (action === "accept") accept(found, form, session);
-      if (action === "reject") reject(found, account);
-      if (action === "end") end(found, session);
-      if (action === "presence") {
-        if (!isRunning(found)) throw over();
+      else if (action === "reject") reject(found, account);
+      else if (action === "end") end(found, session);
+      else if (action === "presence") {
+        if (!isRunning(found)) throw callOver();
         touchCall(service, found.id, account);
-      }
+      } else stepVideo(service, found, action, form, session);
       return findCall(service, found.id, account);
     });
     if (action === "start") for (const answer of [...(waiting.get(call.callee) ?? [])]) answer();

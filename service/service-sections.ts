@@ -4,6 +4,8 @@ export * as auth from "./auth";
 export * as avatars from "./avatars";
 export * as callHistory from "./call-history";
 export * as callRelays from "./call-relays";
+export * as callRestart from "./call-restart";
+export * as callVideo from "./call-video";
 export * as calls from "./calls";
 export * as chats from "./chats";
 export * as files from "./files";
