@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
 const offer = { type: "offer", sdp: "v=0 offer" };
@@ -140,6 +141,18 @@ test("a call that no device asks for any more ends by itself", async () => {
   expect(await list(boris)).toHaveLength(1);
   clock.now += 60_000;
   expect((await start(boris, anna)).status).toBe(200);
+});
+
+test("of a call that is over, only that it was remains", async () => {
+  const { anna, boris, clock, service, start, act } = openCalls();
+  const { id } = (await start(anna, boris)).body;
+  await act(boris, "accept", id, { answer });
+  await act(boris, "video_offer", id, { upgrade: "picture", offer });
+  await act(anna, "end", id);
+  clock.now += 3_600_001;
+  runHourly(service);
+  expect(service.one("select offer, answer, status from calls")).toEqual({ offer: "", answer: null, status: "ended" });
+  expect(service.all("select * from call_upgrades")).toEqual([]);
 });
 
 test("who isn't wanted can't call", async () => {

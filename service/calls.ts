@@ -47,6 +47,16 @@ function recordFor(service: Service, call: Call, reader: string): CallRecord {
 
 type Form = Record<string, unknown>;
 
+/** Of a call that is over, only that it was remains. */
+export function hourly(service: Service): void {
+  endForgotten(service);
+  const hourAgo = service.now() - 3_600_000;
+  service.run("update calls set offer = '', answer = null where offer <> '' and finished < ?", hourAgo);
+  for (const table of ["call_upgrades", "call_restarts"]) {
+    service.run(`delete from ${table} where call in (select id from calls where finished < ?)`, hourAgo);
+  }
+}
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic, now } = service;
 
@@ -180,7 +190,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       } else stepVideo(service, found, action, form, session);
       return findCall(service, found.id, account);
     });
-    if (action === "start") for (const answer of [...(waiting.get(call.callee) ?? [])]) answer();
+    if (action === "start") {
+      for (const party of [account, call.callee]) for (const answer of [...(waiting.get(party) ?? [])]) answer();
+    }
     return context.json(action === "end" ? { ok: true } : recordFor(service, call, account));
   });
 

@@ -109,6 +109,18 @@ const talks: { with: Name; lines: Line[] }[] = [
   { with: "sonya", lines: [{ from: "sonya", ago: 4300, text: "Спасибо за книгу, верну в пятницу" }] },
 ];
 
+const calls: {
+  from: Name | "me";
+  to: Name | "me";
+  mode: "audio" | "video";
+  status: "missed" | "ended";
+  ago: number;
+}[] = [
+  { from: "ilya", to: "me", mode: "audio", status: "missed", ago: 190 },
+  { from: "me", to: "marina", mode: "video", status: "ended", ago: 1510 },
+  { from: "olga", to: "me", mode: "audio", status: "ended", ago: 1620 },
+];
+
 const idOf = (name: Name) => `sample-${name}`;
 const bytesOf = (file: keyof typeof files) => readFileSync(new URL(`samples/${file}`, import.meta.url));
 
@@ -181,7 +193,7 @@ export function addSamples(service: Service): void {
   });
 }
 
-/** The first conversations of a new account; none where the service has no samples. */
+/** The first conversations and calls of a new account; none where the service has no samples. */
 export function welcome(service: Service, account: string): void {
   const { one, run, now } = service;
   if (!one("select 1 from accounts where id = ?", idOf("marina"))) return;
@@ -192,6 +204,15 @@ export function welcome(service: Service, account: string): void {
     addLines(service, chat, lines, account, idOf(name));
     // the long talk was read, the others wait
     if (lines.length > 1) run("update members set read_at = ? where chat = ? and account = ?", now(), chat, account);
+  }
+  for (const { from, to, mode, status, ago } of calls) {
+    const [caller, callee] = [from, to].map((name) => (name === "me" ? account : idOf(name)));
+    const begun = now() - ago * 60_000;
+    run(
+      `insert into calls (id, caller, callee, status, mode, section, offer, caller_session, created, seen, finished)
+       values (?, ?, ?, ?, ?, 'chats', '', '', ?, ?, ?)`,
+      ...[randomUUID(), caller, callee, status, mode, begun, begun, begun + 60_000],
+    );
   }
   for (const { id, lines } of groups) {
     const readAt = now() - (lines.at(-2)?.ago ?? 0) * 60_000;
