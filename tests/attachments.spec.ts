@@ -104,3 +104,19 @@ test("on a slow line a sent photo is seen at once, and never fetched back", asyn
   expect(await anna.locator(".bubble img").getAttribute("src")).toBe(address);
   expect(fetched.filter((url) => url.includes("chat-file"))).toEqual([]);
 });
+
+test("whoever saves a file that can't be had is told why, and stays in the conversation", async ({
+  anna,
+  boris,
+  service,
+}) => {
+  await choose(anna, report);
+  await send(anna);
+  await boris.locator(".chat-row").click();
+  const message = bubble(boris, "Открыть документ");
+  expect(await saved(boris, message)).toEqual({ name: report.name, digest: digest(report.buffer) });
+  service.change(({ run }) => run("delete from files"));
+  await message.locator(".media-download").click();
+  await expect(boris.locator("#notice")).toHaveText("Файл недоступен.");
+  await expect(message).toBeVisible();
+});

@@ -28,6 +28,8 @@ test("a large file outlives reloads without a network, arrives as it was, and go
   const bytes = randomBytes(20 * mebibyte);
   const path = testInfo.outputPath("Фото с дачи.zip");
   writeFileSync(path, bytes);
+  // who loses the network in the first seconds has nothing to start from yet
+  await expect(anna.locator("html")).toHaveAttribute("data-offline-preparation", "ready", { timeout: 30_000 });
   await anna.context().setOffline(true);
   await anna.locator("#chatUpload").setInputFiles(path);
   await expect(card(anna)).toContainText("Фото с дачи.zip20.0 МБ · ещё не отправлено");

@@ -10,6 +10,7 @@ import { createFormRun } from "../forms/form-run";
 import { dismiss } from "../kit/dialogs";
 import { onDemand } from "../kit/on-demand";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
+import { bindFileDownloads } from "../media/file-download";
 import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
@@ -235,6 +236,7 @@ const press = bindButtonActions(
 messageMenu.bindGesture();
 chatList.bindGesture();
 bindNativeAttachmentDownloads();
+bindFileDownloads(notice);
 
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
