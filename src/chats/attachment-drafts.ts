@@ -29,19 +29,22 @@ export const createAttachmentDrafts =
     const place = [owner, address.scope, address.target] as const;
     const { show, bind } = createThreadDialog(app, thread.isOpen);
     const isCurrent = show("Черновики вложений", html`<div id="attachmentArchiveList">Открываем…</div>`);
-    const list = document.querySelector("#attachmentArchiveList");
+    const list = document.querySelector<HTMLElement>("#attachmentArchiveList");
     const close = () => list?.closest("dialog")?.close();
-    const focusTitle = () => list?.closest("dialog")?.querySelector("h2")?.focus();
+    const focusTitle = () => list?.closest("dialog")?.querySelector("h2")?.focus({ preventScroll: true });
 
     async function draw(): Promise<void> {
       const items = await archive.list(...place);
       if (!list || !isCurrent()) return;
+      // whoever clears up far down in a long list stays there
+      list.style.minHeight = `${list.clientHeight}px`;
       fill(list, items.length > 0 ? html`${items.map(row)}` : html`Малых черновиков вложений нет`);
       bind("[data-choose]", isCurrent, ({ dataset: { choose = "" } }) => use(choose));
       bind("[data-discard]", isCurrent, ({ dataset: { discard = "" } }) => remove(discard));
       // the small ones are there without them; what comes too late for this drawing stands nowhere
       const large = list.appendChild(document.createElement("div"));
       await drawLarge(large).catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
+      list.style.minHeight = "";
     }
 
     async function drawLarge(root: Element): Promise<void> {

@@ -164,14 +164,20 @@ describe("a chosen file", () => {
     const page = await openPage();
     const { choose, thread, stores } = page;
     const { save } = stores.files;
-    stores.files.save = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
+    stores.files.save = async () => Promise.reject(new DOMException("", "UnknownError"));
     expect(await choose(thread, photo("Ладога.png"))).toBe(false);
     expect(notices).toEqual(["Вложение пока не сохранено на устройстве. Не закрывайте экран."]);
     await expect(outgoing(page, thread)).rejects.toThrow("Не удалось сохранить вложение.");
     const again = await page.open();
     expect([card(), offers()]).toEqual(["Ладога.png", ["Повторить сохранение записи"]]);
-    stores.files.save = save;
+    stores.files.save = async () => Promise.reject(new DOMException("", "QuotaExceededError"));
     press(".recovery button");
+    const full = ["Повторить сохранение записи", "Память и офлайн"];
+    await vi.waitFor(() => expect(offers()).toEqual(full));
+    expect(document.querySelector(".recovery")?.textContent).toContain("На устройстве закончилось место.");
+    stores.files.save = save;
+    // somebody has cleared up
+    document.dispatchEvent(new Event("close"));
     await vi.waitFor(() => expect(offers()).toEqual([]));
     expect((await outgoing(page, again)).file).toBeInstanceOf(File);
   });
@@ -291,6 +297,8 @@ describe("a large file", () => {
     expect([notices, offers()]).toEqual([[], ["Черновики вложений"]]);
     press("[data-act=drafts]");
     await vi.waitFor(() => press("[data-remove]"));
+    // it asks about the file above it
+    expect(document.querySelector("[role=alertdialog]")?.previousElementSibling?.textContent).toContain("0.pdf");
     press("[role=alertdialog] .danger");
     await vi.waitFor(async () => expect(await list(page)).toHaveLength(19));
     document.querySelector("dialog")?.close();

@@ -31,7 +31,10 @@ export function showUnseen({ target }: Event): void {
 const card = (attachment: ComposerAttachment): Markup =>
   html`<div data-part="file">${look(attachment)}<b dir="auto">${attachment.file.name}</b><small>${megabytes(attachment.file.size)} · ещё не отправлено</small><button id="removeAttachment" type="button" data-act="remove" aria-label="Убрать вложение">×</button></div>`;
 
-const retry = html`<div class="recovery" data-part="retry"><button type="button" data-act="retry" data-icon="refresh">Повторить сохранение записи</button></div>`;
+const storageSettings = html`<button type="button" data-offline-storage>Память и офлайн</button>`;
+
+const retry = ({ reason }: { reason?: string }): Markup =>
+  html`<div class="recovery" data-part="retry">${reason && html`<span>${reason}</span>`}<button type="button" data-act="retry" data-icon="refresh">Повторить сохранение записи</button>${reason && storageSettings}</div>`;
 
 const storing = ({ size }: { size: number }, bytes: number): Markup => {
   const percent = Math.floor((bytes / size) * 100);
@@ -39,9 +42,7 @@ const storing = ({ size }: { size: number }, bytes: number): Markup => {
 };
 
 const refused = ({ text, needsRoom }: { text: string; needsRoom: boolean }): Markup =>
-  html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button>${
-    needsRoom && html`<button type="button" data-offline-storage>Память и офлайн</button>`
-  }</div>`;
+  html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button>${needsRoom && storageSettings}</div>`;
 
 const voice = html`<div class="recovery" data-part="voice"><button type="button" data-act="restoreVoice" data-icon="mic">Восстановить незавершённое голосовое</button><button class="icon-only" type="button" data-act="dropVoice" data-icon="trash">Удалить запись</button></div>`;
 
@@ -59,7 +60,7 @@ export function drawAttachment({ part, recovered }: OpenThread, attachment: Comp
   const storage = attachment?.storage;
   if (attachment?.isLarge && storage?.state === "saving")
     parts.push({ name: "storing", markup: storing(attachment.file, storage.bytes) });
-  if (storage?.state === "failed") parts.push({ name: "retry", markup: retry });
+  if (storage?.state === "failed") parts.push({ name: "retry", markup: retry(storage) });
   if (storage?.state === "refused") parts.push({ name: "refused", markup: refused(storage) });
   if (recovered.voice) parts.push({ name: "voice", markup: voice });
   if (recovered.video) parts.push({ name: "video", markup: video(recovered.video) });

@@ -1,5 +1,5 @@
 import { uuid } from "../kit/ids";
-import { messageOf, statusOf } from "../kit/records";
+import { isOutOfRoom, messageOf, statusOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
@@ -68,7 +68,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       if (isGone) void giveBack(thread, attachment);
       app.notice(isGone ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
     }
-    return { state: "failed" };
+    return isOutOfRoom(error) ? { state: "failed", reason: messageOf(error) } : { state: "failed" };
   }
 
   /** Writes it to the device under a new revision, also once more. */
@@ -207,7 +207,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     /** Somebody may have cleared up. */
     async retryRefused(thread: OpenThread): Promise<void> {
       const attachment = get(thread);
-      if (attachment?.storage.state === "refused") await save(thread, attachment);
+      const storage = attachment?.storage;
+      const isWaiting = storage?.state === "refused" || (storage?.state === "failed" && storage.reason !== undefined);
+      if (attachment && isWaiting) await save(thread, attachment);
     },
 
     /**

@@ -14,7 +14,8 @@ import { claimDevice } from "./thread-device";
 export type FileStorage =
   | { state: "saving"; bytes: number; stop: () => void }
   | { state: "saved" }
-  | { state: "failed" }
+  /** `reason`: what the person can do something about. */
+  | { state: "failed"; reason?: string }
   /** There are too many large files, or they take too much room, until somebody clears up. */
   | { state: "refused"; text: string; needsRoom: boolean };
 

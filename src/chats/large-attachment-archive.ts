@@ -43,11 +43,11 @@ export async function mountLargeAttachmentArchive(options: LargeAttachmentArchiv
     html`<section><h3>Большие вложения</h3>${items.map(row)}${removals.map(unfinished)}</section>`,
   );
 
-  /** Asks where the button stands. Another question takes the place of this one. */
-  async function ask(): Promise<boolean> {
+  /** Asks below the file that it is about. Another question takes the place of this one. */
+  async function ask(button: Element): Promise<boolean> {
     section.querySelector<HTMLElement>("[role=alertdialog] button:last-child")?.click();
     const panel = elementOf(question);
-    section.append(panel);
+    button.closest(".file-row")?.after(panel);
     panel.querySelector<HTMLElement>("button:last-child")?.focus();
     panel.scrollIntoView({ block: "nearest" });
     return new Promise((resolve) => {
@@ -66,8 +66,8 @@ export async function mountLargeAttachmentArchive(options: LargeAttachmentArchiv
     if (isCurrent()) await onSelect();
   }
 
-  async function remove(revision: string): Promise<void> {
-    if (!(await ask()) || !isCurrent()) return;
+  async function remove(revision: string, button: Element): Promise<void> {
+    if (!(await ask(button)) || !isCurrent()) return;
     try {
       const result = await draft.remove(scope, target, revision, { confirm: true });
       if (!isCurrent()) return;
@@ -90,7 +90,7 @@ export async function mountLargeAttachmentArchive(options: LargeAttachmentArchiv
     button.disabled = true;
     try {
       if (chosen) await select(chosen);
-      else if (unwanted) await remove(unwanted);
+      else if (unwanted) await remove(unwanted, button);
     } catch (error) {
       if (isCurrent()) notice(messageOf(error));
     } finally {

@@ -6,10 +6,14 @@ export const isRecord = (value: unknown): value is Record<string, unknown> =>
 const isSentence = ({ name, message }: Error): boolean =>
   /[а-яё]/i.test(message) && !/^(Eval|Range|Reference|Syntax|Type|URI)Error$/.test(name);
 
+/** The device has no room left. */
+export const isOutOfRoom = (error: unknown): boolean =>
+  error instanceof DOMException && error.name === "QuotaExceededError";
+
 /** The sentence for the user: that of the error, else that of the place where it was caught. */
 export function messageOf(error: unknown, fallback = "Не удалось выполнить действие. Повторите."): string {
   if (error instanceof DOMException)
-    return error.name === "QuotaExceededError"
+    return isOutOfRoom(error)
       ? "На устройстве закончилось место. Освободите память и повторите."
       : "Устройство не смогло выполнить действие. Повторите.";
   return error instanceof Error && isSentence(error) ? error.message : fallback;
