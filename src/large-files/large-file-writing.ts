@@ -85,6 +85,8 @@ export function createLargeFileWriting(
           onProgress?.(start);
           signal?.throwIfAborted();
           sealing = sealNext(part, bytes, sha256);
+          // heard when the next part has been read
+          sealing.catch(() => undefined);
         }
       } finally {
         // nothing is written any more when somebody else may begin

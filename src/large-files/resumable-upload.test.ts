@@ -80,6 +80,16 @@ test("a short break is waited for; after a longer one another page goes on where
   expect(server.calls.filter((call) => call === "GET ")).toHaveLength(4);
 });
 
+test.each([
+  ["is refused", { status: 413 }, "refused"],
+  ["finds no connection", "down", "uploading"],
+] as const)("a file that %s is told of as %s: %s", async (_, trouble, last) => {
+  const phases: string[] = [];
+  server.next("POST /chunk", trouble);
+  await expect(sendFile(openPage({ onProgress: ({ phase }) => phases.push(phase) }))).rejects.toThrow();
+  expect(phases.at(-1)).toBe(last);
+});
+
 test("a piece that comes too late makes the next ones smaller, down to 64 KiB", async () => {
   server.next("POST /chunk", "silence", "silence");
   await sendFile(openPage({ timeoutMs: 400 }));

@@ -264,7 +264,13 @@ export function createResumableUploader({
 
   return {
     upload: async (id, source, { signal, verifyPublished = false } = {}) =>
-      alone(id, "Этот файл уже загружается", signal, (call) => upload(call, id, source, verifyPublished)),
+      alone(id, "Этот файл уже загружается", signal, (call) =>
+        upload(call, id, source, verifyPublished).catch((error: unknown) => {
+          // a line that broke may be back at once
+          if (!isUnanswered(error)) onProgress({ id, phase: "refused", bytes: 0, total: source?.size ?? 0 });
+          throw error;
+        }),
+      ),
 
     async cancel(id, { confirm, signal }) {
       if (confirm !== true) throw refusal(400, "Подтвердите отмену загрузки");

@@ -1,16 +1,19 @@
 import { RecentMap } from "../kit/recent-map";
 import type { MessageQueue } from "./message-queue";
+import { waitingText } from "./queued-message-markup";
 
 /** How far a large file is on its way to the server. */
 export interface UploadProgress {
   owner: string;
   id: string;
-  phase: "checking" | "uploading" | "publishing" | "complete";
+  /** "refused": the server doesn't take it as it is. */
+  phase: "checking" | "uploading" | "publishing" | "complete" | "refused";
   bytes: number;
   total: number;
 }
 
-function labelOf({ phase, bytes, total }: UploadProgress): string {
+/** Null: it only waits. */
+function labelOf({ phase, bytes, total }: UploadProgress): string | null {
   switch (phase) {
     case "checking":
       return "Проверяем файл на устройстве";
@@ -20,6 +23,8 @@ function labelOf({ phase, bytes, total }: UploadProgress): string {
       return "Проверяем загруженный файл";
     case "complete":
       return "Файл загружен. Отправляем сообщение";
+    case "refused":
+      return null;
   }
 }
 
@@ -50,9 +55,11 @@ export function createLargeAttachmentProgress({ queue, getOwner, onMove }: Large
       const entry = entries.find(({ status, externalFile }) => status === "pending" && externalFile?.id === id);
       if (!entry || getOwner() !== owner) return;
       const label = labelOf(progress);
-      if (labels.get(entry.id) === label) return;
-      labels.set(entry.id, label);
-      for (const line of document.querySelectorAll(`[data-large-upload-id="${entry.id}"]`)) line.textContent = label;
+      if ((labels.get(entry.id) ?? null) === label) return;
+      if (label) labels.set(entry.id, label);
+      else labels.delete(entry.id);
+      for (const line of document.querySelectorAll(`[data-large-upload-id="${entry.id}"]`))
+        line.textContent = label ?? waitingText;
     },
   };
 }

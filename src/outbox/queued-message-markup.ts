@@ -7,9 +7,11 @@ import type { QueuedMessageRow } from "./message-queue-view";
 
 type Status = QueuedMessageRow["queueStatus"];
 
+export const waitingText = "Ожидает отправки";
+
 const statusTexts: Record<Status, string> = {
-  storing: "Ожидает отправки",
-  pending: "Ожидает отправки",
+  storing: waitingText,
+  pending: waitingText,
   cancel_requested: "Отмена ожидает связи",
   cancelled: "Отменено",
   sent: "Отправлено · сохраняем историю",
@@ -33,7 +35,7 @@ export function queuedMessageControls(row: Controlled, uploadLabel: string | nul
   const text = (isWaiting && uploadLabel) || statusTexts[status];
   const mark = isLarge
     ? html` data-large-upload-id="${id}"`
-    : isWaiting && html` data-message-waiting="1" aria-label="${statusTexts.pending}"`;
+    : isWaiting && html` data-message-waiting="1" aria-label="${waitingText}"`;
   const retry = retryTexts[status];
   const canCancel = status === "pending" || status === "sent";
   return html`${isLarge && largeFile(row)}<span role="status"${mark}>${text}</span>${
