@@ -83,9 +83,9 @@ test("a short break is waited for; after a longer one another page goes on where
 test.each([
   ["is refused", { status: 413 }, "refused"],
   ["finds no connection", "down", "uploading"],
-] as const)("a file that %s is told of as %s: %s", async (_, trouble, last) => {
+] as const)("who sends a file that %s is told so only when waiting doesn't help", async (_, trouble, last) => {
   const phases: string[] = [];
-  server.next("POST /chunk", trouble);
+  server.next("POST /seal", trouble);
   await expect(sendFile(openPage({ onProgress: ({ phase }) => phases.push(phase) }))).rejects.toThrow();
   expect(phases.at(-1)).toBe(last);
 });
