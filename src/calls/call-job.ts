@@ -1,5 +1,6 @@
 import type { Api } from "../shell/app";
 import type { CallConfig, CallMode, CallRecord } from "./call-records";
+import type { TurnRoutePlan } from "./turn-route-plan";
 
 /**
  * The one call that a page holds. The parts of a call share it by reference, and each writes only its own fields. It never
@@ -73,7 +74,8 @@ interface CallWays {
   /** 2: a lost connection is negotiated anew. */
   iceRestartProtocol?: number;
   turnConfiguration?: CallConfig;
-  turnRoutes?: unknown;
+  /** Relays that have failed in this call stay out of it. */
+  turnRoutes?: TurnRoutePlan;
   preparingTurn?: boolean;
   videoUpgrade?: {
     readonly pending: boolean;
@@ -101,4 +103,26 @@ export interface CallContext {
   phase: (job: CallJob, text: string) => void;
   /** Ends the call; `send` tells the service. */
   finish: (send?: boolean) => Promise<void>;
+  /** How calls go now; fails when they aren't available. */
+  settings: (owner: string) => Promise<CallConfig>;
+}
+
+/** Parts that not every page has. */
+export interface CallExtras {
+  /** What finds a lost connection anew; null when this call can't. */
+  recoveryFor?: (job: CallJob) => CallJob["recovery"] | null;
+  /** What adds the picture to a call that goes on. */
+  videoController?: (job: CallJob) => NonNullable<CallJob["videoUpgrade"]>;
+  /** This device can take a picture in this call. */
+  videoSupported?: (job: CallJob) => boolean;
+  /** Keeps the phone awake for the call; false: it refuses. */
+  lease?: { begin: (job: CallJob) => Promise<boolean>; end: (job: CallJob) => unknown };
+  /** Tells the service that the phone itself keeps the call. */
+  announcePresence?: (job: CallJob) => Promise<void>;
+  /** What was pressed on the phone's own notification of a call. */
+  nativeActions?: {
+    read: (options: { isCurrent: () => boolean }) => Promise<{ action: "answer" | "reject"; call: CallRecord } | null>;
+  };
+  /** Ends the ring of the phone itself. */
+  silenceNativeIncoming?: (job: CallJob) => void;
 }

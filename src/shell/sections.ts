@@ -23,6 +23,12 @@ export const sections = [
     load: () => import("../account/privacy-lists"),
   }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
+  section({
+    early: true,
+    actions: ["audioCall", "videoCall"],
+    style: "call-screen",
+    load: () => import("../calls/page-calls"),
+  }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
   section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),

@@ -14,6 +14,8 @@ interface Window {
   quilbaCallInProgress?: () => boolean;
   /** The tones of the device: those of outgoing calls. */
   quilbaSounds?: import("../sounds/notification-sounds").SoundEngine;
+  /** The melodies of the signed-in account. */
+  quilbaSectionSounds?: import("../sounds/section-sounds").SectionSoundManager;
   /** Opens the sounds of the signed-in account. */
   openQuilbaSectionSounds?: () => void;
   /** False while the page counts as offline. */

@@ -12,6 +12,7 @@ import type { SoundSection } from "./sound-sections";
 export function openSection({ getOwner, notice }: App): void {
   const device = installQuilbaSounds();
   const { manager, open } = createSectionSoundSettings({ getOwner });
+  window.quilbaSectionSounds = manager;
 
   function followAccount(): void {
     const owner = getOwner();

@@ -1,0 +1,108 @@
+import { createLifetime } from "../kit/lifetime";
+
+/** Which ways to this device a description names. */
+export interface IceCoverage {
+  /** Each part of the call has one. */
+  usable: boolean;
+  /** Each part has one that leads there from outside. */
+  public: boolean;
+}
+
+const publicKinds = "srflx|prflx|relay";
+
+export function callIceCoverage(sdp = ""): IceCoverage {
+  const [head = "", ...parts] = sdp.split(/\r?\n(?=m=)/);
+  const sections = parts
+    .filter((text) => !/^m=\S+ 0(?:\s|$)/.test(text))
+    .map((text) => ({ text, mid: /^a=mid:(\S+)/m.exec(text)?.[1] }));
+  const mids = sections.flatMap(({ mid }) => mid ?? []);
+  if (sections.length === 0 || new Set(mids).size < mids.length) return { usable: false, public: false };
+  const bundles = [...head.matchAll(/^a=group:BUNDLE[ \t]+(.*)$/gm)].map(([, list = ""]) =>
+    list.trim().split(/[ \t]+/),
+  );
+
+  const isCovered = (kinds: string) => {
+    const candidate = new RegExp(`^a=candidate:.* typ (?:${kinds})(?:\\s|$)`, "m");
+    return sections.every(({ text, mid }) => {
+      if (candidate.test(text)) return true;
+      // what is bundled travels with the first of its bundle
+      const leads = bundles.filter((bundle) => mid !== undefined && bundle.includes(mid)).map(([first]) => first);
+      return sections.some((lead) => lead.mid !== undefined && leads.includes(lead.mid) && candidate.test(lead.text));
+    });
+  };
+  return { usable: isCovered(`host|${publicKinds}`), public: isCovered(publicKinds) };
+}
+
+export interface IceWaitOptions {
+  timeoutMs?: number;
+  /** After the last new address: more would hardly come. */
+  quietMs?: number;
+  isCurrent?: () => boolean;
+  /** The description still names the ways of before. */
+  awaitNewCandidates?: boolean;
+  signal?: AbortSignal;
+}
+
+/** Waits until the own description names ways to this device: it is sent once, and nothing is added later. */
+export async function waitForCallIce(
+  pc: RTCPeerConnection,
+  {
+    timeoutMs = 15_000,
+    quietMs = 1200,
+    isCurrent = () => true,
+    awaitNewCandidates = false,
+    signal,
+  }: IceWaitOptions = {},
+): Promise<void> {
+  const life = createLifetime();
+  const coverage = () => callIceCoverage(pc.localDescription?.sdp);
+  const waiting = new Promise<void>((resolve, reject) => {
+    const fail = (text: string) => reject(new Error(text));
+    let quiet: ReturnType<typeof setTimeout> | undefined;
+    const endQuiet = () => {
+      clearTimeout(quiet);
+      quiet = undefined;
+    };
+
+    function isCancelled(): boolean {
+      const isOver = signal?.aborted || !isCurrent() || pc.connectionState === "closed";
+      if (isOver) fail("Звонок отменён");
+      return isOver;
+    }
+
+    function check(isFirst = false): void {
+      if (isCancelled()) return;
+      const now = coverage();
+      if (pc.iceGatheringState === "complete") {
+        if (now.usable) resolve();
+        else if (!isFirst || !awaitNewCandidates) fail("Не удалось получить сетевой адрес для звонка. Проверьте сеть.");
+        return;
+      }
+      if (!now.public || quiet) return;
+      quiet = setTimeout(() => {
+        quiet = undefined;
+        if (!isCancelled() && coverage().public) resolve();
+      }, quietMs);
+    }
+
+    const deadline = setTimeout(() => {
+      if (isCancelled()) return;
+      if (coverage().usable) resolve();
+      else fail("Не удалось подготовить сетевое соединение. Проверьте Wi-Fi или мобильную сеть.");
+    }, timeoutMs);
+    life.own(() => clearTimeout(deadline));
+    life.own(endQuiet);
+    for (const type of ["icegatheringstatechange", "connectionstatechange"]) life.listen(pc, type, () => check());
+    life.listen(pc, "icecandidate", ({ candidate }: RTCPeerConnectionIceEvent) => {
+      if (candidate) endQuiet();
+      check();
+    });
+    if (signal) life.listen(signal, "abort", () => check());
+    check(true);
+  });
+  try {
+    await waiting;
+  } finally {
+    life.end();
+  }
+}

@@ -1,0 +1,44 @@
+import type { CallJob } from "./call-job";
+
+export interface CallPreviewOptions {
+  job: CallJob;
+  element: HTMLVideoElement | null;
+  isCurrent: () => boolean;
+}
+
+export function clearCallPreview(job: CallJob): void {
+  const element = job.localPreview;
+  if (!element) return;
+  job.localPreview = undefined;
+  element.srcObject = null;
+  element.hidden = true;
+}
+
+/** Shows the own camera in this element; an audio call shows none. */
+export function attachCallPreview({ job, element, isCurrent }: CallPreviewOptions): void {
+  if (!element || !isCurrent()) return;
+  if (job.localPreview !== element) clearCallPreview(job);
+  job.localPreview = element;
+  element.muted = true;
+  element.defaultMuted = true;
+  element.playsInline = true;
+  const { stream } = job;
+  const hasPicture = job.mode === "video" && stream?.getVideoTracks().some((track) => track.readyState === "live");
+  element.hidden = !hasPicture;
+  if (!hasPicture || !stream) {
+    element.srcObject = null;
+    return;
+  }
+  if (element.srcObject !== stream) element.srcObject = stream;
+  // people know themselves from the mirror
+  element.style.transform = job.facingMode === "environment" ? "none" : "scaleX(-1)";
+  const isShown = () => isCurrent() && job.localPreview === element;
+  setTimeout(async () => {
+    if (!isShown()) return;
+    try {
+      await element.play();
+    } catch {
+      if (isShown()) element.hidden = true;
+    }
+  });
+}

@@ -1,0 +1,16 @@
+import { withDeadline } from "../kit/deadline";
+import type { Api } from "../shell/app";
+import type { CallRecord } from "./call-records";
+
+/** Declines a call. Only what the service has confirmed counts as declined. */
+export async function confirmCallReject(
+  api: Api,
+  { id, owner, timeoutMs = 8000 }: { id: string; owner: string; timeoutMs?: number },
+): Promise<void> {
+  const late = () =>
+    Object.assign(new Error("Отклонение не подтверждено. Проверьте связь и повторите."), { name: "TimeoutError" });
+  const reply = await withDeadline(timeoutMs, () => api("calls", { action: "reject", id }, owner), late);
+  const call = reply as Partial<CallRecord> | null;
+  if (call?.id !== id || call.callee !== owner || call.status !== "rejected")
+    throw new Error("Отклонение не подтверждено сервером");
+}

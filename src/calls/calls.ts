@@ -1,0 +1,138 @@
+import { withDeadline } from "../kit/deadline";
+import { isRecord, messageOf } from "../kit/records";
+import { mediaPermissionMessage } from "../media/media-access";
+import { pauseVoice } from "../media/voice";
+import type { Api, State } from "../shell/app";
+import { installQuilbaSounds } from "../sounds/quilba-sounds-bootstrap";
+import type { SectionSoundManager } from "../sounds/section-sounds";
+import type { CallCore } from "./call-core";
+import type { CallExtras, CallJob } from "./call-job";
+import { clearCallPreview } from "./call-local-preview";
+import { createCallPeers } from "./call-peers";
+import { createCallPermissionHelp } from "./call-permission-help";
+import { createCallPoll } from "./call-poll";
+import type { CallConfig, CallMode } from "./call-records";
+import { createCallRing } from "./call-ring";
+import { createCallScreen } from "./call-screen";
+import { createCallSettingsRequest } from "./call-settings-request";
+import { releaseCallResources } from "./call-teardown";
+import { createIncomingCall } from "./incoming-call";
+import { createOutgoingCall } from "./outgoing-call";
+
+export interface CallEngineOptions {
+  api: Api;
+  state: Pick<State, "me" | "route" | "chat" | "chats">;
+  notice: (text: string) => void;
+  getSectionSounds?: () => SectionSoundManager | undefined;
+  /** A lost connection may be found anew. */
+  allowIceRestart?: boolean;
+}
+
+/** The platform's names for a microphone or a camera that doesn't open. */
+const captureFailures = new Set([
+  "NotAllowedError",
+  "PermissionDeniedError",
+  "NotReadableError",
+  "AbortError",
+  "NotFoundError",
+  "DevicesNotFoundError",
+  "OverconstrainedError",
+  "ConstraintNotSatisfiedError",
+]);
+
+/** The calls of a page: at most one at a time, from the first ring to the released microphone. */
+export function setupCalls({ api, state, notice, getSectionSounds, allowIceRestart = false }: CallEngineOptions) {
+  const getOwner = () => state.me?.id ?? null;
+  const ring = createCallRing({ getOwner, getSectionSounds, device: installQuilbaSounds() });
+  const request = createCallSettingsRequest({ api, getOwner });
+  const extras: CallExtras = {};
+  let current: CallJob | null = null;
+  let known: { config: CallConfig; owner: string; readAt: number } | null = null;
+
+  const getJob = () => current;
+  const active = (job: CallJob) => current === job && getOwner() === job.owner;
+
+  async function settings(owner: string): Promise<CallConfig> {
+    const config = await request(owner);
+    known = { config, owner, readAt: Date.now() };
+    if (!config.enabled) throw new Error("Звонки пока недоступны");
+    return config;
+  }
+
+  async function readSignal(owner: string, activeCall?: string): Promise<unknown> {
+    const path = activeCall ? `calls?active=${encodeURIComponent(activeCall)}` : "calls";
+    return withDeadline(
+      10_000,
+      () => api(path, undefined, owner),
+      () => new Error("Сервер связи не ответил"),
+    );
+  }
+
+  async function finish(send = true): Promise<void> {
+    ring.stop();
+    const job = current;
+    if (job && !job.outgoing && job.id) extras.silenceNativeIncoming?.(job);
+    current = null;
+    releaseCallResources({
+      job,
+      endLease: extras.lease?.end,
+      clearPreview: clearCallPreview,
+      remoteElement: screen.remoteElement(),
+    });
+    screen.close();
+    if (!job?.id || !send) return;
+    const { id, owner } = job;
+    const late = () => new Error("Завершение не подтверждено");
+    await withDeadline(5000, () => api("calls", { action: "end", id }, owner), late).catch(() => undefined);
+  }
+
+  function hold(job: CallJob): void {
+    window.dispatchEvent(new Event("quilba-call-starting"));
+    pauseVoice();
+    current = job;
+  }
+
+  const showHelp = createCallPermissionHelp({ isCurrent: active, notice });
+
+  async function explain(job: CallJob, error: unknown): Promise<void> {
+    const isCapture = isRecord(error) && captureFailures.has(String(error.name));
+    const kind = job.mode === "video" ? "камере и микрофону" : "микрофону";
+    // the platform speaks English
+    notice(error instanceof DOMException && isCapture ? mediaPermissionMessage(kind, error) : messageOf(error));
+    if (!isCapture) return;
+    for (const track of job.stream?.getTracks() ?? []) track.stop();
+    await showHelp(kind, error, job);
+  }
+
+  const screen = createCallScreen({ getJob, active, finish, stopRing: ring.stop });
+  const context = { api, getOwner, notice, active, phase: screen.phase, finish, settings };
+  const peers = createCallPeers({ ...context, screen, lease: extras.lease, allowIceRestart });
+  const core: CallCore = { ...context, ...extras, getJob, hold, readSignal, explain, ring, screen, peers };
+  const call = createOutgoingCall(core);
+  const incoming = createIncomingCall(core);
+  const poll = createCallPoll({ core, calls: incoming, getSettings: () => known });
+
+  window.quilbaCallInProgress = () => current !== null;
+  window.addEventListener("pagehide", () => {
+    poll.stop();
+    void finish();
+  });
+  window.addEventListener("pageshow", poll.start);
+  document.addEventListener("visibilitychange", () => {
+    if (!document.hidden) void poll.poll();
+  });
+  poll.start();
+
+  return {
+    async start(peer: string, name: string, mode: CallMode = "audio"): Promise<void> {
+      // nothing would come of it, so no screen opens
+      if (!current && known?.owner === getOwner() && !known.config.enabled) return notice("Звонки пока недоступны");
+      const { route, chat, chats } = state;
+      const isOpen =
+        route === "chats" && chats.some((row) => row.id === chat && row.scope === "chat" && row.peer === peer);
+      await call({ peer, name, mode, notificationChat: (isOpen && chat) || undefined });
+    },
+  };
+}
+
+export type CallEngine = ReturnType<typeof setupCalls>;

@@ -1,0 +1,46 @@
+import { html, type Markup } from "../kit/html";
+
+/** The symbols of the call screen, drawn in a square of 24. */
+const symbols = {
+  video: "M6 6.5h6.5a3 3 0 0 1 3 3v5a3 3 0 0 1-3 3H6a3 3 0 0 1-3-3v-5a3 3 0 0 1 3-3zM15.5 10.75l5.25-3v8.5l-5.25-3",
+  mute: "M12 3.5a3 3 0 0 1 3 3V11a3 3 0 0 1-6 0V6.5a3 3 0 0 1 3-3zM5.75 11.25a6.25 6.25 0 0 0 12.5 0M12 17.5v3M9 20.5h6",
+  end: "M2.5 14.75v-1.5C2.5 10.1 6.7 7.75 12 7.75s9.5 2.35 9.5 5.5v1.5c0 .8-.6 1.4-1.4 1.4h-3.2c-.65 0-1.2-.45-1.3-1.1l-.4-2.2c-2.1-.6-4.3-.6-6.4 0l-.4 2.2c-.1.65-.65 1.1-1.3 1.1H3.9c-.8 0-1.4-.6-1.4-1.4z",
+  accept:
+    "M6.25 4.25h2.4c.4 0 .75.25.9.6l1.1 2.9c.15.4 0 .8-.3 1.05L8.9 9.95a11.5 11.5 0 0 0 5.15 5.15l1.15-1.45c.25-.3.65-.45 1.05-.3l2.9 1.1c.35.15.6.5.6.9v2.4a2 2 0 0 1-2.15 2A15.6 15.6 0 0 1 4.25 6.4a2 2 0 0 1 2-2.15z",
+  minimize: "m6.5 9.5 5.5 5.5 5.5-5.5",
+};
+
+/** Each control is named by its attribute. */
+const symbolOf = {
+  accept: "accept",
+  reject: "end",
+  end: "end",
+  mute: "mute",
+  camera: "video",
+  minimize: "minimize",
+} satisfies Record<string, keyof typeof symbols>;
+
+export type CallControl = keyof typeof symbolOf;
+
+/** A symbol above its label. */
+export const callControl = (name: CallControl, label: string, accessibleName = label): Markup =>
+  html`<button class="demo-call-control" type="button" data-${name} aria-label="${accessibleName}"><svg class="demo-call-symbol" viewBox="0 0 24 24" aria-hidden="true"><path d="${symbols[symbolOf[name]]}"/></svg><span>${label}</span></button>`;
+
+/** Another word for the same control. */
+export function labelControl(button: HTMLElement, label: string): void {
+  button.ariaLabel = label;
+  const text = button.querySelector("span");
+  if (text && text.textContent !== label) text.textContent = label;
+}
+
+/** Something is switched off: its symbol is crossed out. */
+export function crossOut(button: HTMLElement, isOff: boolean): void {
+  const symbol = button.querySelector("svg");
+  const mark = symbol?.querySelector("[data-off-mark]");
+  if (!isOff) mark?.remove();
+  if (!symbol || !isOff || mark) return;
+  const line = document.createElementNS("http://www.w3.org/2000/svg", "path");
+  line.dataset.offMark = "";
+  line.setAttribute("d", "M3 3l18 18");
+  symbol.append(line);
+}

@@ -1,0 +1,28 @@
+import { withDeadline } from "../kit/deadline";
+import { isRecord } from "../kit/records";
+import type { Api } from "../shell/app";
+import type { CallMode, CallRecord } from "./call-records";
+
+/** The calls of a reply. */
+export const callsOf = (reply: unknown): CallRecord[] =>
+  isRecord(reply) && Array.isArray(reply.items) ? (reply.items.filter(isRecord) as unknown as CallRecord[]) : [];
+
+/** Before the microphone opens: does it still ring, and is it the call that was shown? */
+export async function readIncomingCall(
+  api: Api,
+  owner: string,
+  id: string,
+  mode: CallMode,
+  { timeoutMs = 8000 }: { timeoutMs?: number } = {},
+): Promise<CallRecord & Required<Pick<CallRecord, "offer">>> {
+  const late = () => new Error("Сервер не подтвердил входящий звонок. Повторите ответ, если вызов ещё продолжается.");
+  const reply = await withDeadline(timeoutMs, () => api("calls", undefined, owner), late);
+  const call = callsOf(reply).find((item) => item.id === id);
+  if (call?.callee !== owner || call.status !== "ringing")
+    throw new Error("Этот звонок уже завершён или принят на другом устройстве");
+  const { offer } = call;
+  const isKnownMode = call.mode === "audio" || call.mode === "video";
+  if (!isKnownMode || call.mode !== mode || offer?.type !== "offer" || typeof offer.sdp !== "string")
+    throw new Error("Данные звонка изменились. Дождитесь нового вызова");
+  return { ...call, offer };
+}

@@ -1,0 +1,111 @@
+import { html } from "../kit/html";
+import { messageOf, statusOf } from "../kit/records";
+import { confirmCallAccept } from "./call-accept-recovery";
+import type { CallCore } from "./call-core";
+import type { CallJob } from "./call-job";
+import type { CallRecord } from "./call-records";
+import { confirmCallReject } from "./call-reject-confirmation";
+import { callTitle } from "./call-screen";
+import { callControl, labelControl } from "./demo-call-controls";
+import { readIncomingCall } from "./incoming-call-check";
+
+/** Somebody calls: it rings until the person, the caller or another device of the same person decides. */
+export function createIncomingCall(core: CallCore) {
+  const { api, getOwner, getJob, hold, active, phase, finish, notice, ring, screen, peers } = core;
+  const button = (name: string) => screen.dialog.querySelector<HTMLButtonElement>(`[data-${name}]`);
+
+  function hush(job: CallJob): void {
+    ring.stop();
+    core.silenceNativeIncoming?.(job);
+  }
+
+  function setAnswerable(isAnswerable: boolean): void {
+    for (const control of [button("accept"), button("reject")]) if (control) control.disabled = !isAnswerable;
+  }
+
+  /** Answers whether the call is gone. */
+  async function reject(job: CallJob): Promise<boolean> {
+    const { id, owner } = job;
+    if (!active(job) || job.rejecting || job.replying || !id) return false;
+    if (job.accepting) {
+      await finish();
+      return true;
+    }
+    job.rejecting = true;
+    hush(job);
+    setAnswerable(false);
+    phase(job, "Отклоняем звонок…");
+    try {
+      await confirmCallReject(api, { id, owner });
+      if (!active(job)) return false;
+      await finish(false);
+      return true;
+    } catch {
+      if (!active(job)) return false;
+      notice("Отклонение не подтверждено. Проверьте связь и повторите.");
+      phase(job, "Входящий звонок · не удалось подтвердить отклонение");
+      return false;
+    } finally {
+      job.rejecting = false;
+      if (active(job)) setAnswerable(true);
+    }
+  }
+
+  async function connect(job: CallJob, { id, offer }: CallRecord): Promise<void> {
+    const { owner } = job;
+    await peers.peer(job);
+    phase(job, "Готовим защищённое соединение…");
+    const { localDescription } = await peers.preparePeer(job, offer);
+    if (!active(job) || !localDescription) throw new Error("Аккаунт изменился. Звонок отменён");
+    await confirmCallAccept(api, { id, owner, answer: localDescription, isCurrent: () => active(job) });
+    job.answer = true;
+    void core.announcePresence?.(job);
+    screen.controls(job);
+  }
+
+  async function accept(job: CallJob): Promise<void> {
+    const { id, owner, mode } = job;
+    if (!active(job) || job.accepting || job.rejecting || job.replying || !id) return;
+    job.accepting = true;
+    const [yes, no] = [button("accept"), button("reject")];
+    if (yes) yes.disabled = true;
+    if (no) labelControl(no, "Завершить");
+    hush(job);
+
+    let record: CallRecord;
+    try {
+      record = await readIncomingCall((_path, _body, account) => core.readSignal(account ?? owner), owner, id, mode);
+    } catch (error) {
+      if (getJob() !== job) return;
+      notice(messageOf(error));
+      return finish(false);
+    }
+    if (!active(job)) return;
+    try {
+      await connect(job, record);
+    } catch (error) {
+      if (getJob() !== job) return;
+      await core.explain(job, error);
+      // the service has refused this device: another one may be talking already
+      if (getJob() === job) await finish(statusOf(error) !== 409);
+    }
+  }
+
+  function incoming({ id, mode = "audio", name, notification_section }: CallRecord): void {
+    const owner = getOwner();
+    if (getJob() || !owner) return;
+    const job: CallJob = { id, owner, mode, name, notification_section, answer: false };
+    hold(job);
+    const buttons = html`${callControl("accept", "Ответить", "Ответить на входящий звонок")}${callControl("reject", "Отклонить")}`;
+    screen.render(callTitle(mode), buttons);
+    phase(job, "Входящий звонок");
+    const [yes, no] = [button("accept"), button("reject")];
+    if (yes) yes.onclick = () => accept(job);
+    if (no) no.onclick = () => reject(job);
+    ring.start(job);
+  }
+
+  return { incoming, accept, reject };
+}
+
+export type IncomingCall = ReturnType<typeof createIncomingCall>;

@@ -1,0 +1,63 @@
+import { isRecord, statusOf } from "../kit/records";
+import type { CallCore } from "./call-core";
+import type { CallJob } from "./call-job";
+import type { CallMode } from "./call-records";
+
+export interface CallTarget {
+  peer: string;
+  name: string;
+  mode: CallMode;
+  /** The open conversation with this person. */
+  notificationChat?: string;
+}
+
+const isBusy = (error: unknown) =>
+  statusOf(error) === 409 && isRecord(error) && error.message === "Вы или собеседник уже участвуете в звонке";
+
+/** Calls somebody. The service learns of it only when everything is ready on this side. */
+export function createOutgoingCall(core: CallCore) {
+  const { api, getOwner, getJob, hold, active, phase, finish, notice, ring, screen, peers } = core;
+
+  async function ringOut(job: CallJob, peer: string): Promise<void> {
+    await peers.peer(job);
+    phase(job, "Готовим защищённое соединение…");
+    const { localDescription } = await peers.preparePeer(job);
+    if (!active(job) || !localDescription) throw new Error("Аккаунт изменился. Звонок отменён");
+    const { type, sdp } = localDescription;
+    const chat = job.notificationChat && { notification_chat: job.notificationChat };
+    const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, ...chat };
+    const reply = await api("calls", body, job.owner);
+    const id = isRecord(reply) && typeof reply.id === "string" ? reply.id : "";
+    if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
+    if (!active(job)) {
+      // given up meanwhile: the other side must not go on ringing
+      await api("calls", { action: "end", id }, job.owner).catch(() => undefined);
+      if (getJob() === job) await finish(false);
+      return;
+    }
+    job.id = id;
+    job.outgoing = true;
+    screen.controls(job);
+    void core.announcePresence?.(job);
+    ring.startRingback();
+    phase(job, "Вызов зарегистрирован · ожидаем ответа…");
+  }
+
+  return async ({ peer, name, mode, notificationChat }: CallTarget): Promise<void> => {
+    const owner = getOwner();
+    if (!owner) return;
+    ring.unlock();
+    if (getJob()) return notice("Сначала завершите текущий звонок");
+    const job: CallJob = { owner, name, mode, notificationChat, answer: false };
+    hold(job);
+    screen.showPreparation(job);
+    try {
+      await ringOut(job, peer);
+    } catch (error) {
+      if (getJob() !== job) return;
+      await core.explain(job, error);
+      if (getJob() === job) await finish();
+      if (isBusy(error) && !getJob() && getOwner() === owner) ring.busy();
+    }
+  };
+}
