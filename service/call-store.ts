@@ -51,8 +51,11 @@ export interface Call {
 
 /** The caller's page gives up after a minute, and says so. */
 const ringingMs = 65_000;
-/** Without a caller nothing rings for long. His page stands 25 s without the service. */
+/** Without a caller nothing rings for long. A page that has lost the service gives up after 25 s. */
 const orphanMs = 35_000;
+/** A page that has begun a call asks for it at once: this one never heard that its call had begun. */
+const unknownMs = 15_000;
+const ringsUntil = `min(created + ${ringingMs}, seen + iif(seen = created, ${unknownMs}, ${orphanMs}))`;
 /** A hidden page may sleep for a minute. */
 const forgottenMs = 120_000;
 /** How exactly `seen` is kept: devices ask twice a second. */
@@ -61,8 +64,8 @@ const seenMs = 5000;
 /** Ends what nobody else ends. Comes before everything that looks at calls. */
 export function endForgotten({ run, now }: Service): void {
   run(
-    `update calls set status = 'missed', finished = min(created + ${ringingMs}, seen + ${orphanMs})
-     where status = 'ringing' and finished is null and min(created + ${ringingMs}, seen + ${orphanMs}) <= ?`,
+    `update calls set status = 'missed', finished = ${ringsUntil}
+     where status = 'ringing' and finished is null and ${ringsUntil} <= ?`,
     now(),
   );
   run(

@@ -98,16 +98,17 @@ test("a rejected call says so to its caller for a while, and to nobody else", as
 });
 
 test.each([
-  ["the caller gives up", 0, true],
-  ["nobody answers", 65_000, true],
-  ["the caller has gone without a word", 35_000, false],
-])("a call is missed when %s", async (_, ms, isAsked) => {
+  ["the caller gives up", 0, 0],
+  ["nobody answers", 65_000, 65_000],
+  ["the caller has gone without a word", 45_000, 10_000],
+  ["the caller never heard that it rings", 15_000, -1],
+])("a call is missed when %s", async (_, ms, lastAskedMs) => {
   const { anna, boris, clock, start, act, list, missed } = openCalls();
   const { id } = (await start(anna, boris)).body;
   const begun = clock.now;
   while (clock.now < begun + ms) {
     expect(await list(boris)).toHaveLength(1);
-    if (isAsked) expect(await list(anna, id)).toHaveLength(1);
+    if (clock.now <= begun + lastAskedMs) expect(await list(anna, id)).toHaveLength(1);
     clock.now += 5000;
   }
   if (!ms) await act(anna, "end", id);
