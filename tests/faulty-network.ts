@@ -1,4 +1,4 @@
-import { createServer, request } from "node:http";
+import { createServer, type IncomingMessage, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import type { TestService } from "./service";
@@ -20,6 +20,8 @@ export interface FaultyNetwork {
   closed: string | null;
   /** How long every call is on its way. */
   delayMs: number;
+  /** Hears of every call when it sets off. */
+  onCall: (call: IncomingMessage) => void;
   /** Every connection breaks, and none comes about for so long. */
   breakOff(ms: number): Promise<void>;
   close(): Promise<void>;
@@ -33,6 +35,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
     if (isBroken) return incoming.socket.destroy();
     const call = `${incoming.method} ${incoming.url?.split("?")[0]}`;
     calls.push(call);
+    network.onCall(incoming);
     const index = faults.findIndex((one) => one.call === call);
     const fault = index < 0 ? null : faults.splice(index, 1)[0]?.fault;
     const cut = () => incoming.socket.destroy();
@@ -62,6 +65,7 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
   const network: FaultyNetwork = {
     closed: null,
     delayMs: 0,
+    onCall: () => undefined,
     address: `http://app.localhost:${(server.address() as AddressInfo).port}`,
     calls,
     next: (call, fault) => void faults.push({ call, fault }),

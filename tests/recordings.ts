@@ -3,13 +3,17 @@ import { expect, openApp, type TestService } from "./service";
 
 /** For journeys in which Anna records something for Boris. */
 
-/** Her chat with him. */
-export async function openChat(context: BrowserContext, service: TestService): Promise<Page> {
+/** Her chat with him. `at`: how she reaches the service. */
+export async function openChat(
+  context: BrowserContext,
+  service: TestService,
+  at: Pick<TestService, "address"> = service,
+): Promise<Page> {
   // so that there is somebody to write to
   await service.signIn(context, "Борис");
   await service.signIn(context, "Анна");
   const page = await context.newPage();
-  await openApp(page, service, "#people");
+  await openApp(page, at, "#people");
   await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
   await expect(page.locator("#messageInput")).toBeVisible();
   return page;
