@@ -181,6 +181,26 @@ test("a poll that comes back for another account is dropped; a failed one keeps 
   expect(state.busy).toBe(false);
 });
 
+test("what changed is told as the server has it, whatever was read here meanwhile", async () => {
+  const told: number[][] = [];
+  const note = ({ detail }: WindowEventMap["quilba-inbox-changed"]) =>
+    told.push([detail.before, detail.after].map((rows) => rows[1]?.unread ?? -1));
+  window.addEventListener("quilba-inbox-changed", note);
+  const list = createList();
+  await list.chats();
+  state.chat = "two";
+  inbox = [row("one"), row("two", { unread: 1 })];
+  await list.pollInbox();
+  (ownRow(state.chats, "two") as InboxRow).unread = 0;
+  inbox = [row("one", { unread: 1 }), row("two", { unread: 1 })];
+  await list.pollInbox();
+  window.removeEventListener("quilba-inbox-changed", note);
+  expect(told).toEqual([
+    [0, 1],
+    [1, 1],
+  ]);
+});
+
 test("the badge counts each conversation once, and the missed calls", async () => {
   inbox = [row("one", { unread: 2 }), row("one", { unread: 2 }), row("two", { unread: 3, archived: 1 })];
   await createList().chats();

@@ -4,6 +4,8 @@ import markup from "../../service/pages/account.html?raw";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
+import { createNotificationToneStore } from "../sounds/notification-tone-store";
+import { forgetSectionSounds, soundStoragePrefix, toneDatabaseName } from "../sounds/section-sound-places";
 import { attachmentDraft } from "../store/attachment-draft";
 import * as store from "../store/offline-store";
 import { startAccountPage } from "./account-page";
@@ -58,7 +60,9 @@ async function keptOwners(): Promise<string[]> {
   const keys = (await database.getAllKeys("accounts")).map(String);
   const records = (await database.getAllKeys("snapshots")).map((key) => JSON.parse(String(key))[0]);
   database.close();
-  return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records])].sort();
+  const places = [...Object.keys(localStorage), ...(await indexedDB.databases()).map(({ name = "" }) => name)];
+  const sounds = places.flatMap((place) => /^quilba-section-\w+-v1:(\w+):/.exec(place)?.[1] ?? []);
+  return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records, ...sounds])].sort();
 }
 
 beforeEach(async () => {
@@ -68,6 +72,8 @@ beforeEach(async () => {
   for (const owner of ["boris", "anna"]) {
     await store.activateOfflineOwner(owner, undefined, true);
     await store.saveSnapshot(owner, "/api/inbox", []);
+    localStorage.setItem(`${soundStoragePrefix(owner, "market")}quilba-sounds-enabled`, "off");
+    await createNotificationToneStore({ databaseName: toneDatabaseName(owner, "chats") }).clear("message", null);
   }
   const address = { scope: "chat", target: "c1" } as const;
   await createMessageQueue().enqueue({ owner: "anna", ...address, body: "Я в пути", revision: "r1" });
@@ -95,6 +101,7 @@ afterEach(async () => {
   document.querySelector("main")?.remove();
   document.querySelector("dialog")?.remove();
   await store.clearSnapshots();
+  await Promise.all(["anna", "boris"].map(forgetSectionSounds));
 });
 
 const exits = [

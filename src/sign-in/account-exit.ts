@@ -1,6 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { counted } from "../kit/formats";
 import { statusOf } from "../kit/records";
+import { forgetSectionSounds } from "../sounds/section-sound-places";
 import * as offlineStore from "../store/offline-store";
 import type { AuthCall } from "./auth-request";
 import { confirmAccountExit } from "./confirm-account-exit";
@@ -59,7 +60,7 @@ export function createAccountExit({
 
     /** `exit` asks the server. Fails while the account is still signed in here. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
-      const forget = () => store.forgetOfflineOwner(owner).catch(() => undefined);
+      const forget = () => Promise.allSettled([store.forgetOfflineOwner(owner), forgetSectionSounds(owner)]);
       // first: a lost answer or a closed page must leave nothing behind
       await forget();
       try {

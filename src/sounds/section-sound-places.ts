@@ -12,11 +12,17 @@ export const soundStoragePrefix = (owner: string, section: SoundSection): string
 export const toneDatabaseName = (owner: string, section: SoundSection): string =>
   `${databasePrefix}${encodeURIComponent(owner)}:${section}`;
 
+/** A window that still has it open gives it up in a moment, and then it goes: nobody waits for that. */
+const deleteDatabase = (name: string): Promise<void> =>
+  new Promise((resolve, reject) => {
+    deleteDB(name, { blocked: () => resolve() }).then(resolve, reject);
+  });
+
 /** Somebody leaves the device for good: what he chose and his own files go. */
 export async function forgetSectionSounds(owner: string): Promise<void> {
   for (const section of soundSections) {
     const prefix = soundStoragePrefix(owner, section);
     for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
   }
-  await Promise.all(soundSections.map((section) => deleteDB(toneDatabaseName(owner, section))));
+  await Promise.all(soundSections.map((section) => deleteDatabase(toneDatabaseName(owner, section))));
 }
