@@ -12,7 +12,8 @@ const cutOff = (page: Page) =>
     const mayScroll = (part: HTMLElement) => /auto|scroll/.test(getComputedStyle(part).overflowX);
     const isBeside = (part: HTMLElement) => {
       for (let around = part.parentElement; around; around = around.parentElement)
-        if (around.id !== "main" && around.scrollWidth > around.clientWidth && mayScroll(around)) return false;
+        if (!around.matches("#main, dialog") && around.scrollWidth > around.clientWidth && mayScroll(around))
+          return false;
       const { left, width } = part.getBoundingClientRect();
       const isOpen = getComputedStyle(part).overflowX === "visible";
       return left + (isOpen ? Math.max(width, part.scrollWidth) : width) > innerWidth + 1;
@@ -65,5 +66,9 @@ test.describe("on a narrow phone", () => {
       await page.getByRole("button", { name: "Действия" }).first().click();
       await page.locator("dialog[open] button").first().waitFor();
       expect(await cutOff(page)).toEqual([]);
+      await page.locator('[data-msg="select"]').click();
+      await page.getByRole("toolbar").getByRole("button", { name: "Переслать" }).click();
+      await expect(page.locator("dialog[open]").getByRole("button", { name: longWord })).toHaveCount(2);
+      expect(await cutOff(page), "forwarding").toEqual([]);
     });
 });
