@@ -697,3 +697,17 @@ test("what was done to picked messages shows at once, and a failure leaves the r
     { body: { scope: "chat", target: "c1", message: "m2", action: "favorite", active: true } },
   ]);
 });
+
+test("a picked message that somebody deletes holds nobody up; one that was deleted before can be picked", async () => {
+  const conversation = await setUp();
+  server.threads.c1 = [message(1, { sender: me }), message(2, { sender: me }), message(3, { deleted: 1 })];
+  await conversation.openChat("c1");
+  for (const id of ["m1", "m2"]) await conversation.selectMessages(id);
+  server.threads.c1[0] = message(1, { sender: me, deleted: 1 });
+  await conversation.refreshMessages();
+  expect(find(".selection-tools").textContent).toContain("Выбрано: 1");
+  expect(find<HTMLButtonElement>('[data-selection="delete"]').disabled).toBe(false);
+  find("[data-select-message=m3]").click();
+  await conversation.refreshMessages();
+  expect(find(".selection-tools").textContent).toContain("Выбрано: 2");
+});

@@ -23,6 +23,8 @@ export function createSelectionMode(options: SelectionModeOptions) {
   let isOn = false;
   /** Who looked at which conversation when it was last drawn. */
   let context = "";
+  /** The picked messages that were not deleted when the toolbar was last drawn. */
+  let intact: ReadonlySet<string> = new Set();
 
   /** Answers whether messages are being picked here. Another conversation, or another account, ends that. */
   function follow({ owner, address: { target } }: OpenThread): boolean {
@@ -66,6 +68,12 @@ export function createSelectionMode(options: SelectionModeOptions) {
     drawSelectionToolbar(thread);
   }
 
+  /** A message that was deleted since it was picked would switch off nearly every button for the others. */
+  function dropDeleted(): void {
+    for (const { id, deleted } of selectedRows()) if (deleted && intact.has(id)) selection.toggle(id);
+    intact = new Set(selectedRows().flatMap(({ id, deleted }) => (deleted ? [] : [id])));
+  }
+
   /** The toolbar and the ticks. The rows themselves look the same whatever is selected. */
   function drawSelectionToolbar(thread: OpenThread): void {
     if (!thread.isOpen()) return;
@@ -73,6 +81,7 @@ export function createSelectionMode(options: SelectionModeOptions) {
     const list = thread.part("messages");
     const chat = isOn ? app.state.chats.find(({ id }) => id === address.target) : undefined;
     pane.classList.toggle("selecting", chat !== undefined);
+    dropDeleted();
     const rows = selectedRows();
     const view = chat ? { count: selection.ids().length, rows, chat, owner, isBusy: selection.isRunning() } : null;
     drawToolbar(list, view, (command) => {
