@@ -1,103 +1,100 @@
-import type { BrowserContext, Page } from "@playwright/test";
-import { test as base, expect } from "./relays";
-import { openApp } from "./service";
+import { expect, expectFree, expectTalk, openTracks, press, screen, startCall, state, talking, test } from "./callers";
+import { takeHeard } from "./heard-sounds";
 
-/** What this device sends: a steady tone in place of the browser's own beeps. */
-function speakTone(hz: number): void {
-  const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-  const opened: MediaStreamTrack[] = [];
-  Object.assign(window, { openTracks: () => opened.filter((track) => track.readyState === "live").length });
-  navigator.mediaDevices.getUserMedia = async (wanted) => {
-    const stream = await ask(wanted);
-    const context = new AudioContext();
-    const tone = new OscillatorNode(context, { frequency: hz });
-    const out = new MediaStreamAudioDestinationNode(context);
-    tone.connect(out);
-    tone.start();
-    for (const track of stream.getAudioTracks()) {
-      stream.removeTrack(track);
-      track.stop();
-    }
-    for (const track of out.stream.getAudioTracks()) stream.addTrack(track);
-    opened.push(...stream.getTracks());
-    return stream;
-  };
-}
-
-/** The height of the tone that the call plays here, in Hz. */
-const heardTone = (page: Page) =>
-  page.evaluate(async () => {
-    const player = document.querySelector<HTMLVideoElement>("[data-remote]");
-    const stream = player?.srcObject;
-    if (!(stream instanceof MediaStream) || !player || player.paused || player.muted) return 0;
-    const context = new AudioContext();
-    const ear = new AnalyserNode(context, { fftSize: 4096 });
-    new MediaStreamAudioSourceNode(context, { mediaStream: stream }).connect(ear);
-    await new Promise((heard) => setTimeout(heard, 300));
-    const strengths = new Float32Array(ear.frequencyBinCount);
-    ear.getFloatFrequencyData(strengths);
-    const strongest = Math.max(...strengths);
-    const hz = (strengths.indexOf(strongest) * context.sampleRate) / ear.fftSize;
-    await context.close();
-    return strongest > -60 ? hz : 0;
-  });
-
-const openTracks = (page: Page) => page.evaluate(() => (window as unknown as { openTracks(): number }).openTracks());
-const press = (page: Page, name: string) => page.locator(".quilba-call-screen").getByRole("button", { name }).click();
-const state = (page: Page) => page.locator(".quilba-call-screen [data-state]");
-
-const talking = "Разговор · запись не ведётся";
-const tones = { anna: 440, boris: 880 };
-
-interface Callers {
-  /** At her phone, in the conversation with Boris. */
-  anna: Page;
-  /** At his desk, with the list of chats. */
-  boris: Page;
-}
-
-const test = base.extend<Callers>({
-  boris: async ({ context, service }, use) => {
-    await context.addInitScript(speakTone, tones.boris);
-    await service.signIn(context, "Борис");
-    const page = await context.newPage();
-    await openApp(page, service);
-    await page.mouse.click(300, 10);
-    await use(page);
-  },
-  anna: async ({ browser, service, boris }, use) => {
-    await expect(boris.locator(".inbox")).toBeVisible();
-    const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
-    const context: BrowserContext = await browser.newContext(phone);
-    await context.addInitScript(speakTone, tones.anna);
-    await service.signIn(context, "Анна");
-    const page = await context.newPage();
-    await openApp(page, service, "#people");
-    await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
-    await expect(page.locator("#messageInput")).toBeVisible();
-    await use(page);
-    await context.close();
-  },
-});
-
-const call = (page: Page) => page.getByRole("button", { name: "Аудиозвонок" }).click();
+const ringing = "Входящий звонок";
+const answer = "Ответить на входящий звонок";
 
 test("two people talk, and the microphones are free afterwards", async ({ anna, boris }) => {
-  await call(anna);
+  await startCall(anna);
   await expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
-  await expect(state(boris)).toHaveText("Входящий звонок");
-  await expect(boris.locator(".quilba-call-screen h2")).toHaveText("Анна");
+  await expect(state(boris)).toHaveText(ringing);
+  await expect(screen(boris).locator("h2")).toHaveText("Анна");
+  await expect.poll(() => boris.evaluate(() => window.heard.length)).toBeGreaterThan(0);
   expect(await openTracks(boris)).toBe(0);
 
-  await press(boris, "Ответить на входящий звонок");
-  for (const page of [anna, boris]) await expect(state(page)).toHaveText(talking);
-  await expect.poll(() => heardTone(boris)).toBeCloseTo(tones.anna, -2);
-  await expect.poll(() => heardTone(anna)).toBeCloseTo(tones.boris, -2);
-
+  await press(boris, answer);
+  await takeHeard(boris);
+  await expectTalk({ anna, boris });
   await press(anna, "Завершить");
-  for (const page of [anna, boris]) {
-    await expect(page.locator(".quilba-call-screen")).toBeHidden();
-    expect(await openTracks(page)).toBe(0);
-    expect(await page.evaluate(() => window.quilbaCallInProgress?.())).toBe(false);
-  }
+  for (const page of [anna, boris]) await expectFree(page);
+  // its rhythm is 3.4 s
+  expect(await takeHeard(boris)).toEqual([]);
+});
+
+test("who gives up or is declined leaves no ring behind", async ({ anna, boris }) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await press(anna, "Завершить");
+  await expectFree(anna);
+  await expectFree(boris);
+  await takeHeard(boris);
+  await boris.waitForTimeout(3600);
+  expect(await takeHeard(boris)).toEqual([]);
+
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await press(boris, "Отклонить");
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  for (const page of [anna, boris]) await expectFree(page);
+});
+
+test("both call at the same moment: one of them rings, and they can talk", async ({ anna, boris }) => {
+  await Promise.all([startCall(anna), startCall(boris)]);
+  const button = (page: typeof anna) => screen(page).getByRole("button", { name: answer });
+  await expect.poll(async () => (await button(anna).count()) + (await button(boris).count())).toBe(1);
+  await press((await button(anna).count()) ? anna : boris, answer);
+  await expectTalk({ anna, boris });
+});
+
+test("the first relay is dead: they talk over the other one", async ({ anna, boris, relays }) => {
+  relays.all[0].kill();
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing, { timeout: 20_000 });
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+});
+
+test("the service is away for 10 s, and they talk on; after 20 s the call ends", async ({ anna, boris, line }) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  // nobody learns that he has answered: he says it once more
+  line.next("POST /api/calls", "broken answer");
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+
+  const short = line.breakOff(10_000);
+  await expect(state(boris)).toHaveText("Восстанавливаем связь…");
+  await short;
+  await expect(state(boris)).toHaveText(talking);
+
+  const long = line.breakOff(20_000);
+  await expect(boris.locator("#notice")).toHaveText("Связь со звонком потеряна", { timeout: 20_000 });
+  for (const page of [boris, anna]) await expectFree(page);
+  await long;
+});
+
+test("a page that goes away takes its call along", async ({ anna, boris }) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  await anna.reload();
+  await expect(screen(boris)).toBeHidden({ timeout: 5000 });
+  await expectFree(boris);
+  await expect(anna.locator("#messageInput")).toBeVisible();
+  await expectFree(anna);
+});
+
+test("a refused microphone ends in a sentence, and nobody is called", async ({ anna, boris }) => {
+  await anna.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = async () => {
+      throw new DOMException("Permission denied", "NotAllowedError");
+    };
+  });
+  await startCall(anna);
+  await expect(anna.locator("dialog[data-quilba-permission]")).toBeVisible();
+  await expect(anna.locator("#notice")).toContainText("Приложение не получило доступ.");
+  await expectFree(anna);
+  await boris.waitForTimeout(2500);
+  await expectFree(boris);
 });

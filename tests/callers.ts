@@ -1,0 +1,119 @@
+import type { BrowserContext, Locator, Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { listenTo } from "./heard-sounds";
+import { test as base, expect } from "./relays";
+import { openApp } from "./service";
+
+/** Two people who can call each other: each speaks a tone of his own. */
+
+export const tones = { anna: 440, boris: 880 };
+export const talking = "Разговор · запись не ведётся";
+
+/** Runs in the page before its own scripts: the microphone hears a steady tone in place of the browser's beeps. */
+function speakTone(hz: number): void {
+  const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  const opened: MediaStreamTrack[] = [];
+  Object.assign(window, { countOpenTracks: () => opened.filter((track) => track.readyState === "live").length });
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await ask(wanted);
+    const context = new AudioContext();
+    const tone = new OscillatorNode(context, { frequency: hz });
+    const out = new MediaStreamAudioDestinationNode(context);
+    tone.connect(out);
+    tone.start();
+    for (const track of stream.getAudioTracks()) {
+      stream.removeTrack(track);
+      track.stop();
+    }
+    for (const track of out.stream.getAudioTracks()) stream.addTrack(track);
+    opened.push(...stream.getTracks());
+    return stream;
+  };
+}
+
+/** How many microphones and cameras this page holds. */
+export const openTracks = (page: Page) =>
+  page.evaluate(() => (window as unknown as { countOpenTracks(): number }).countOpenTracks());
+
+/** The height of the tone that the call plays here, in Hz; 0 is silence. */
+const heardTone = (page: Page) =>
+  page.evaluate(async () => {
+    const player = document.querySelector<HTMLVideoElement>("[data-remote]");
+    const stream = player?.srcObject;
+    if (!(stream instanceof MediaStream) || !player || player.paused || player.muted) return 0;
+    const context = new AudioContext();
+    const ear = new AnalyserNode(context, { fftSize: 4096 });
+    new MediaStreamAudioSourceNode(context, { mediaStream: stream }).connect(ear);
+    await new Promise((heard) => setTimeout(heard, 300));
+    const strengths = new Float32Array(ear.frequencyBinCount);
+    ear.getFloatFrequencyData(strengths);
+    const strongest = Math.max(...strengths);
+    const hz = (strengths.indexOf(strongest) * context.sampleRate) / ear.fftSize;
+    await context.close();
+    return strongest > -60 ? hz : 0;
+  });
+
+export const state = (page: Page) => page.locator(".quilba-call-screen [data-state]");
+export const screen = (page: Page) => page.locator(".quilba-call-screen");
+export const press = (page: Page, name: string) => screen(page).getByRole("button", { name }).click();
+export const startCall = (page: Page) => page.getByRole("button", { name: "Аудиозвонок" }).click();
+
+/** Each hears what the other one says. */
+export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
+  for (const page of [anna, boris]) await expect(state(page)).toHaveText(talking, { timeout: 30_000 });
+  await expect.poll(() => heardTone(boris)).toBeCloseTo(tones.anna, -2);
+  await expect.poll(() => heardTone(anna)).toBeCloseTo(tones.boris, -2);
+}
+
+/** No screen, no open microphone, and the page may record and update again. */
+export async function expectFree(page: Page): Promise<void> {
+  await expect(screen(page)).toBeHidden({ timeout: 30_000 });
+  expect(await openTracks(page)).toBe(0);
+  expect(await page.evaluate(() => window.quilbaCallInProgress?.())).toBe(false);
+}
+
+interface Callers {
+  /** At her phone, in the conversation with Boris. */
+  anna: Page;
+  /** At his desk, in the conversation with Anna. */
+  boris: Page;
+  /** His way to the service; the sound goes past it. */
+  line: FaultyNetwork;
+}
+
+async function openChat(page: Page, person: { hasText?: string; has?: Locator }): Promise<void> {
+  await page.locator(".person", person).getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator("#messageInput")).toBeVisible();
+}
+
+export const test = base.extend<Callers>({
+  line: async ({ service }, use) => {
+    const line = await openFaultyNetwork(service);
+    await use(line);
+    await line.close();
+  },
+  boris: async ({ context, service, line }, use) => {
+    await listenTo(context);
+    await context.addInitScript(speakTone, tones.boris);
+    await service.signIn(context, "Борис");
+    const page = await context.newPage();
+    await openApp(page, line, "#people");
+    await use(page);
+  },
+  anna: async ({ browser, service, boris }, use) => {
+    const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+    const context: BrowserContext = await browser.newContext(phone);
+    await listenTo(context);
+    await context.addInitScript(speakTone, tones.anna);
+    const account = await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, service, "#people");
+    await openChat(page, { hasText: "Борис" });
+    await boris.reload();
+    await openChat(boris, { has: boris.locator(`[data-peer="${account}"]`) });
+    await use(page);
+    await context.close();
+  },
+});
+
+export { expect } from "./service";
