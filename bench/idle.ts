@@ -15,7 +15,7 @@ import { addConversations, addMessage } from "./_conversations";
 const seconds = Number(process.argv[2] ?? 60);
 const sizes = [200, 2000];
 /** KB a minute. What is written counts beside an empty page. */
-const goals = { list: 30, conversation: 45, written: 100 };
+const goals = { network: 60, written: 100 };
 /** After the start the browser still tidies up what it has written. */
 const restMs = 45_000;
 
@@ -129,7 +129,8 @@ async function openBrowser() {
 
 /** The app on its chat list, with everything read that it needs without a network. */
 async function openInstalled(count: number) {
-  const site = await TestService.open();
+  // nobody calls: the relays are only named, so that the app waits for calls
+  const site = await TestService.open(undefined, { RELAYS: "127.0.0.1:3478", RELAY_SECRET: "secret" });
   cleanUps.unshift(() => site.close());
   const counter = await openCounter(site.port);
   cleanUps.unshift(counter.close);
@@ -151,16 +152,16 @@ async function openInstalled(count: number) {
 const results: Record<string, Record<string, string | number>> = {};
 const kilobytes = (bytes: number) => Number((bytes / 1000).toFixed(1));
 
-function report(screen: string, [empty, ...costs]: Cost[], mostNetwork: number): void {
+function report(screen: string, [empty, ...costs]: Cost[]): void {
   if (!empty) return;
   results[`empty page beside it: ${screen}`] = { "written, KB": kilobytes(empty.written), "CPU, s": empty.cpu };
   for (const [index, { network, written, cpu }] of costs.entries()) {
-    const isReached = kilobytes(network) < mostNetwork && kilobytes(written - empty.written) <= goals.written;
+    const isReached = kilobytes(network) < goals.network && kilobytes(written - empty.written) <= goals.written;
     results[`${sizes[index]} conversations, ${screen}`] = {
       "network, KB": kilobytes(network),
       "written, KB": kilobytes(written),
       "CPU, s": cpu,
-      goal: `${mostNetwork} KB, ${goals.written} KB more than empty: ${isReached ? "reached" : "MISSED"}`,
+      goal: `${goals.network} KB, ${goals.written} KB more than empty: ${isReached ? "reached" : "MISSED"}`,
     };
     if (!isReached) process.exitCode = 1;
   }
@@ -169,9 +170,9 @@ function report(screen: string, [empty, ...costs]: Cost[], mostNetwork: number):
 try {
   const [{ profile }, ...apps] = await Promise.all([openBrowser(), ...sizes.map(openInstalled)]);
   const all = [{ profile, counter: { bytes: 0 } }, ...apps];
-  report("list", await watch(all), goals.list);
+  report("list", await watch(all));
   for (const { openGroup } of apps) await openGroup();
-  report("one open", await watch(all), goals.conversation);
+  report("one open", await watch(all));
   console.log("A minute in which nothing happens:");
   console.table(results);
 } finally {
