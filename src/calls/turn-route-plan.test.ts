@@ -37,7 +37,7 @@ test.each([
 
 const unsound = "Неверная конфигурация TURN";
 const wrongAddress = "Неверный адрес TURN";
-test.each([
+test.each<readonly [string, CallConfig]>([
   [unsound, { ...relay(at(1)), iceTransportPolicy: "all" } as unknown as CallConfig],
   [unsound, relay(at(1), { username: "u".repeat(513) })],
   [unsound, relay(at(1), { credential: "c".repeat(8193) })],
