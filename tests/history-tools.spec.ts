@@ -84,11 +84,18 @@ test("a day and a star are found in a long conversation, with and without a netw
   const zone = { timeZone: "Europe/Moscow" };
   const text = day.toLocaleDateString("ru-RU", { day: "2-digit", month: "2-digit", year: "numeric", ...zone });
 
+  const pages: string[] = [];
+  anna.on("request", (request) => {
+    const fields = new URL(request.url()).searchParams;
+    if (fields.has("before") && !fields.has("window")) pages.push(request.url());
+  });
+
   for (const line of ["with", "without"]) {
     await test.step(`${line} a network`, async () => {
       if (line === "without") {
         await prepare(anna);
         await context.setOffline(true);
+        pages.length = 0;
       }
       await anna.locator("#threadSearch").fill(text);
       await expect(status(anna)).toContainText(
@@ -111,6 +118,8 @@ test("a day and a star are found in a long conversation, with and without a netw
       await expectInPlace(anna, 900);
     });
   }
+  // a prepared history is read as a whole, not page by page
+  expect(pages).toEqual([]);
 });
 
 test("a conversation goes out as a text, a message as a picture", async ({ anna, service, talk }) => {

@@ -3,7 +3,8 @@ import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isAbort, messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import type { InboxRow } from "./chat-records";
+import { type InboxRow, isInboxRow } from "./chat-records";
+import { openPreparedHistories } from "./prepared-histories";
 import { collectStarredHistory, type StarredMessage } from "./starred-history";
 
 function kindOf({ media, media_mime: mime = "" }: StarredMessage): string {
@@ -87,8 +88,12 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
   stop.onclick = () => finish("Поиск остановлен. Сохранённые сообщения не изменены.");
 
   try {
+    // the page's own list may not know yet what was starred a moment ago
+    const rows = await app.api("inbox", undefined, owner);
+    const isMeant = (row: unknown) => isInboxRow(row) && row.scope === chat?.scope && row.id === chat.id;
     const found = await collectStarredHistory({
-      inbox: chat ? [chat] : await app.api("inbox", undefined, owner),
+      inbox: chat && Array.isArray(rows) ? [rows.find(isMeant) ?? chat] : rows,
+      readPrepared: await openPreparedHistories(owner).catch(() => undefined),
       readThread: (path) => app.api(path, undefined, owner),
       isCurrent,
       onProgress(progress) {

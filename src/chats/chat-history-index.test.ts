@@ -169,6 +169,14 @@ test("starred messages of all conversations, newest first, while they last", asy
   expect(steps).toEqual([1, 2, 4]);
   expect(counts).toEqual({ pages: 3, completed: 2 });
   expect(items.map(({ chatName, id }) => `${chatName} ${id}`)).toEqual(["Анна c", "Анна over", "Поход a", "Анна a"]);
+  const whole = Object.values(chats.c1 ?? {}).flatMap(({ messages = [] }) => messages);
+  const onDevice = await collectStarredHistory({
+    inbox: rows.slice(0, 1),
+    clock: () => now,
+    readPrepared: async () => new Map([["c1", whole]]),
+    readThread: () => expect.fail("the device has it"),
+  });
+  expect(onDevice).toEqual({ pages: 1, completed: 1, items: items.filter(({ chatId }) => chatId === "c1") });
   now = 1000;
   expect((await search(() => true)).items).toHaveLength(3);
   chats.c1 = {};

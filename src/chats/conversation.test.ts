@@ -491,6 +491,31 @@ test("a search shows what the server finds, and its end the conversation again",
   await vi.waitFor(() => expect(texts()).toContain("сообщение 2"));
 });
 
+test("a search through a whole history tells how far it has come, and shows nothing else meanwhile", async () => {
+  const day = 86_400_000;
+  server.threads.c1 = several(6).map((one, index) => ({ ...one, created: start + index * day }));
+  Object.assign(server.threads.c1[0] ?? {}, { favorite: 1 });
+  const { openChat } = await setUp();
+  await openChat("c1");
+  const { api } = server;
+  let answer = () => {};
+  server.api = async (path, body) => {
+    if (path.startsWith("thread?")) await new Promise<void>((resolve) => (answer = resolve));
+    return api(path, body);
+  };
+  find("#starFilter").click();
+  await vi.waitFor(() => expect(texts()).toEqual(["сообщение 1"]));
+  for (const reached of ["22.12.2025", "20.12.2025"]) {
+    answer();
+    await vi.waitFor(() => expect(statusLine()).toBe(`Ищем… Проверено до ${reached}`));
+  }
+  answer();
+  await vi.waitFor(() => expect(statusLine()).toBe("Избранных сообщений: 1 · вся история проверена"));
+
+  type("#threadSearch", "01.01.2025");
+  await vi.waitFor(() => expect(find("#messages").textContent).toBe("Поиск продолжается…"));
+});
+
 test("an older server gives plain pages, without a word of it", async () => {
   server.isWindowed = false;
   server.threads.c1 = several(5);

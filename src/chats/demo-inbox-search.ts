@@ -3,7 +3,7 @@ import { statusOf } from "../kit/records";
 import { sideBySide } from "../kit/side-by-side";
 import { type ChatMessage, type InboxRow, isThreadPage, type ThreadPage } from "./chat-records";
 import { inboxDateSearch, mayNameDate } from "./inbox-activity";
-import type { ReadPrepared } from "./prepared-histories";
+import { preparedAtOnce, type ReadPrepared } from "./prepared-histories";
 import { createReadHistories, type ReadHistories, type SearchedMessage } from "./read-histories";
 
 /** A message that was found somewhere in the conversations of the account. */
@@ -40,8 +40,6 @@ export interface InboxHistoryOptions {
 }
 
 const mostPages = 100;
-/** Read from the device at once. */
-const preparedAtOnce = 25;
 const longestWorkMs = 12;
 
 export const newestFirst = (hits: readonly InboxHistoryHit[]): InboxHistoryHit[] =>

@@ -32,3 +32,6 @@ export const createPlainHistory = ({ search, starredOnly }: ThreadSearchWish): P
   drawn: false,
   collected: false,
 });
+
+/** The whole history is being gone through, and what is shown is only what was found so far. */
+export const isCollecting = ({ collected, drawn }: PlainHistory): boolean => collected && !drawn;

@@ -1,12 +1,14 @@
 import { isPageOffline } from "../offline/connectivity";
 import { readPreparedRevisions } from "../offline/prepared-chats";
+import type { App } from "../shell/app";
+import type { ChatAddress } from "../store/chat-address";
 import { captureIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { applyOfflineMessageMarks, marksFolder, marksPath } from "../worker/offline-message-marks";
 import { openSavedHistories } from "../worker/saved-history";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
-import type { ChatMessage, InboxRow } from "./chat-records";
+import { type ChatMessage, type InboxRow, isInboxRow } from "./chat-records";
 
 export type PreparedDevice = Pick<
   OfflineStore,
@@ -15,6 +17,9 @@ export type PreparedDevice = Pick<
 
 /** Gives the whole histories of those conversations, by their ids, that need no server. */
 export type ReadPrepared = (chats: readonly InboxRow[]) => Promise<ReadonlyMap<string, ChatMessage[]>>;
+
+/** Conversations to ask for at once. */
+export const preparedAtOnce = 25;
 
 const nothing: ReadPrepared = async () => new Map();
 
@@ -58,4 +63,16 @@ export async function openPreparedHistories(
     }
     return found;
   };
+}
+
+/** The whole history of one conversation, oldest first; null when the server may know more of it than the device. */
+export async function readPreparedHistory(
+  { api }: Pick<App, "api">,
+  owner: string,
+  { scope, target }: ChatAddress,
+): Promise<ChatMessage[] | null> {
+  // the page's own list may not know yet what was starred a moment ago
+  const [rows, read] = await Promise.all([api("inbox", undefined, owner), openPreparedHistories(owner)]);
+  const row = Array.isArray(rows) && rows.filter(isInboxRow).find((row) => row.scope === scope && row.id === target);
+  return (row && (await read([row])).get(target)) || null;
 }

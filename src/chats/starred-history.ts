@@ -3,6 +3,7 @@ import { isAbort, statusOf } from "../kit/records";
 import { sideBySide } from "../kit/side-by-side";
 import type { ChatScope } from "../store/chat-address";
 import { type ChatMessage, type InboxRow, isInboxRow, isThreadPage, type ThreadPage } from "./chat-records";
+import { preparedAtOnce, type ReadPrepared } from "./prepared-histories";
 
 /** A message that the reader has starred, with the conversation that it stands in. */
 export interface StarredMessage extends ChatMessage {
@@ -12,6 +13,7 @@ export interface StarredMessage extends ChatMessage {
 }
 
 export interface StarredProgress {
+  /** A history that lies on the device counts as one. */
   pages: number;
   /** Conversations read to their first message. */
   completed: number;
@@ -24,6 +26,8 @@ export interface StarredHistoryOptions {
   inbox: unknown;
   /** Reads a path below /api/. */
   readThread: (path: string) => Promise<unknown>;
+  /** Histories that lie on the device. */
+  readPrepared?: ReadPrepared;
   isCurrent?: () => boolean;
   /** After each page. */
   onProgress?: (progress: StarredProgress) => void;
@@ -40,6 +44,7 @@ const byAge = (one: ChatMessage, other: ChatMessage): number =>
 export async function collectStarredHistory({
   inbox,
   readThread,
+  readPrepared = async () => new Map(),
   isCurrent = () => true,
   onProgress,
   clock = Date.now,
@@ -61,7 +66,27 @@ export async function collectStarredHistory({
     items: found.filter(isAlive).sort(byAge),
   });
 
-  async function search({ scope, id, name }: InboxRow): Promise<void> {
+  function keepStarred({ scope, id, name }: InboxRow, messages: readonly ChatMessage[]): void {
+    for (const message of messages)
+      if (message.favorite && !message.deleted)
+        found.push({ ...message, chatName: name, chatId: id, chatScope: scope });
+  }
+
+  /** Gives the conversations that are left for the server. */
+  async function searchHere(some: readonly InboxRow[]): Promise<InboxRow[]> {
+    check();
+    // a device that can't be read leaves all of them
+    const prepared = await readPrepared(some).catch(() => new Map<string, ChatMessage[]>());
+    check();
+    for (const chat of some) keepStarred(chat, prepared.get(chat.id) ?? []);
+    pages += prepared.size;
+    completed += prepared.size;
+    if (prepared.size > 0) onProgress?.(progress());
+    return some.filter(({ id }) => !prepared.has(id));
+  }
+
+  async function search(chat: InboxRow): Promise<void> {
+    const { scope, id } = chat;
     const met = new Set<string>();
     const read = async (before?: string): Promise<ThreadPage> => {
       check();
@@ -72,12 +97,10 @@ export async function collectStarredHistory({
       return page;
     };
     for await (const { page, next, isLost } of historyPages(read)) {
-      for (const message of page.messages) {
-        if (typeof message?.id !== "string" || met.has(message.id)) continue;
-        met.add(message.id);
-        if (message.favorite && !message.deleted)
-          found.push({ ...message, chatName: name, chatId: id, chatScope: scope });
-      }
+      const fresh = page.messages.filter(
+        (message) => typeof message?.id === "string" && !met.has(message.id) && met.add(message.id),
+      );
+      keepStarred(chat, fresh);
       pages += 1;
       if (isLost) throw new Error("Не удалось проверить всю историю. Повторите поиск");
       if (next === null) completed += 1;
@@ -91,7 +114,11 @@ export async function collectStarredHistory({
       if (isAbort(error) || statusOf(error) === 401) throw error;
       failures.push(error);
     });
-  await sideBySide(chats.values(), historiesAtOnce, searchNext);
+  const all = [...chats.values()];
+  const left: InboxRow[] = [];
+  for (let start = 0; start < all.length; start += preparedAtOnce)
+    left.push(...(await searchHere(all.slice(start, start + preparedAtOnce))));
+  await sideBySide(left, historiesAtOnce, searchNext);
   check();
   if (failures.length > 0) throw failures[0];
   return progress();

@@ -49,6 +49,8 @@ export interface ThreadDateOptions {
   isCurrent: () => boolean;
   /** There are more of them. */
   onFound?: (messages: ChatMessage[]) => void;
+  /** All since then has been looked at, and the search goes on. */
+  onReached?: (created: number) => void;
   maxPages?: number;
 }
 
@@ -60,6 +62,7 @@ export async function collectThreadDate({
   fetchPage,
   isCurrent,
   onFound = () => {},
+  onReached = () => {},
   maxPages = 200,
 }: ThreadDateOptions): Promise<ThreadPage | null> {
   const start = threadDateRange(query)?.start ?? 0;
@@ -90,6 +93,7 @@ export async function collectThreadDate({
     nextCursor = result.dateSearchComplete ? null : next;
     if (result.dateSearchComplete || result.dateSearchPages >= maxPages) break;
     if (matches.length > 0) onFound(messages());
+    if (page.messages[0]) onReached(page.messages[0].created);
   }
   if (!isCurrent()) return null;
   result.dateSearchComplete &&= !result.dateSearchOffline;

@@ -6,6 +6,7 @@ import type { ChatMessage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { type ArticleContext, type Bubble, messageArticle } from "./message-article";
 import type { OpenThread } from "./open-thread";
+import { isCollecting } from "./plain-history";
 import type { SelectionMode } from "./selection-mode";
 import { withChanges } from "./thread-changes";
 import { threadRows } from "./thread-rows";
@@ -72,7 +73,8 @@ export function createThreadDrawing({
     );
     if (rows.length === 0) {
       const none = starredOnly ? "Избранных сообщений в доступной истории нет." : "Сообщений пока нет";
-      const text = search ? "Совпадений нет. Поиск учитывает регистр букв." : none;
+      const nothing = search ? "Совпадений нет. Поиск учитывает регистр букв." : none;
+      const text = isCollecting(thread.plain) ? "Поиск продолжается…" : nothing;
       if (list.textContent !== text) fill(list, html`<div class="empty">${text}</div>`);
       changed = false;
     }

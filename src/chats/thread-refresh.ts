@@ -5,11 +5,12 @@ import type { ThreadPage } from "./chat-records";
 import { showPlainButton } from "./history-buttons";
 import type { OpenThread } from "./open-thread";
 import { createPlainHistory, isSameWish, type PlainHistory } from "./plain-history";
+import { readPreparedHistory } from "./prepared-histories";
 import { collectThreadDate, needsWholeHistory, threadServerQuery } from "./thread-date-search";
 import type { DrawThread } from "./thread-drawing";
-import { mergeHistory, preserveEarlier } from "./thread-history";
+import { compareMessage, mergeHistory, preserveEarlier } from "./thread-history";
 import { readPlain } from "./thread-requests";
-import { showStatus } from "./thread-status";
+import { showReached, showStatus } from "./thread-status";
 import type { ThreadWindowControl } from "./thread-window";
 
 export interface ThreadRefreshOptions {
@@ -32,18 +33,25 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
 
   /** Goes through the whole history for what the server can't search for, and shows it as it is found. */
   async function collect(thread: OpenThread, before?: string): Promise<ThreadPage | null> {
-    const { plain, search, starredOnly } = thread;
+    const { owner, address, plain, search, starredOnly, loaded: known } = thread;
     const fetchPage = (cursor?: string) => readPlain(api, thread, threadServerQuery(search), cursor);
-    const known = before ? thread.loaded : [];
     plain.collected = true;
+    // what is here already needs no wait
+    draw(thread);
     try {
+      // the server gives the newest page in any case: the rest may lie on the device as it is there
+      const reading = before ? null : readPreparedHistory(app, owner, address).catch(() => null);
+      const initial = await fetchPage(before);
+      const [first] = initial.messages;
+      const prepared = first && (await reading)?.filter((message) => compareMessage(message, first) < 0);
       return await collectThreadDate({
-        initial: await fetchPage(before),
+        initial,
         query: search,
         starredOnly,
-        fetchPage,
+        fetchPage: prepared ? async () => ({ messages: prepared }) : fetchPage,
         isCurrent: () => isWanted(thread, plain),
-        onFound: (found) => draw(thread, { loaded: mergeHistory(found, known) }),
+        onFound: (found) => draw(thread, { loaded: mergeHistory(known, found) }),
+        onReached: (created) => showReached(thread, created),
       });
     } catch (error) {
       plain.collected = before !== undefined;
@@ -65,8 +73,9 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     if (plain.loaded) plain.older = preserveEarlier(plain.older, thread.loaded, page.messages);
     else plain.nextCursor = page.nextCursor ?? null;
     const loaded = mergeHistory(plain.older, page.messages);
-    if (!plain.drawn || !sameData(loaded, thread.loaded)) draw(thread, { loaded });
+    const isNew = !plain.drawn || !sameData(loaded, thread.loaded);
     plain.drawn = true;
+    if (isNew) draw(thread, { loaded });
     showPlainButton(thread);
     return page;
   }

@@ -1,3 +1,4 @@
+import { shortDate } from "../kit/formats";
 import { isPageOffline } from "../offline/connectivity";
 import type { ThreadPage } from "./chat-records";
 import type { OpenThread } from "./open-thread";
@@ -19,6 +20,11 @@ function statusText({ search, starredOnly, plain }: OpenThread, page: ThreadPage
     return `Найдено: ${found}${more} · поиск с учётом регистра`;
   }
   return isPageOffline() ? "Сохранённая переписка · без связи" : "";
+}
+
+/** A search on a slow line takes minutes: this tells that it moves. */
+export function showReached(thread: OpenThread, created: number): void {
+  thread.part("syncStatus").textContent = `Ищем… Проверено до ${shortDate(created)}`;
 }
 
 /**
