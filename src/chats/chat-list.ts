@@ -13,7 +13,7 @@ import { createInboxRows } from "./inbox-rows";
 import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
 import { createInboxSearchField } from "./inbox-search-field";
 import { startOfWeek } from "./inbox-when";
-import { createUnreadBadge } from "./unread-badge";
+import { createUnreadBadge, type UnreadBadgeOptions } from "./unread-badge";
 import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
 
 export interface ChatListOptions {
@@ -26,6 +26,7 @@ export interface ChatListOptions {
   refreshMessages: () => Promise<void>;
   hasScreen: (route: string) => boolean;
   readWaiting: WaitingChatsOptions["readWaiting"];
+  getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
   updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
   now?: () => number;
 }
@@ -38,9 +39,9 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const { app, main, openChat, refreshMessages, hasScreen, now = Date.now } = options;
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, now = Date.now } = options;
   const { state } = app;
-  const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner });
+  const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app);
   const invitations = createGroupInvitations(app, reload);
   const showWaitingChats = createWaitingChats(options);

@@ -122,6 +122,16 @@ export function createConversation(options: ConversationOptions) {
     /** What is on the screen says nothing of how far somebody has read. */
     isSearching: (): boolean => opened !== null && (opened.isSearching() || opened.session?.canAcknowledge() === false),
 
+    /** Something that stands among the messages has changed. */
+    redraw(): void {
+      if (opened?.isOpen() && (opened.page || opened.plain.drawn)) parts?.draw(opened);
+    },
+    /** The missed calls that somebody has in view. */
+    seenMissedCalls(): string[] {
+      if (!opened?.isOpen() || !opened.page) return [];
+      return parts?.seenMissedCalls(opened, this.isSearching()) ?? [];
+    },
+
     async refreshMessages(): Promise<void> {
       if (!opened) return;
       // another device of this account may have changed it

@@ -2,7 +2,7 @@ import type { InboxRow } from "./chat-records";
 
 /** The calls that this account has missed and not seen. */
 export interface MissedCalls {
-  owner: string;
+  owner: string | null;
   unread: number;
 }
 

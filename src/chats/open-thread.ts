@@ -32,6 +32,8 @@ export interface ThreadDraft {
 export interface OpenThread {
   readonly owner: string;
   readonly address: ChatAddress;
+  /** The other member of a personal chat. */
+  readonly peer: string | null;
   /** As the chat list names it. */
   readonly chatName: string;
   readonly life: Lifetime;
@@ -83,6 +85,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
   const thread: OpenThread = {
     owner,
     address,
+    peer: (row.scope === "chat" && row.peer) || null,
     chatName: row.name,
     life,
     pane,

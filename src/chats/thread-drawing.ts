@@ -1,20 +1,26 @@
+import type { MissedCalls } from "../calls/missed-calls";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
+import { callsOnPage } from "./calls-on-page";
 import type { ChatMessage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { type ArticleContext, type Bubble, messageArticle } from "./message-article";
+import { type MissedCallCard, mergeMissedCallCards, missedCallCardHtml } from "./missed-call-card";
 import type { OpenThread } from "./open-thread";
 import { isCollecting } from "./plain-history";
 import type { SelectionMode } from "./selection-mode";
 import { withChanges } from "./thread-changes";
-import { threadRows } from "./thread-rows";
+import { threadSearchMatch } from "./thread-date-search";
+import { type ThreadRow, threadRows } from "./thread-rows";
 
 export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
   app: App;
   /** Draws what shows a part of the history elsewhere. */
   drawReply: (thread: OpenThread) => void;
+  /** What was missed of the calls; comes behind the chat list. */
+  getMissedCalls?: () => Pick<MissedCalls, "inConversation"> | undefined;
   /** Comes with the first message that is picked. */
   getSelection: () => SelectionMode | undefined;
 }
@@ -26,10 +32,13 @@ export interface DrawOptions {
   keepPlace?: boolean;
 }
 
+const isCard = (row: ThreadRow | MissedCallCard): row is MissedCallCard => "kind" in row;
+
 /** Draws the history of the open conversation from what is known of it. */
 export function createThreadDrawing({
   app,
   drawReply,
+  getMissedCalls,
   getSelection,
   queuedControls,
   queuedMedia,
@@ -45,14 +54,20 @@ export function createThreadDrawing({
     const list = thread.part("messages");
     const atNewest = session?.snapshot()?.window.atNewest !== false;
     const queued = [...thread.queued, ...thread.leaving];
-    const rows = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
+    const missed = callsOnPage(thread, getMissedCalls?.()?.inConversation(thread.peer) ?? []);
+    const written = threadRows({ owner, messages, queued, atNewest, search, starredOnly });
+    const rows = mergeMissedCallCards(written, missed, thread.peer).filter(
+      (row) => !isCard(row) || !search || threadSearchMatch(row, search),
+    );
     const place = keepPlace ? captureChatViewport(list, 1) : null;
     const selection = getSelection();
     const isPicking = selection?.follow(thread) ?? false;
     const isFound = thread.isSearching();
-    const bubbles = rows.map(
-      (row, at): Bubble => ({ row, goesOn: rows[at - 1]?.sender === row.sender, isFound, isPicking }),
-    );
+    const bubbles = rows.map((row, at): Bubble | { row: MissedCallCard } => {
+      if (isCard(row)) return { row };
+      const above = rows[at - 1];
+      return { row, goesOn: above !== undefined && !isCard(above) && above.sender === row.sender, isFound, isPicking };
+    });
     const context = { owner, address, files, queuedControls, queuedMedia };
     // a screen reader tells what is added to the page, not a whole page that takes its place, nor a box in each row
     const latest = list.lastElementChild?.getAttribute("data-message-id");
@@ -63,9 +78,11 @@ export function createThreadDrawing({
       bubbles,
       "data-message-id",
       ({ row }) => row.id,
-      (bubble) => messageArticle(bubble, context),
+      (bubble) => ("goesOn" in bubble ? messageArticle(bubble, context) : missedCallCardHtml(bubble.row)),
       // a message that did not change comes as the same record
       (drawn, bubble) =>
+        "goesOn" in drawn &&
+        "goesOn" in bubble &&
         drawn.row === bubble.row &&
         drawn.goesOn === bubble.goesOn &&
         drawn.isFound === bubble.isFound &&

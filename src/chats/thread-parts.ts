@@ -20,6 +20,7 @@ import type { JumpToMessage } from "./message-jump";
 import { offerUnseenPhoto } from "./message-media";
 import { createMessageReplies } from "./message-replies";
 import { createMessageSending, type MessageSendingOptions } from "./message-sending";
+import { visibleMissedCallIds } from "./missed-call-card";
 import type { OpenThread } from "./open-thread";
 import { ownRow } from "./own-row";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
@@ -37,7 +38,7 @@ import { createThreadWindow } from "./thread-window";
 export interface ThreadPartsOptions
   extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
     Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
-    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia">,
+    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia" | "getMissedCalls">,
     Pick<ChatSettingsOptions, "changeRow"> {
   app: App;
   /** The messages of this conversation that wait on the device. */
@@ -170,11 +171,14 @@ export function createThreadParts(
   }
 
   return {
+    draw,
     refresh: history.refresh,
     refreshQueued,
     change,
     reply: replies.begin,
     select,
+    seenMissedCalls: (thread: OpenThread, searching: boolean): string[] =>
+      visibleMissedCallIds({ element: thread.part("messages"), searching }),
     async forward(thread: OpenThread, id: string): Promise<void> {
       const mode = await loadSelection();
       if (thread.isOpen()) await mode.forward(thread, id);

@@ -1,5 +1,6 @@
 import { createPeerPhotos } from "../account/peer-photos";
 import { createProfileNeed } from "../account/profile-need";
+import type { MissedCalls } from "../calls/missed-calls";
 import { createChatList } from "../chats/chat-list";
 import { createConversation } from "../chats/conversation";
 import { createDemoReceiptClient, visibleReceiptIds } from "../chats/demo-receipt-client";
@@ -142,9 +143,12 @@ const receipts = createDemoReceiptClient({
     }),
   send: (body, owner) => api("demo-receipts", body, owner),
 });
+/** Its code comes behind the chat list. */
+let missedCalls: MissedCalls | undefined;
 const conversation = createConversation({
   ...outbox.conversation,
   getLargeFiles: largeFiles.forOwner,
+  getMissedCalls: () => missedCalls,
   app,
   receipts,
   depart: router.depart,
@@ -167,6 +171,7 @@ const chatList = createChatList({
   refreshMessages: conversation.refreshMessages,
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,
+  getMissedCalls: () => missedCalls?.get() ?? null,
 });
 const messageMenu = createMessageMenu({
   app,
@@ -199,6 +204,19 @@ const boot = createBoot({
     void sections.openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
     greetNewAccount();
+    import("../calls/missed-calls").then(
+      ({ createMissedCalls }) => {
+        missedCalls ??= createMissedCalls({
+          app,
+          getVisible: () => conversation.seenMissedCalls(),
+          onChange() {
+            conversation.redraw();
+            void chatList.updateUnreadBadge(state.chats);
+          },
+        });
+      },
+      () => undefined,
+    );
     import("./message-notifications").then(
       ({ openMessageNotifications }) =>
         openMessageNotifications({ app, pending: pendingNotification, conversation, loadRows: chatList.loadRows }),

@@ -1,0 +1,18 @@
+import type { MissedCall } from "../calls/missed-call-state";
+import type { OpenThread } from "./open-thread";
+
+type Shown = Pick<OpenThread, "search" | "starredOnly" | "plainOnly" | "plain" | "page" | "loaded">;
+
+/**
+ * The missed calls that belong to the shown part of the history. A call of today would else stand below a page of March,
+ * and count as seen there.
+ */
+export function callsOnPage(thread: Shown, calls: readonly MissedCall[]): MissedCall[] {
+  const { search, starredOnly, plainOnly, plain, page, loaded } = thread;
+  const isPlain = plainOnly || search !== "";
+  if (starredOnly || (!isPlain && !page)) return [];
+  const { atOldest = true, atNewest = true } = isPlain ? { atOldest: !plain.nextCursor } : (page?.window ?? {});
+  const from = atOldest ? Number.NEGATIVE_INFINITY : (loaded[0]?.created ?? 0);
+  const to = atNewest ? Number.POSITIVE_INFINITY : (loaded.at(-1)?.created ?? 0);
+  return calls.filter(({ finished }) => finished >= from && finished <= to);
+}
