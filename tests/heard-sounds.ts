@@ -9,39 +9,46 @@ declare global {
   }
 }
 
-/** Runs in the page before its own scripts: whatever goes to the speakers also goes to an ear. */
+/**
+ * Runs in the page before its own scripts: whatever goes to the speakers also goes to an ear. It remembers the last 0.7 s,
+ * so a busy machine may be late.
+ */
 function growEars(): void {
   const ears = new Map<BaseAudioContext, AnalyserNode>();
+  const noted = new Set<AnalyserNode>();
   const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => AudioNode;
-  const samples = new Float32Array(2048);
-  const levelOf = (ear: AnalyserNode) => {
+  const samples = new Float32Array(32_768);
+  /** Answers where the sound begins; -1: it was silent. */
+  const listen = (ear: AnalyserNode) => {
     ear.getFloatTimeDomainData(samples);
-    return Math.max(...samples);
+    return samples.findIndex((sample) => sample > 0.003);
   };
   window.heard = [];
-  window.isLoud = () => [...ears.values()].some((ear) => levelOf(ear) > 0.003);
+  window.isLoud = () => [...ears.values()].some((ear) => ear.context.state === "running" && listen(ear) >= 0);
   AudioNode.prototype.connect = function (this: AudioNode, ...to: unknown[]) {
     if (to[0] instanceof AudioDestinationNode) {
-      const ear = ears.get(this.context) ?? new AnalyserNode(this.context, { fftSize: 2048 });
+      const ear = ears.get(this.context) ?? new AnalyserNode(this.context, { fftSize: samples.length });
       ears.set(this.context, ear);
       connect.call(this, ear);
     }
     return connect.apply(this, to);
   } as typeof AudioNode.prototype.connect;
 
-  let wasLoud = false;
-  setInterval(() => {
-    const isLoud = window.isLoud();
-    if (isLoud && !wasLoud) {
-      const [ear] = [...ears.values()].sort((one, other) => levelOf(other) - levelOf(one));
-      if (!ear) return;
-      const strengths = new Float32Array(ear.frequencyBinCount);
-      ear.getFloatFrequencyData(strengths);
-      const highest = strengths.indexOf(Math.max(...strengths));
-      window.heard.push(Math.round((highest * ear.context.sampleRate) / ear.fftSize));
-    }
-    wasLoud = isLoud;
-  }, 20);
+  function note(ear: AnalyserNode): void {
+    const start = listen(ear);
+    if (start < 0) noted.delete(ear);
+    const { sampleRate } = ear.context;
+    // the first note of every melody is longer
+    const end = start + sampleRate / 10;
+    if (start < 0 || end > samples.length || noted.has(ear)) return;
+    noted.add(ear);
+    const waves: number[] = [];
+    for (let at = start + 1; at < end; at += 1)
+      if ((samples[at - 1] ?? 0) <= 0 && (samples[at] ?? 0) > 0) waves.push(at);
+    const [first = 0] = waves;
+    window.heard.push(Math.round(((waves.length - 1) * sampleRate) / ((waves.at(-1) ?? 0) - first)));
+  }
+  setInterval(() => ears.forEach(note), 50);
 }
 
 export const listenTo = (context: BrowserContext): Promise<unknown> => context.addInitScript(growEars);

@@ -56,8 +56,11 @@ function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, 
     if (!isLive()) return;
     status.textContent = text;
     draw(false);
-    // what is disabled loses the focus
-    if (focused instanceof HTMLElement && fields.contains(focused)) focused.focus();
+    // what is disabled loses the focus: it comes back, unless somebody has moved on meanwhile
+    const { activeElement: current, body } = document;
+    const isLost = current === focused || current === body;
+    if (!isLost || !(focused instanceof HTMLElement) || !fields.contains(focused)) return;
+    (focused.matches(":disabled") ? choice : focused).focus();
   }
 
   choice.onchange = () => {

@@ -171,6 +171,14 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
       else silence();
     },
 
+    /** Another window has changed the preferences. */
+    followPreferences(): void {
+      preferences.follow();
+      prepared = null;
+      if (!preferences.isEnabled()) silence();
+      else if (output.wake()) void prepareFiles();
+    },
+
     getVolume: preferences.getVolume,
     setVolume(group: VolumeGroup, value: number): void {
       preferences.setVolume(group, value);

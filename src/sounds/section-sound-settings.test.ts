@@ -59,6 +59,30 @@ test("an own file is chosen, left for a built-in melody, taken again and removed
   expect(melody().textContent).not.toContain("Свой файл");
 });
 
+test("whoever removes his file with the keyboard goes on at the melody", async () => {
+  settings.open();
+  await expect.poll(() => choose().disabled).toBe(false);
+  give(sineFile());
+  await expect.poll(() => remove().disabled).toBe(false);
+  remove().focus();
+  remove().click();
+  await expect.poll(() => document.activeElement).toBe(melody());
+});
+
+test("what is chosen in one window holds in the other", async () => {
+  const frame = document.createElement("iframe");
+  document.body.append(frame);
+  const other = createSectionSoundSettings({ events: frame.contentWindow as Window, getOwner: () => owner }).manager;
+  other.setOwner(owner);
+  const engine = other.forSection("chats");
+  settings.open();
+  select(melody(), "pulse");
+  find("[data-enabled]").click();
+  await expect.poll(() => [engine.getMelody("message"), engine.enabled]).toEqual(["pulse", false]);
+  other.destroy();
+  frame.remove();
+});
+
 test("another section shows its own sounds", async () => {
   const dialog = settings.open();
   find<HTMLInputElement>("[data-volume=call]").value = "35";
@@ -103,6 +127,7 @@ test("after a change of the account the first press closes the dialog and change
 test("a page without accounts has the sounds of the device", async () => {
   const engine = createQuilbaSounds();
   const dialog = openDeviceSounds(engine);
+  await expect.poll(() => choose().disabled).toBe(false);
   select(melody(), "gentle");
   await expect.poll(status).toBe("Выбрана встроенная мелодия");
   expect(engine.getMelody("message")).toBe("gentle");

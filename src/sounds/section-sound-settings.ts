@@ -94,6 +94,7 @@ export function createSectionSoundSettings({ events = window, getOwner }: Sectio
     return dialog;
   }
 
+  events.addEventListener("storage", ({ key }) => manager.followStorage(key));
   events.addEventListener("pagehide", () => {
     manager.destroy();
     shown?.close();

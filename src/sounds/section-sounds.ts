@@ -74,6 +74,12 @@ export function createSectionSounds({ storage, createEngine, createToneStore }: 
     },
     stopRing,
 
+    /** Another window has written this key: what was chosen there holds here, too. */
+    followStorage(key: string | null): void {
+      for (const [section, engine] of engines)
+        if (owner !== null && key?.startsWith(soundStoragePrefix(owner, section))) engine.followPreferences();
+    },
+
     stopPreviews(): void {
       for (const engine of engines.values()) engine.stopPreview();
     },

@@ -36,34 +36,42 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
     return id === "custom" || validMelody(kind, id) ? id : usual;
   }
 
-  let enabled = read("sounds-enabled") !== "off";
-  const volumes = { message: readVolume("message", 0.7), call: readVolume("call", 0.8) };
-  const melodies = {
-    message: readMelody("message", "classic"),
-    audio: readMelody("audio", "gentle"),
-    video: readMelody("video", "gentle"),
-  };
+  const readAll = () => ({
+    enabled: read("sounds-enabled") !== "off",
+    volumes: { message: readVolume("message", 0.7), call: readVolume("call", 0.8) },
+    melodies: {
+      message: readMelody("message", "classic"),
+      audio: readMelody("audio", "gentle"),
+      video: readMelody("video", "gentle"),
+    },
+  });
+  let chosen = readAll();
 
   return {
-    isEnabled: () => enabled,
+    /** Another window has changed them. */
+    follow(): void {
+      chosen = readAll();
+    },
+
+    isEnabled: () => chosen.enabled,
     setEnabled(value: boolean): void {
-      enabled = value;
+      chosen.enabled = value;
       write("sounds-enabled", value ? "on" : "off");
     },
 
-    getVolume: (kind: SoundKind | "call"): number => volumes[volumeGroupOf(kind)],
+    getVolume: (kind: SoundKind | "call"): number => chosen.volumes[volumeGroupOf(kind)],
     setVolume(group: VolumeGroup, value: number): void {
-      if (!Object.hasOwn(volumes, group) || !isVolume(value)) throw new Error("Громкость от 0 до 1");
-      volumes[group] = value;
+      if (!Object.hasOwn(chosen.volumes, group) || !isVolume(value)) throw new Error("Громкость от 0 до 1");
+      chosen.volumes[group] = value;
       write(`volume-${group}`, String(value));
     },
 
     getMelody(kind: MelodyKind): MelodyId {
       if (!isMelodyKind(kind)) throw new Error("Неизвестный тип мелодии");
-      return melodies[kind];
+      return chosen.melodies[kind];
     },
     setMelody(kind: MelodyKind, id: MelodyId): void {
-      melodies[kind] = id;
+      chosen.melodies[kind] = id;
       write(`melody-${kind}`, id);
     },
   };
