@@ -1,9 +1,11 @@
+import { onDemand } from "../kit/on-demand";
+import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { ButtonAction } from "../shell/button-actions";
 import { setupCalls } from "./calls";
 
 /** The calls of the app page. Any screen may carry a button that calls somebody. */
-export function openSection({ api, state, notice }: App) {
+export function openSection({ api, state, notice, getOwner }: App) {
   const engine = setupCalls({
     api,
     state,
@@ -13,7 +15,13 @@ export function openSection({ api, state, notice }: App) {
   });
   const callWith =
     (mode: "audio" | "video"): ButtonAction =>
-    (peer, { dataset }) => {
+    async (peer, { dataset }) => {
+      const owner = getOwner();
+      const isIdle = () => !window.quilbaCallInProgress?.() && getOwner() === owner;
+      if (owner && isPageOffline() && isIdle()) {
+        const { offerSimCall } = await onDemand(import("./sim-call"));
+        return offerSimCall(owner, peer, isIdle);
+      }
       // the press is over when the call begins, not when it ends
       void engine.start(peer, dataset.callName || "Собеседник", mode);
     };

@@ -29,6 +29,7 @@ export const sections = [
     style: "call-screen",
     load: () => import("../calls/page-calls"),
   }),
+  section({ routes: { calls: {} }, style: "calls-page", load: () => import("../calls/calls-page") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
   section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),

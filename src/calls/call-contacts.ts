@@ -1,0 +1,94 @@
+import { simPhoneUri } from "./sim-phone";
+
+export interface PublicPerson {
+  id: string;
+  name?: string;
+  allow_calls?: boolean | 0 | 1;
+}
+
+export interface AddressBookContact {
+  id: string;
+  name?: string;
+  phone?: string;
+  phones?: string[];
+}
+
+/** An entry of the address book that is a member. */
+export interface AddressBookMatch {
+  contact: string;
+  member: string;
+  canCall?: boolean | 0 | 1;
+}
+
+/** Somebody who can be called. */
+export interface CallContact {
+  id: string;
+  name: string;
+  allow_calls: boolean;
+  /** He is in the own address book. */
+  contact: boolean;
+  /** How many of the last calls were with him. */
+  frequency: number;
+  /** The first of the own numbers for him that a phone can dial. */
+  simPhone: string | null;
+  simPhones: string[];
+}
+
+export interface CallContactsOptions {
+  me: string;
+  people?: readonly PublicPerson[];
+  book?: readonly AddressBookContact[];
+  matches?: readonly AddressBookMatch[];
+  history?: readonly { peer: string }[];
+}
+
+const inRussian = new Intl.Collator("ru");
+
+/** The own contacts first, then those who are called most. A number that a member shows of himself is never dialled. */
+export function callContacts({ me, people = [], book = [], matches = [], history = [] }: CallContactsOptions) {
+  const entries = new Map<string, AddressBookContact>();
+  for (const entry of book) if (!entries.has(entry.id)) entries.set(entry.id, entry);
+
+  const found = new Map<string, CallContact>();
+  const strange = { contact: false, frequency: 0, simPhone: null, simPhones: [] };
+  for (const { id, name, allow_calls } of people)
+    if (id !== me) found.set(id, { id, name: name ?? "", allow_calls: Boolean(allow_calls), ...strange });
+
+  for (const { contact, member, canCall } of matches) {
+    const entry = entries.get(contact);
+    if (!entry || member === me) continue;
+    const numbers = [entry.phone, ...(entry.phones ?? [])].filter((phone) => phone && simPhoneUri(phone));
+    const simPhones = [...new Set(numbers as string[])];
+    found.set(member, {
+      id: member,
+      name: entry.name || found.get(member)?.name || "Контакт",
+      allow_calls: Boolean(canCall),
+      ...{ contact: true, frequency: 0, simPhone: simPhones[0] ?? null, simPhones },
+    });
+  }
+
+  for (const { peer } of history) {
+    const person = found.get(peer);
+    if (person) person.frequency += 1;
+  }
+  return [...found.values()].sort(
+    (one, other) =>
+      Number(other.contact) - Number(one.contact) ||
+      other.frequency - one.frequency ||
+      inRussian.compare(one.name, other.name),
+  );
+}
+
+const digitsOf = (text: string) => text.replace(/\D/g, "");
+
+/** By a part of the name, or of a number. */
+export function filterCallContacts(contacts: readonly CallContact[], search: string): readonly CallContact[] {
+  const query = search.trim().toLocaleLowerCase("ru");
+  if (!query) return contacts;
+  const digits = /^[\d\s+().-]+$/.test(query) ? digitsOf(query) : "";
+  return contacts.filter(
+    ({ name, simPhones }) =>
+      name.toLocaleLowerCase("ru").includes(query) ||
+      (digits !== "" && simPhones.some((phone) => digitsOf(phone).includes(digits))),
+  );
+}

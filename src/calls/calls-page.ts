@@ -1,0 +1,153 @@
+import { openDialog } from "../kit/dialogs";
+import { clock, initials, shortDate } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import type { App } from "../shell/app";
+import { type CallContactList, type ContactPlace, mountCallContactList } from "./call-contact-list";
+import { type CallContact, callContacts } from "./call-contacts";
+import { callIcon } from "./call-icons";
+import { type CallHistoryItem, type CallPageData, loadCallPageData, readCallSource } from "./call-page-data";
+
+/** The last calls, and the people to call. */
+
+const statuses: Record<string, string> = {
+  ringing: "Вызов",
+  active: "Разговор",
+  missed: "Пропущен",
+  rejected: "Отклонён",
+  ended: "Завершён",
+};
+
+const avatar = (peer: string, name: string): Markup =>
+  html`<span class="avatar" data-peer-avatar="${peer}">${initials(name)}</span>`;
+
+function historyRow({ peer, name, mode, status, created }: CallHistoryItem): Markup {
+  const kind = mode === "video" ? "video" : "audio";
+  const seconds = String(new Date(created).getSeconds()).padStart(2, "0");
+  const time = `${shortDate(created)}, ${clock(created)}:${seconds}`;
+  const line = [kind === "video" ? "Видео" : "Аудио", time, statuses[status] ?? status].join(" · ");
+  const attribute = kind === "video" ? html`data-video-call="${peer}"` : html`data-audio-call="${peer}"`;
+  return html`<div class="call-person">${avatar(peer, name)}<b dir="auto">${name}</b><small>${line}</small><button type="button" data-call-status="${status}" ${attribute} data-call-name="${name}" aria-label="Позвонить ${name}">${callIcon(kind)}</button></div>`;
+}
+
+function contactRow({ contact, position, count }: ContactPlace): Markup {
+  const { id, name, allow_calls, frequency } = contact;
+  const kind = contact.contact ? "Мой контакт" : frequency > 0 ? "Часто общаетесь" : "Участник QUILBA";
+  const off = !allow_calls && html` disabled`;
+  return html`<div class="call-person" role="listitem" data-call-contact-id="${id}" aria-setsize="${count}" aria-posinset="${position}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
+}
+
+const callsOff = html`<div class="card"><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;
+
+const page = (takesCalls: boolean): Markup => html`<div class="calls-page">
+  <header class="page-head"><h1>Звонки</h1><div class="inbox-tools"><button type="button" data-new-call aria-label="Новый звонок"></button></div></header>
+  ${!takesCalls && callsOff}
+  <h2>Контакты</h2>
+  <h2>Недавние</h2>
+  <div data-call-history>Загружаем историю…</div>
+  <div data-call-people></div>
+</div>`;
+
+interface Picker {
+  list: CallContactList;
+  field: HTMLInputElement;
+}
+
+/** Looks for somebody to call. */
+function openPicker(life: Lifetime, onClose: () => void): Picker {
+  const dialog = openDialog(html`<dialog class="sheet call-picker" aria-label="Кому позвонить">
+    <h2>Кому позвонить</h2>
+    <input type="search" maxlength="200" placeholder="Имя или номер контакта" aria-label="Поиск собеседника" autocomplete="off">
+    <div></div>
+    <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+  const opened = createLifetime();
+  dialog.addEventListener("close", () => {
+    opened.end();
+    onClose();
+  });
+  life.own(() => dialog.close());
+  dialog.addEventListener("click", ({ target }) => {
+    // the call itself begins as from any other button
+    if (target instanceof Element && target.closest("[data-audio-call], [data-video-call]")) dialog.close();
+  });
+  const root = dialog.querySelector("div") as HTMLElement;
+  return {
+    list: mountCallContactList({ root, scroller: dialog, row: contactRow, life: opened }),
+    field: dialog.querySelector("input") as HTMLInputElement,
+  };
+}
+
+const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
+
+export function openSection({ api, state, main, getOwner }: App) {
+  async function calls(life: Lifetime): Promise<void> {
+    const owner = getOwner();
+    if (!owner) return;
+    fill(main, page(Boolean(state.me?.profile?.allow_calls)));
+    const part = (name: string) => main.querySelector(`[data-${name}]`) as HTMLElement;
+    const history = part("call-history");
+    const list = mountCallContactList({ root: part("call-people"), scroller: main, row: contactRow, life });
+    const isCurrent = () => !life.ended && getOwner() === owner;
+    let known: CallPageData | null = null;
+    let people: CallContact[] = [];
+    let picker: Picker | null = null;
+    let isRefreshing = false;
+    list.set([], { loading: true });
+
+    function drawHistory({ history: items, errors }: CallPageData): void {
+      const rows = items.toSorted((one, other) => other.created - one.created).map(historyRow);
+      if (errors.history) history.textContent = "История звонков временно недоступна";
+      else if (rows.length === 0) history.textContent = "Звонков пока нет.";
+      else fill(history, html`${rows}`);
+    }
+
+    function drawPeople(data: CallPageData): void {
+      const { settled, errors } = data;
+      people = callContacts({ ...data, me: owner ?? "" });
+      const loading = !(settled.people && settled.book && settled.matches);
+      const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
+      list.set(people, { loading, emptyText });
+      picker?.list.set(people, { loading, emptyText, search: picker.field.value });
+    }
+
+    part("new-call").onclick = () => {
+      picker = openPicker(life, () => {
+        picker = null;
+      });
+      const { list: found, field } = picker;
+      found.set(people);
+      field.oninput = () => found.set(people, { search: field.value });
+    };
+
+    /** A refresh that fails takes nothing away. */
+    async function refreshHistory(): Promise<void> {
+      if (isRefreshing || document.hidden || !known?.settled.history || !isCurrent()) return;
+      isRefreshing = true;
+      try {
+        const items = await readCallSource(api, owner ?? "", "history");
+        // the same answer comes as the same list
+        if (!isCurrent() || (items === known.history && !known.errors.history)) return;
+        known = { ...known, history: items, errors: { ...known.errors, history: undefined } };
+        drawHistory(known);
+        drawPeople(known);
+      } catch {
+        if (isCurrent()) history.ariaLabel = "Не удалось обновить историю. Показаны ранее загруженные звонки.";
+      } finally {
+        isRefreshing = false;
+      }
+    }
+    for (const event of ["focus", "online"]) life.listen(window, event, refreshHistory);
+    life.listen(document, "visibilitychange", refreshHistory);
+
+    await loadCallPageData({
+      ...{ api, owner, isCurrent },
+      onData(data, source) {
+        known = data;
+        if (source === "history") drawHistory(data);
+        drawPeople(data);
+      },
+    });
+  }
+
+  return { screens: { calls } };
+}

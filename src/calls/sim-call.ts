@@ -1,0 +1,35 @@
+import { withDeadline } from "../kit/deadline";
+import { openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { loadSnapshots } from "../store/offline-store";
+import { callContacts } from "./call-contacts";
+import { simPhoneUri } from "./sim-phone";
+
+/** Without the internet the phone's own line can still call somebody whose number is in the address book. */
+
+const lookUpMs = 1200;
+
+/** The number that this device has kept for a member; null when there is none to be had. */
+async function readOfflineSimPhone(owner: string, peer: string, load = loadSnapshots): Promise<string | null> {
+  const { records } = await load(owner, ["/api/address-book", "/api/address-book/members"]);
+  const [book, matches] = (records ?? []).map((record) => record?.value);
+  if (!Array.isArray(book) || !Array.isArray(matches)) return null;
+  return callContacts({ me: owner, book, matches }).find(({ id }) => id === peer)?.simPhone ?? null;
+}
+
+function showSimOffer(phone: string | null): void {
+  const address = simPhoneUri(phone);
+  const offer = address
+    ? html`<p>Позвонить по SIM-карте?</p><a class="primary" href="${address}">Позвонить по SIM</a>
+      <p class="hint">Откроется обычный набор номера. Вызов подтвердите в телефоне. Оплата — по тарифу оператора.</p>`
+    : html`<p>В вашей телефонной книге нет доступного номера этого собеседника. Для звонка через QUILBA нужен интернет.</p>`;
+  openDialog(html`<dialog class="sheet sim-call-offer" aria-label="Нет связи с интернетом"><h2>Нет связи с интернетом</h2>
+    ${offer}<button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+}
+
+/** `isCurrent`: no call has begun meanwhile, and the account is the same. */
+export async function offerSimCall(owner: string, peer: string, isCurrent: () => boolean): Promise<void> {
+  const look = () => readOfflineSimPhone(owner, peer);
+  const phone = await withDeadline(lookUpMs, look, () => new Error("too late")).catch(() => null);
+  if (isCurrent() && !document.querySelector(".sim-call-offer")) showSimOffer(phone);
+}

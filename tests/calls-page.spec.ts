@@ -1,0 +1,56 @@
+import type { Page } from "@playwright/test";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** Anna knows Boris by his number; Vera is a stranger who takes no calls. */
+function fillAddressBook(service: TestService, anna: string, boris: string, vera: string): void {
+  service.change(({ run }) => {
+    run("insert into logins (contact, account, confirmed) values ('+79161234567', ?, 1)", boris);
+    run(
+      `insert into address_book (id, owner, name, phone, email, comment, info)
+       values ('b', ?, 'Боря с работы', '+79161234567', '', '', '')`,
+      anna,
+    );
+    run("update accounts set profile = json_set(profile, '$.allow_calls', json('false')) where id = ?", vera);
+    run(
+      `insert into calls (id, caller, callee, status, mode, section, offer, caller_session, created, seen, finished)
+       values ('c', ?, ?, 'missed', 'video', 'chats', '{}', '', 1, 1, 2)`,
+      ...[boris, anna],
+    );
+  });
+}
+
+const people = (page: Page) => page.locator("[data-call-people] .call-person");
+
+test("the page of calls shows the last ones and whom to call; offline it offers the phone's own line", async ({
+  browser,
+  context,
+  page,
+  service,
+}) => {
+  const [boris, vera] = await Promise.all(
+    ["Борис", "Вера"].map(async (name) => service.signIn(await browser.newContext(), name)),
+  );
+  const anna = await service.signIn(context, "Анна");
+  fillAddressBook(service, anna, boris ?? "", vera ?? "");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  const tab = page.locator('.bottom [data-route="calls"]');
+  await expect(tab.locator("[data-missed-count]")).toHaveText("1");
+  await tab.click();
+  await expect(page.locator("[data-call-history] .call-person")).toContainText(/Борис.*Видео · .* · Пропущен/);
+  await expect(people(page).first()).toHaveText(/Боря с работы.*Мой контакт/);
+  const stranger = people(page).filter({ hasText: /Вера.*Участник QUILBA · Входящие отключены/ });
+  await expect(stranger.getByRole("button", { name: "Аудиозвонок" })).toBeDisabled();
+
+  await page.getByRole("button", { name: "Новый звонок" }).click();
+  const picker = page.locator(".call-picker");
+  await picker.getByRole("searchbox").fill("+7 (916) 12");
+  await expect(picker.locator(".call-person")).toHaveText([/Боря с работы/]);
+
+  await context.setOffline(true);
+  await expect(page.locator("html")).toHaveClass(/quilba-offline/);
+  await picker.getByRole("button", { name: "Аудиозвонок" }).click();
+  const offer = page.locator(".sim-call-offer");
+  await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79161234567");
+  await expect(picker).toHaveCount(0);
+});
