@@ -1,9 +1,11 @@
-import { readFileSync, writeFileSync } from "node:fs";
-import type { Locator, Page } from "@playwright/test";
-import { playToEnd, press } from "./recordings";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page, Request } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { card, openChat, playToEnd, press } from "./recordings";
 import { expect, openApp, test } from "./service";
 
-/** A large file that was sent stays on the device, in the parts that it was sent from. */
+/** A large file lies on the device in the parts that it is sent from, as long as somebody needs it there. */
 
 const filler = 16 * 1024 * 1024;
 
@@ -36,11 +38,16 @@ const countParts = (page: Page) => countRecords(page, "/part/");
 
 const bubble = (page: Page, text: string): Locator => page.locator(".bubble", { hasText: text });
 
-async function sendFilm(page: Page, path: string, text: string): Promise<void> {
+async function queueFilm(page: Page, path: string, text: string): Promise<void> {
   await page.locator("#chatUpload").setInputFiles(path);
+  await expect(card(page)).toContainText("Юбилей бабушки.mp4");
   await page.locator("#messageInput").fill(text);
   await expect(page.locator('[data-part="storing"]')).toHaveCount(0, { timeout: 30_000 });
   await page.locator("#sendForm [type=submit]").click();
+}
+
+async function sendFilm(page: Page, path: string, text: string): Promise<void> {
+  await queueFilm(page, path, text);
   await expect(bubble(page, text).locator(".message-receipt")).toBeVisible({ timeout: 60_000 });
 }
 
@@ -115,4 +122,51 @@ test("a film that was sent plays and is saved without a network, until nobody ne
   await press(page, "Закрыть");
   await deleteDraft(page);
   await expect.poll(() => countParts(page)).toBe(0);
+});
+
+test("a message that is taken back in another window sends no more of its file, and its deleted draft frees all room", async ({
+  context,
+  service,
+}, testInfo) => {
+  const path = testInfo.outputPath("Юбилей бабушки.mp4");
+  writeFileSync(path, largeFilm());
+  const network = await openFaultyNetwork(service);
+  const anna = await openChat(context, service, network);
+  await anna.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+
+  // the second piece of each gets no answer
+  let pieces = 0;
+  network.onCall = ({ headers }) => {
+    const isPiece = headers["x-quilba-upload-offset"] !== undefined;
+    if (isPiece) pieces += 1;
+    network.delayMs = isPiece && pieces % 2 === 0 ? 60_000 : 0;
+  };
+
+  for (const [round, text] of ["Смотри", "Ещё раз"].entries()) {
+    await queueFilm(anna, path, text);
+    await expect.poll(() => pieces, { timeout: 20_000 }).toBe(2 * (round + 1));
+    const beside = await context.newPage();
+    await beside.goto(anna.url());
+    await bubble(beside, text).locator("[data-queue-cancel]").click();
+    const isPiece = (request: Request) => request.url().includes("/api/upload-staging/chunk");
+    const stopped = round === 0 && anna.waitForEvent("requestfailed", { predicate: isPiece, timeout: 10_000 });
+    await beside.locator("#confirmQueuedCancellation").click();
+    // the second time, the window that sends is closed at the same moment
+    if (round === 1) await anna.close();
+    await stopped;
+    await expect(beside.locator("#notice")).toContainText("Отправка отменена");
+    for (const page of context.pages()) await expect(page.locator(".bubble")).toHaveCount(0);
+
+    await deleteDraft(beside);
+    await expect(beside.locator("#notice")).toHaveText("Черновик и его локальный файл удалены");
+    expect(await countParts(beside)).toBe(0);
+    await beside.close();
+  }
+
+  expect(pieces).toBe(4);
+  const stages = service.change(({ all }) => all<{ id: string; state: string }>("select id, state from stages"));
+  expect(stages.map(({ state }) => state)).toEqual(["cancelled", "cancelled"]);
+  expect(stages.filter(({ id }) => existsSync(join(service.data, "files", id)))).toEqual([]);
+  expect(service.change(({ all }) => all("select id from messages where body in ('Смотри', 'Ещё раз')"))).toEqual([]);
+  await network.close();
 });
