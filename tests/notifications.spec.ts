@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { BrowserContext, Page } from "@playwright/test";
-import { addConversations } from "../bench/_conversations";
+import { addConversations, addMessage } from "../bench/_conversations";
 import { cookieName, hashOf, openSession } from "../service/session";
 import { signIn } from "../service/testing";
 import { openFaultyNetwork } from "./faulty-network";
@@ -130,6 +130,12 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   await expect(offer).toContainText("Сообщение из уведомления");
   await boris.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
   await expect(chatName(boris)).toHaveText("Собеседник 0");
+  // the menu below the bar can be read to its end
+  await boris.setViewportSize({ width: 1280, height: 480 });
+  await boris.getByLabel("Меню приложения").click();
+  const menu = await boris.locator(".header-menu").boundingBox();
+  expect((menu?.y ?? 0) + (menu?.height ?? 999)).toBeLessThanOrEqual(480);
+  await boris.getByLabel("Меню приложения").click();
   await offer.getByRole("button", { name: "Открыть" }).click();
   await expect(chatName(boris)).toHaveText("Анна");
   await expect(offer).toBeHidden();
@@ -174,6 +180,31 @@ test("an account that was left, or signed out of, is told nothing more on this d
   await send(anna, "Вере ещё раз");
   await boris.waitForTimeout(7000);
   expect(await readShown(context)).toEqual(["Вере"]);
+});
+
+test("a browser that has lost its session takes no more pushes of the account", async ({
+  page,
+  context,
+  service,
+  receiver,
+}) => {
+  const owner = await service.signIn(context, "Борис");
+  const [chat = ""] = service.change((open) => addConversations(open, owner, 1, 3));
+  await openApp(page, service);
+  await connect(page);
+  await context.clearCookies();
+  await page.reload();
+  await expect(page).toHaveURL(/\/login$/);
+  await expect(page.getByRole("button", { name: "Войти" })).toBeVisible();
+  const told = receiver.received.length;
+  service.change((open) => {
+    const peer = open.one<{ id: string }>("select id from accounts where name = 'Собеседник 0'")?.id ?? "";
+    addMessage(open, chat, peer, Date.now(), "Борису");
+  });
+  // the service learns it with the first push that it tries
+  const known = () => service.change(({ all }) => all("select endpoint from push_subscriptions"));
+  await expect.poll(known, { timeout: 15_000 }).toEqual([]);
+  expect(receiver.received).toHaveLength(told);
 });
 
 const unavailable = "Сервер уведомлений пока недоступен";

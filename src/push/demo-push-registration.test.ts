@@ -31,4 +31,9 @@ test("a push worker is there when it works, or tells why it isn't", async () => 
   await expect(register("installing", "redundant")).rejects.toThrow("Push-worker демо не установлен");
   await expect(register("installing")).rejects.toThrow("Истекло время запуска push-worker демо");
   await expect(register(null)).rejects.toThrow("Push-worker демо не запущен");
+  // its script is refused, or never comes
+  const refused = { register: () => Promise.reject(new TypeError("Failed to register a ServiceWorker")) };
+  await expect(activeDemoPushRegistration(refused)).rejects.toThrow("Push-worker демо не установлен");
+  const silent = { register: () => new Promise<never>(() => {}) };
+  await expect(activeDemoPushRegistration(silent, { timeoutMs: 60 })).rejects.toThrow("Истекло время запуска");
 });

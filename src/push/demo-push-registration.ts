@@ -15,29 +15,32 @@ export async function existingDemoPushRegistration(
   return registration?.scope === href ? registration : null;
 }
 
-/** Registers the push worker if need be, and waits until it works. */
+const notInstalled = () => new Error("Push-worker демо не установлен");
+
+/** Registers the push worker if need be, and waits until it works. On a line that breaks, its script may never come. */
 export async function activeDemoPushRegistration(
   container: Pick<ServiceWorkerContainer, "register">,
   { timeoutMs = 10_000 }: { timeoutMs?: number } = {},
 ): Promise<ServiceWorkerRegistration> {
-  const registration = await container.register("/demo-push-sw.js", { type: "module", scope: demoPushScope });
-  if (registration.active) return registration;
-  const worker = registration.installing ?? registration.waiting;
-  if (!worker) throw new Error("Push-worker демо не запущен");
   const life = createLifetime();
-  const activation = () =>
-    new Promise<void>((resolve, reject) => {
+
+  async function activate(): Promise<ServiceWorkerRegistration> {
+    const registration = await container
+      .register("/demo-push-sw.js", { type: "module", scope: demoPushScope })
+      .catch(() => Promise.reject(notInstalled()));
+    if (registration.active) return registration;
+    const worker = registration.installing ?? registration.waiting;
+    if (!worker) throw new Error("Push-worker демо не запущен");
+    return new Promise((resolve, reject) => {
       const look = () => {
-        if (worker.state === "activated") resolve();
-        if (worker.state === "redundant") reject(new Error("Push-worker демо не установлен"));
+        if (worker.state === "activated") resolve(registration);
+        if (worker.state === "redundant") reject(notInstalled());
       };
       life.listen(worker, "statechange", look);
       look();
     });
-  try {
-    await withDeadline(timeoutMs, activation, () => new Error("Истекло время запуска push-worker демо"));
-  } finally {
-    life.end();
   }
-  return registration;
+
+  const late = () => new Error("Истекло время запуска push-worker демо");
+  return withDeadline(timeoutMs, activate, late).finally(life.end);
 }
