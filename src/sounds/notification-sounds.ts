@@ -102,6 +102,13 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     return true;
   }
 
+  /** As `unlock`, but what is chosen can be heard then even if it is an own file. */
+  async function prepare(): Promise<boolean> {
+    if (!(await unlock())) return false;
+    await prepareFiles();
+    return mayPlay();
+  }
+
   /** Now, and from now on in its rhythm. */
   function soundRing(current: Ring): void {
     cancelRepeat(current.timer);
@@ -191,6 +198,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
 
     /** After a press on the page. Answers whether sounds can be heard now. */
     unlock,
+    prepare,
 
     startRing,
     /** What the caller hears until somebody answers. */
@@ -207,9 +215,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
 
     async preview(kind: MelodyKind): Promise<boolean> {
       const ticket = previews.take();
-      if (!(await unlock())) return false;
-      await prepareFiles();
-      if (!ticket.isCurrent() || life.ended) return false;
+      if (!(await prepare()) || !ticket.isCurrent()) return false;
       stop("preview");
       return play(kind, "preview");
     },

@@ -26,7 +26,7 @@ export function openSection({ getOwner, notice }: App): void {
     if (!owner || device.ringing || isCallInProgress()) return;
     manager.setOwner(owner);
     // the section may sound for the first time, long after the first press
-    if (navigator.userActivation?.hasBeenActive) await manager.forSection(section).unlock();
+    if (navigator.userActivation?.hasBeenActive) await manager.forSection(section).prepare();
     if (getOwner() === owner && !device.ringing && !isCallInProgress()) manager.message(owner, section);
   }
 

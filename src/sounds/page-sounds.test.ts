@@ -1,0 +1,34 @@
+import { expect, test, vi } from "vitest";
+import type { App } from "../shell/app";
+import { openSection } from "./page-sounds";
+import { createSectionSoundSettings } from "./section-sound-settings";
+import { createRecorder, sineFile } from "./sound-testing";
+
+/** The speakers of the page, from now on. */
+function record() {
+  const recorder = createRecorder();
+  vi.stubGlobal("AudioContext", recorder.device.AudioContext);
+  return recorder;
+}
+
+test("the first message after a start is heard with the own file already", async () => {
+  const owner = crypto.randomUUID();
+  const getOwner = () => owner;
+  record();
+  const { manager } = createSectionSoundSettings({ getOwner });
+  manager.setOwner(owner);
+  const tone = { blob: sineFile({ hz: 1000 }), name: "Гудок.wav", duration: 1 };
+  await manager.forSection("chats").saveCustomTone("message", tone, null);
+  manager.destroy();
+
+  const recorder = record();
+  vi.spyOn(navigator, "userActivation", "get").mockReturnValue({ hasBeenActive: true, isActive: false });
+  openSection({ getOwner, notice: () => {} } as unknown as App);
+  const detail = { before: [], after: [{ id: "anna", unread: 1 }] };
+  const heard = await recorder.listen({
+    0: () => window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail })),
+  });
+  expect(heard.map(({ hz }) => hz)).toEqual([1000]);
+  window.quilbaSectionSounds?.destroy();
+  vi.unstubAllGlobals();
+});
