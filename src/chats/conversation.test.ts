@@ -736,3 +736,16 @@ test("a picked message that somebody deletes holds nobody up; one that was delet
   await conversation.refreshMessages();
   expect(find(".selection-tools").textContent).toContain("Выбрано: 2");
 });
+
+test("whoever comes for one message is not shown the newest ones first", async () => {
+  const asked: (string | null)[] = [];
+  const { api } = server;
+  server.api = async (path, body) => {
+    if (path.startsWith("thread?")) asked.push(new URLSearchParams(path.slice("thread?".length)).get("around"));
+    return api(path, body);
+  };
+  const conversation = await setUp();
+  await conversation.openChat("c1", "m1");
+  expect(asked).toEqual(["m1"]);
+  expect(texts()).toContain("сообщение 1");
+});

@@ -71,7 +71,8 @@ export function createConversation(options: ConversationOptions) {
     if (pane.dataset.theme !== theme) pane.dataset.theme = theme;
   }
 
-  async function openChat(id: string): Promise<void> {
+  /** With a message: whoever comes for it isn't shown the newest ones first, which would count as read. */
+  async function openChat(id: string, message: string | null = null): Promise<void> {
     const parts = await loadParts();
     if (!(await depart())) return;
     closeConversation();
@@ -101,7 +102,12 @@ export function createConversation(options: ConversationOptions) {
     pane.inert = false;
     parts.show(thread, row);
     options.renderChatList();
-    await during(thread.life, () => parts.load(thread));
+    thread.wanted = message;
+    try {
+      await during(thread.life, () => parts.load(thread));
+    } finally {
+      thread.wanted = null;
+    }
     options.syncQueue();
   }
 

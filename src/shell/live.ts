@@ -237,7 +237,7 @@ const press = bindButtonActions(
   {
     close: () => dismiss(dialog),
     route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
-    chat: conversation.openChat,
+    chat: (id, { dataset }) => conversation.openChat(id, dataset.replyJump ?? dataset.historyJump),
     peer: (peer) => {
       dialog.close();
       return conversation.startChat(peer);
