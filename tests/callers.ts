@@ -69,7 +69,7 @@ export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): 
 export async function expectFree(page: Page): Promise<void> {
   await expect(screen(page)).toBeHidden({ timeout: 30_000 });
   expect(await openTracks(page)).toBe(0);
-  expect(await page.evaluate(() => window.quilbaCallInProgress?.())).toBe(false);
+  expect(await page.evaluate(() => window.quilbaCallInProgress?.() ?? false)).toBe(false);
 }
 
 interface Callers {

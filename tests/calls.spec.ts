@@ -1,5 +1,6 @@
 import { expect, expectFree, expectTalk, openTracks, press, screen, startCall, state, talking, test } from "./callers";
 import { takeHeard } from "./heard-sounds";
+import { test as testWithoutRelays } from "./two-people";
 
 const ringing = "Входящий звонок";
 const answer = "Ответить на входящий звонок";
@@ -78,6 +79,9 @@ test("a page that goes away takes its call along", async ({ anna, boris }) => {
   await expect(state(boris)).toHaveText(ringing);
   await press(boris, answer);
   await expectTalk({ anna, boris });
+  // a key pressed by chance hides no call
+  for (const _ of [1, 2, 3]) await boris.keyboard.press("Escape");
+  await expect(screen(boris)).toBeVisible();
   await anna.reload();
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
   await expectFree(boris);
@@ -97,4 +101,10 @@ test("a refused microphone ends in a sentence, and nobody is called", async ({ a
   await expectFree(anna);
   await boris.waitForTimeout(2500);
   await expectFree(boris);
+});
+
+testWithoutRelays("without relays the button says that there are no calls", async ({ anna }) => {
+  await startCall(anna);
+  await expect(anna.locator("#notice")).toHaveText("Звонки пока недоступны");
+  await expect(screen(anna)).toBeHidden();
 });

@@ -44,6 +44,12 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
     event.preventDefault();
     if (!isConnected(getJob())) void finish();
   });
+  // a browser lets the key Escape close a dialog the second time, whatever the page says
+  dialog.addEventListener("close", () => {
+    const job = getJob();
+    if (isConnected(job)) dialog.showModal();
+    else if (job) void finish();
+  });
 
   function phase(job: CallJob, text: string): void {
     const status = part("[data-state]");
