@@ -220,7 +220,7 @@ test.describe("on a phone", () => {
       await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
     };
     await swipe(300, 100, 400);
-    await expect(title(page)).toHaveText("Ваш QUILBA");
+    await expect(title(page)).toHaveText("Звонки");
     // over the title: buttons keep their touches
     await swipe(100, 300, 90);
     await expect(title(page)).toHaveText("Чаты");
