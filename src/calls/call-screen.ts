@@ -1,15 +1,20 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { createCameraButton } from "./call-camera-button";
 import type { CallJob } from "./call-job";
 import { attachCallPreview } from "./call-local-preview";
+import { createCallNoiseControl } from "./call-noise-control";
 import { bindCallPlayback } from "./call-playback";
 import type { CallMode } from "./call-records";
 import { bindCallTrackControl } from "./call-track-control";
-import { callControl } from "./demo-call-controls";
+import { installCallVideoLayout } from "./call-video-layout";
+import { callControl, labelControl, missingControls } from "./demo-call-controls";
 
 export interface CallScreenOptions {
   getJob: () => CallJob | null;
   active: (job: CallJob) => boolean;
   finish: (send?: boolean) => Promise<void>;
+  notice: (text: string) => void;
   /** Both sides hear each other: nothing rings any more. */
   stopRing: () => void;
 }
@@ -31,7 +36,7 @@ const content = (name: string, title: string, buttons: Markup, end: Markup | fal
     ${end && html`<div class="demo-call-end-row">${end}</div>`}`;
 
 /** The whole screen belongs to the call while there is one. Each stage draws it anew; the sound goes on meanwhile. */
-export function createCallScreen({ getJob, active, finish, stopRing }: CallScreenOptions) {
+export function createCallScreen({ getJob, active, finish, notice, stopRing }: CallScreenOptions) {
   // the dialog takes the focus itself: who is just writing must not answer with the space bar
   const dialog = elementOf(
     html`<dialog class="quilba-call-screen" data-theme="night" aria-label="Звонок" autofocus><div class="call-screen-content"></div></dialog>`,
@@ -40,16 +45,61 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector<Kind>(selector);
   const remoteElement = () => part<HTMLVideoElement>("[data-remote]");
 
+  const resume = elementOf(html`<button type="button" data-resume-call aria-label="Вернуться к звонку"></button>`);
+  let isMinimized = false;
+
+  installCallVideoLayout({
+    dialog,
+    readState() {
+      const job = getJob();
+      return { active: job !== null && active(job), mode: job?.mode, id: job?.id };
+    },
+  });
+
+  /** Who talks goes on talking. Who doesn't yet gives up. */
+  function leave(): void {
+    const job = getJob();
+    if (job && isConnected(job)) minimize(job);
+    else void finish();
+  }
+
   dialog.addEventListener("cancel", (event) => {
     event.preventDefault();
-    if (!isConnected(getJob())) void finish();
+    leave();
   });
-  // a browser lets the key Escape close a dialog the second time, whatever the page says
+  // a browser asks only once before it closes a dialog that nobody has touched
   dialog.addEventListener("close", () => {
-    const job = getJob();
-    if (isConnected(job)) dialog.showModal();
-    else if (job) void finish();
+    if (getJob() && !isMinimized && !dialog.open) leave();
   });
+
+  function open(): void {
+    if (dialog.open || isMinimized) return;
+    // Back closes the last dialog of the page, and a move would silence one that plays
+    if (!remoteElement()?.srcObject) document.body.append(dialog);
+    dialog.showModal();
+  }
+
+  function restore(): void {
+    isMinimized = false;
+    resume.remove();
+  }
+
+  /** The talk goes on beside the app; a line above it leads back. */
+  function minimize(job: CallJob): void {
+    if (!active(job) || !isConnected(job)) return;
+    isMinimized = true;
+    dialog.close();
+    resume.textContent = `Вернуться к звонку · ${job.name}`;
+    document.body.append(resume);
+  }
+
+  resume.onclick = () => {
+    const job = getJob();
+    restore();
+    if (!job || !active(job)) return;
+    open();
+    playback(job);
+  };
 
   function phase(job: CallJob, text: string): void {
     const status = part("[data-state]");
@@ -93,11 +143,47 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
     fill(box, content(job?.name || title, title, buttons, end));
     if (remote) remoteElement()?.replaceWith(remote);
     dialog.dataset.callStage = part("[data-accept]") ? "incoming" : title === "Разговор" ? "active" : "outgoing";
-    if (!dialog.open) dialog.showModal();
+    open();
     if (!job) return;
     loadCallAvatar(job);
     playback(job);
     preview(job);
+  }
+
+  const noise = createCallNoiseControl({ current: active });
+
+  const bindCameraSwitch = createCameraButton({
+    dialog,
+    active,
+    notice,
+    onSwitch(job) {
+      bindTracks(job);
+      preview(job);
+    },
+  });
+
+  function bindNoise(job: CallJob): void {
+    const button = part<HTMLButtonElement>("[data-noise]");
+    if (!button) return;
+    const draw = () => {
+      const isOn = noise.read(job);
+      button.ariaPressed = isOn === null ? "mixed" : String(isOn);
+      labelControl(button, `Шумоподавление ${isOn === null ? "не подтверждено" : isOn ? "включено" : "выключено"}`);
+    };
+    draw();
+    button.onclick = async () => {
+      if (!active(job)) return;
+      button.disabled = true;
+      try {
+        await noise.set(job, noise.read(job) !== true);
+        if (active(job)) controls(job);
+      } catch (error) {
+        if (!active(job)) return;
+        notice(messageOf(error));
+        draw();
+        button.disabled = false;
+      }
+    };
   }
 
   function bindEnd(job: CallJob): void {
@@ -112,12 +198,21 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
   function controls(job: CallJob): void {
     const connected = isConnected(job);
     if (connected) stopRing();
-    const buttons = html`${callControl("mute", "Выключить микрофон")}${
-      job.mode === "video" && callControl("camera", "Выключить камеру")
-    }`;
+    const hasVideo = job.mode === "video";
+    const buttons = html`${connected && callControl("minimize", "Свернуть звонок")}${callControl("mute", "Выключить микрофон")}${
+      hasVideo && callControl("camera", "Выключить камеру")
+    }${noise.read(job) !== null && callControl("noise", "Шумоподавление")}${missingControls({ hasVideo })}`;
     render(connected ? "Разговор" : callTitle(job.mode), buttons, callControl("end", "Завершить"));
     phase(job, connected ? "Разговор · запись не ведётся" : "Соединяем звук и видео…");
     bindEnd(job);
+    const minimizer = part<HTMLButtonElement>("[data-minimize]");
+    if (minimizer) minimizer.onclick = () => minimize(job);
+    bindCameraSwitch(job);
+    bindNoise(job);
+    bindTracks(job);
+  }
+
+  function bindTracks(job: CallJob): void {
     job.trackControlCleanup?.();
     const isCurrent = () => active(job);
     const releases = [
@@ -152,6 +247,8 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
     preview,
     playback,
     loadCallAvatar,
+    minimize,
+    bindCameraSwitch,
 
     /** Before the service knows of the call: it can only be given up. */
     showPreparation(job: CallJob): void {
@@ -160,6 +257,7 @@ export function createCallScreen({ getJob, active, finish, stopRing }: CallScree
     },
 
     close(): void {
+      restore();
       if (dialog.open) dialog.close();
     },
   };

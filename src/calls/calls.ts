@@ -104,7 +104,7 @@ export function setupCalls({ api, state, notice, getSectionSounds, allowIceResta
     await showHelp(kind, error, job);
   }
 
-  const screen = createCallScreen({ getJob, active, finish, stopRing: ring.stop });
+  const screen = createCallScreen({ getJob, active, finish, notice, stopRing: ring.stop });
   const context = { api, getOwner, notice, active, phase: screen.phase, finish, settings };
   const peers = createCallPeers({ ...context, screen, lease: extras.lease, allowIceRestart });
   const core: CallCore = { ...context, ...extras, getJob, hold, readSignal, explain, ring, screen, peers };

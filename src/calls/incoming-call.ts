@@ -98,6 +98,7 @@ export function createIncomingCall(core: CallCore) {
     hold(job);
     const buttons = html`${callControl("accept", "Ответить", "Ответить на входящий звонок")}${callControl("reject", "Отклонить")}`;
     screen.render(callTitle(mode), buttons);
+    screen.bindCameraSwitch(job);
     phase(job, "Входящий звонок");
     const [yes, no] = [button("accept"), button("reject")];
     if (yes) yes.onclick = () => accept(job);

@@ -23,6 +23,7 @@ export function createOutgoingCall(core: CallCore) {
     phase(job, "Готовим защищённое соединение…");
     const { localDescription } = await peers.preparePeer(job);
     if (!active(job) || !localDescription) throw new Error("Аккаунт изменился. Звонок отменён");
+    screen.bindCameraSwitch(job);
     const { type, sdp } = localDescription;
     const chat = job.notificationChat && { notification_chat: job.notificationChat };
     const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, ...chat };

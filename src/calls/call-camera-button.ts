@@ -1,0 +1,61 @@
+import { elementOf } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import { createCallCameraSwitch } from "./call-camera-switch";
+import type { CallJob } from "./call-job";
+import { callControl } from "./demo-call-controls";
+
+export interface CameraButtonOptions {
+  dialog: HTMLDialogElement;
+  active: (job: CallJob) => boolean;
+  notice: (text: string) => void;
+  /** Another camera is in use now. */
+  onSwitch: (job: CallJob) => void;
+}
+
+/** The connection is being found anew: nothing else may change it. */
+export const isRestoring = ({ recovery, recoveryState }: CallJob): boolean =>
+  recovery?.busy === true || recoveryState?.status === "recovering" || recoveryState?.status === "retrying";
+
+const isMissing = (error: unknown) =>
+  isRecord(error) && (error.name === "NotFoundError" || error.name === "OverconstrainedError");
+
+/** The button for the front and the rear camera. Before the call is answered it only says which one will open. */
+export function createCameraButton({ dialog, active, notice, onSwitch }: CameraButtonOptions) {
+  const label = ({ facingMode }: CallJob) => `Камера: ${facingMode === "environment" ? "задняя" : "передняя"} ↻`;
+
+  async function change(job: CallJob): Promise<void> {
+    try {
+      job.cameraSwitch ??= createCallCameraSwitch({ job, isCurrent: () => active(job) });
+      if ((await job.cameraSwitch.switch()) && active(job)) onSwitch(job);
+    } catch (error) {
+      if (!active(job)) return;
+      const missing = "Другая камера на телефоне недоступна. Текущая камера сохранена.";
+      notice(isMissing(error) ? missing : messageOf(error, "Камеру не удалось переключить"));
+    }
+  }
+
+  return function bindCameraSwitch(job: CallJob): void {
+    const actions = dialog.querySelector(".call-screen-actions");
+    if (!actions || job.mode !== "video" || !active(job)) return;
+    let button = actions.querySelector<HTMLButtonElement>("[data-switch-camera]");
+    if (!button) {
+      const name = "Переключить переднюю и заднюю камеру";
+      button = elementOf(callControl("switch-camera", label(job), name)) as HTMLButtonElement;
+      actions.prepend(button);
+    }
+    const control = button;
+    control.onclick = async () => {
+      if (!active(job)) return;
+      if (isRestoring(job)) return notice("Сначала завершим восстановление соединения");
+      if (!job.stream) {
+        if (!job.accepting) job.facingMode = job.facingMode === "environment" ? "user" : "environment";
+      } else {
+        control.disabled = true;
+        await change(job);
+        control.disabled = false;
+      }
+      const text = control.querySelector("span");
+      if (text) text.textContent = label(job);
+    };
+  };
+}
