@@ -1,0 +1,51 @@
+import type { Page } from "@playwright/test";
+import { expect, expectFree, expectTalk, press, screen, startCall, state, talking, test } from "./callers";
+
+const answer = "Ответить на входящий звонок";
+const comeBack = (page: Page) => page.getByRole("button", { name: "Вернуться к звонку" });
+
+test("who talks can look something up meanwhile", async ({ anna, boris }) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+
+  await press(anna, "Свернуть звонок");
+  await expect(comeBack(anna)).toHaveText("Вернуться к звонку · Борис");
+  await anna.locator("#messageInput").fill("Смотрю");
+  await anna.goBack();
+  await expect(anna.locator("#messageInput")).toBeHidden();
+  await anna.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  await comeBack(anna).click();
+  for (const goBack of [() => boris.keyboard.press("Escape"), () => boris.goBack()]) {
+    await goBack();
+    await expect(screen(boris)).toBeHidden();
+    await comeBack(boris).click();
+  }
+  await expectTalk({ anna, boris });
+  await press(boris, "Свернуть звонок");
+  await press(anna, "Завершить");
+  await expect(comeBack(boris)).toHaveCount(0);
+  await expectFree(boris);
+});
+
+test("a video call shows the other one large, and oneself on request", async ({ anna, boris }) => {
+  await anna.getByRole("button", { name: "Аудиозвонок" }).evaluate((button: HTMLElement) => {
+    button.dataset.videoCall = button.dataset.audioCall;
+    delete button.dataset.audioCall;
+    button.click();
+  });
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await press(boris, answer);
+  await expect(state(anna)).toHaveText(talking, { timeout: 30_000 });
+  const large = screen(anna).locator('[data-call-video-role="main"]');
+  await expect(large).toHaveAccessibleName("Видео собеседника");
+  const isPlaying = (video: HTMLVideoElement) => video.videoWidth > 0 && !video.paused;
+  await expect.poll(() => large.evaluate(isPlaying)).toBe(true);
+  await press(anna, "Показать себя крупно");
+  await expect(large).toHaveAccessibleName("Ваша камера");
+  await press(anna, "Показать собеседника крупно");
+  await expect(large).toHaveAccessibleName("Видео собеседника");
+  await press(anna, "Завершить");
+  for (const page of [anna, boris]) await expectFree(page);
+});
