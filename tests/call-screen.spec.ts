@@ -29,6 +29,18 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
   await expectFree(boris);
 });
 
+test("who is writing when it rings answers nothing by chance, and ends it by going back", async ({ anna, boris }) => {
+  // the browser asks the page only at the first Escape
+  for (const _ of [1, 2]) {
+    await startCall(anna);
+    await expect(screen(boris)).toBeVisible();
+    await boris.keyboard.press("Space");
+    await expect(state(boris)).toHaveText("Входящий звонок");
+    await boris.keyboard.press("Escape");
+    for (const page of [anna, boris]) await expectFree(page);
+  }
+});
+
 test("a video call shows the other one large, and oneself on request", async ({ anna, boris }) => {
   await anna.getByRole("button", { name: "Аудиозвонок" }).evaluate((button: HTMLElement) => {
     button.dataset.videoCall = button.dataset.audioCall;

@@ -79,9 +79,6 @@ test("a page that goes away takes its call along", async ({ anna, boris }) => {
   await expect(state(boris)).toHaveText(ringing);
   await press(boris, answer);
   await expectTalk({ anna, boris });
-  // a key pressed by chance hides no call
-  for (const _ of [1, 2, 3]) await boris.keyboard.press("Escape");
-  await expect(screen(boris)).toBeVisible();
   await anna.reload();
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
   await expectFree(boris);

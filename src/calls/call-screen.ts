@@ -37,9 +37,8 @@ const content = (name: string, title: string, buttons: Markup, end: Markup | fal
 
 /** The whole screen belongs to the call while there is one. Each stage draws it anew; the sound goes on meanwhile. */
 export function createCallScreen({ getJob, active, finish, notice, stopRing }: CallScreenOptions) {
-  // the dialog takes the focus itself: who is just writing must not answer with the space bar
   const dialog = elementOf(
-    html`<dialog class="quilba-call-screen" data-theme="night" aria-label="Звонок" autofocus><div class="call-screen-content"></div></dialog>`,
+    html`<dialog class="quilba-call-screen" data-theme="night" aria-label="Звонок" tabindex="-1"><div class="call-screen-content"></div></dialog>`,
   ) as HTMLDialogElement;
   document.body.append(dialog);
   const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector<Kind>(selector);
@@ -77,6 +76,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing }: C
     // Back closes the last dialog of the page, and a move would silence one that plays
     if (!remoteElement()?.srcObject) document.body.append(dialog);
     dialog.showModal();
+    // who is just writing must not answer with the space bar
+    dialog.focus();
   }
 
   function restore(): void {
