@@ -47,6 +47,12 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   await picker.getByRole("searchbox").fill("+7 (916) 12");
   await expect(picker.locator(".call-person")).toHaveText([/Боря с работы/]);
 
+  // the screen behind is drawn anew when the server answers again
+  const redrawn = page.waitForResponse(/\/api\/calls\/history/);
+  await page.evaluate(() => window.dispatchEvent(new Event("quilba-online")));
+  await redrawn;
+  await expect(picker.locator(".call-person")).toHaveText([/Боря с работы/]);
+
   await context.setOffline(true);
   await expect(page.locator("html")).toHaveClass(/quilba-offline/);
   await picker.getByRole("button", { name: "Аудиозвонок" }).click();

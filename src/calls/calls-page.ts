@@ -51,10 +51,11 @@ const page = (takesCalls: boolean): Markup => html`<div class="calls-page">
 interface Picker {
   list: CallContactList;
   field: HTMLInputElement;
+  close(): void;
 }
 
 /** Looks for somebody to call. */
-function openPicker(life: Lifetime, onClose: () => void): Picker {
+function openPicker(onClose: () => void): Picker {
   const dialog = openDialog(html`<dialog class="sheet call-picker" aria-label="Кому позвонить">
     <h2>Кому позвонить</h2>
     <input type="search" maxlength="200" placeholder="Имя или номер контакта" aria-label="Поиск собеседника" autocomplete="off">
@@ -65,7 +66,6 @@ function openPicker(life: Lifetime, onClose: () => void): Picker {
     opened.end();
     onClose();
   });
-  life.own(() => dialog.close());
   dialog.addEventListener("click", ({ target }) => {
     // the call itself begins as from any other button
     if (target instanceof Element && target.closest("[data-audio-call], [data-video-call]")) dialog.close();
@@ -74,12 +74,17 @@ function openPicker(life: Lifetime, onClose: () => void): Picker {
   return {
     list: mountCallContactList({ root, scroller: dialog, row: contactRow, life: opened }),
     field: dialog.querySelector("input") as HTMLInputElement,
+    close: () => dialog.close(),
   };
 }
 
 const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
 
 export function openSection({ api, state, main, getOwner }: App) {
+  /** They outlast a screen that is drawn anew, as when the connection is back. */
+  let people: CallContact[] = [];
+  let picker: Picker | null = null;
+
   async function calls(life: Lifetime): Promise<void> {
     const owner = getOwner();
     if (!owner) return;
@@ -89,10 +94,10 @@ export function openSection({ api, state, main, getOwner }: App) {
     const list = mountCallContactList({ root: part("call-people"), scroller: main, row: contactRow, life });
     const isCurrent = () => !life.ended && getOwner() === owner;
     let known: CallPageData | null = null;
-    let people: CallContact[] = [];
-    let picker: Picker | null = null;
     let isRefreshing = false;
-    list.set([], { loading: true });
+    list.set(people, { loading: true });
+    // the router names the next screen right after it has ended this one
+    life.own(() => queueMicrotask(() => state.route !== "calls" && picker?.close()));
 
     function drawHistory({ history: items, errors }: CallPageData): void {
       const rows = items.toSorted((one, other) => other.created - one.created).map(historyRow);
@@ -103,15 +108,18 @@ export function openSection({ api, state, main, getOwner }: App) {
 
     function drawPeople(data: CallPageData): void {
       const { settled, errors } = data;
-      people = callContacts({ ...data, me: owner ?? "" });
       const loading = !(settled.people && settled.book && settled.matches);
+      const found = callContacts({ ...data, me: owner ?? "" });
+      // nobody goes until all have been asked for anew
+      if (loading && found.length < people.length) return;
+      people = found;
       const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
       list.set(people, { loading, emptyText });
       picker?.list.set(people, { loading, emptyText, search: picker.field.value });
     }
 
     part("new-call").onclick = () => {
-      picker = openPicker(life, () => {
+      picker = openPicker(() => {
         picker = null;
       });
       const { list: found, field } = picker;
