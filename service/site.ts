@@ -70,7 +70,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
     if (isKnown(context, file.etag)) return context.body(null, 304, headers);
     const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;
     if (packable && mayPack(context)) {
-      const bytes = packedFiles.get(file.etag) ?? (await packed(file.bytes, 9));
+      const bytes = packedFiles.get(file.etag) ?? (await packed(file.bytes, 5));
       packedFiles.set(file.etag, bytes);
       return context.body(new Uint8Array(bytes), 200, { ...headers, "content-encoding": "br" });
     }
