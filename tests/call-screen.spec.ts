@@ -42,11 +42,7 @@ test("who is writing when it rings answers nothing by chance, and ends it by goi
 });
 
 test("a video call shows the other one large, and oneself on request", async ({ anna, boris }) => {
-  await anna.getByRole("button", { name: "Аудиозвонок" }).evaluate((button: HTMLElement) => {
-    button.dataset.videoCall = button.dataset.audioCall;
-    delete button.dataset.audioCall;
-    button.click();
-  });
+  await anna.getByRole("button", { name: "Видеозвонок" }).click();
   await expect(state(boris)).toHaveText("Входящий звонок");
   await press(boris, answer);
   await expect(state(anna)).toHaveText(talking, { timeout: 30_000 });

@@ -24,7 +24,11 @@ function header(row: InboxRow, owner: string): Markup {
         ? html`<button type="button" data-public-profile="${peer}" aria-label="Открыть публичный профиль собеседника">${name}</button>`
         : name
     }<small dir="auto">${isGroup ? row.format : row.context || row.city}</small></div>
-    ${peer && html`<button type="button" data-audio-call="${peer}" data-call-name="${displayChatName(row)}" aria-label="Аудиозвонок"></button>`}
+    ${
+      peer &&
+      html`<button type="button" data-audio-call="${peer}" data-call-name="${displayChatName(row)}" aria-label="Аудиозвонок"></button>
+    <button type="button" data-video-call="${peer}" data-call-name="${displayChatName(row)}" aria-label="Видеозвонок"></button>`
+    }
     <button id="chatSettings" type="button" aria-label="Настройки переписки">•••</button>
   </header>`;
 }
