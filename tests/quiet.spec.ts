@@ -65,7 +65,12 @@ test("a new message costs a long list and a long conversation no other row", asy
   const [chat = "", last = ""] = [chats[0], chats.at(-1)];
   await page.setViewportSize({ width: 1280, height: 800 });
   await openApp(page, service);
-  await page.waitForFunction(() => [...document.styleSheets].some(({ href }) => href?.endsWith("/parts.css")));
+  // a style sheet that comes late would count
+  for (const name of ["parts", "notifications", "section-sounds", "photo-viewer", "call-screen"])
+    await page.waitForFunction(
+      (sheet) => [...document.styleSheets].some(({ href }) => href?.endsWith(sheet)),
+      `/${name}.css`,
+    );
   await page.locator(`[data-chat="${chat}"]`).click();
   const messages = page.locator("#messages [data-message-id]");
   await expect(messages.last()).toContainText("Сообщение 99");
