@@ -2,6 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { App } from "../shell/app";
 import { openSection } from "./page-sounds";
 import { createSectionSoundSettings } from "./section-sound-settings";
+import type { SectionSoundManager } from "./section-sounds";
 import { createRecorder, sineFile } from "./sound-testing";
 
 /** The speakers of the page, from now on. */
@@ -24,9 +25,13 @@ test("the first message after a start is heard with the own file already", async
   const recorder = record();
   vi.spyOn(navigator, "userActivation", "get").mockReturnValue({ hasBeenActive: true, isActive: false });
   openSection({ getOwner, notice: () => {} } as unknown as App);
+  const chime = vi.spyOn(window.quilbaSectionSounds as SectionSoundManager, "message");
   const detail = { before: [], after: [{ id: "anna", unread: 1 }] };
   const heard = await recorder.listen({
-    0: () => window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail })),
+    async 0() {
+      window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail }));
+      await expect.poll(() => chime.mock.calls.length).toBe(1);
+    },
   });
   expect(heard.map(({ hz }) => hz)).toEqual([1000]);
   window.quilbaSectionSounds?.destroy();
