@@ -1,5 +1,6 @@
 import { messageOf, statusOf } from "../kit/records";
 import { isPageOffline } from "../offline/connectivity";
+import { isRestoring } from "./call-camera-button";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
 import type { CallConfig, CallRecord } from "./call-records";
@@ -103,8 +104,7 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
   }
 
   function followVideo(job: CallJob, record: CallRecord): void {
-    const isRepairing = job.recovery?.busy || ["recovering", "retrying"].includes(job.recoveryState?.status ?? "");
-    if (job.videoUpgradeProtocol !== 1 || isRepairing || !core.videoController) return;
+    if (job.videoUpgradeProtocol !== 1 || isRestoring(job) || !core.videoController) return;
     const canShow = core.videoSupported?.(job) ?? true;
     const { videoUpgrade: asked } = record;
     if (!canShow && asked?.status === "pending" && asked.from !== job.owner) {

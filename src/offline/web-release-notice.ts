@@ -1,3 +1,4 @@
+import { askOverPort } from "../kit/ask-over-port";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
@@ -11,33 +12,10 @@ const firstOfferedCode = 305;
 const isCode = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
 /** The release code of a worker; null when it does not tell. */
-export async function readWorkerRelease(
-  worker: ServiceWorker | null,
-  {
-    channel = () => new MessageChannel(),
-    timeoutMs = 700,
-  }: { channel?: () => MessageChannel; timeoutMs?: number } = {},
-): Promise<number | null> {
+export async function readWorkerRelease(worker: ServiceWorker | null): Promise<number | null> {
   if (!worker) return null;
-  let ports: MessageChannel | undefined;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  try {
-    ports = channel();
-    const { port1, port2 } = ports;
-    const answer = new Promise<unknown>((resolve) => {
-      port1.onmessage = ({ data }) => resolve(data);
-      timer = setTimeout(resolve, timeoutMs, null);
-    });
-    worker.postMessage({ type: "quilba-release-version" }, [port2]);
-    const reply = await answer;
-    return isRecord(reply) && isCode(reply.versionCode) ? reply.versionCode : null;
-  } catch {
-    return null;
-  } finally {
-    clearTimeout(timer);
-    ports?.port1.close();
-    ports?.port2.close();
-  }
+  const reply = await askOverPort(worker, { type: "quilba-release-version" }, 700);
+  return isRecord(reply) && isCode(reply.versionCode) ? reply.versionCode : null;
 }
 
 /** A text that a reload would lose, or that is being written now. The message field keeps its text by itself. */

@@ -1,5 +1,5 @@
+import { askOverPort } from "../kit/ask-over-port";
 import { cutText } from "../kit/cut-text";
-import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
 import type { WindowClients, WorkerWindow } from "../worker/worker-scope";
 import { parseMessageNotificationRoute } from "./message-notification-route";
@@ -56,32 +56,14 @@ export function webPushTarget(payload: PushPayload): string {
 
 const handOver = "quilba-web-push-open";
 
-export interface DeliverOptions {
-  Channel?: typeof MessageChannel;
-  timeout?: number;
-}
-
 /** Hands the target to an open window. True when that takes it. */
 export async function deliverWebPushTarget(
   client: Pick<WorkerWindow, "postMessage">,
   target: string,
-  { Channel = MessageChannel, timeout = 500 }: DeliverOptions = {},
+  { timeout = 500 }: { timeout?: number } = {},
 ): Promise<boolean> {
-  const { port1, port2 } = new Channel();
-  const reply = () =>
-    new Promise<unknown>((resolve, reject) => {
-      port1.onmessage = ({ data }) => resolve(data);
-      port1.onmessageerror = reject;
-      client.postMessage({ type: handOver, target }, [port2]);
-    });
-  try {
-    const data = await withDeadline(timeout, reply, () => new Error("no answer"));
-    return isRecord(data) && data.accepted === true;
-  } catch {
-    return false;
-  } finally {
-    for (const port of [port1, port2]) port.close();
-  }
+  const reply = await askOverPort(client, { type: handOver, target }, timeout);
+  return isRecord(reply) && reply.accepted === true;
 }
 
 export interface OpenOptions {
