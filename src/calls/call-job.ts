@@ -107,6 +107,22 @@ export interface CallContext {
   settings: (owner: string) => Promise<CallConfig>;
 }
 
+/** The call in the hands of Android: it runs on behind other apps, and its sound and camera go where Android lets them. */
+export interface CallLease {
+  /** False: the phone refuses. */
+  begin(job: CallJob): Promise<boolean>;
+  end(job: CallJob): void;
+  speakerSupported(): boolean;
+  /** Sends the sound to the loudspeaker or to the ear, and answers where it goes now. */
+  speaker(job: CallJob, isLoud: boolean): Promise<CallRoute>;
+  videoSupported(): boolean;
+  /** Gets the phone's camera ready for the picture that this upgrade adds, or lets go of it. */
+  video(job: CallJob, upgrade: string, phase: CallVideoPhase): Promise<void>;
+}
+
+export type CallRoute = "speaker" | "private";
+export type CallVideoPhase = "prepare" | "commit" | "abort" | "fallback";
+
 /** Parts that not every page has. */
 export interface CallExtras {
   /** What finds a lost connection anew; null when this call can't. */
@@ -115,8 +131,8 @@ export interface CallExtras {
   videoController?: (job: CallJob) => NonNullable<CallJob["videoUpgrade"]>;
   /** This device can take a picture in this call. */
   videoSupported?: (job: CallJob) => boolean;
-  /** Keeps the phone awake for the call; false: it refuses. */
-  lease?: { begin: (job: CallJob) => Promise<boolean>; end: (job: CallJob) => unknown };
+  /** The phone keeps the call running; absent in a browser. */
+  lease?: CallLease;
   /** Tells the service that the phone itself keeps the call. */
   announcePresence?: (job: CallJob) => Promise<void>;
   /** What was pressed on the phone's own notification of a call. */

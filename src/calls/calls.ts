@@ -26,7 +26,11 @@ export interface CallEngineOptions {
   getSectionSounds?: () => SectionSoundManager | undefined;
   /** A lost connection may be found anew. */
   allowIceRestart?: boolean;
+  /** What the phone itself does for a call, inside the Android shell. */
+  joinPhone?: (engine: CallEngineCore) => CallExtras;
 }
+
+export type CallEngineCore = Pick<CallCore, "api" | "getOwner" | "getJob" | "active" | "finish" | "notice">;
 
 /** The platform's names for a microphone or a camera that doesn't open. */
 const captureFailures = new Set([
@@ -41,16 +45,23 @@ const captureFailures = new Set([
 ]);
 
 /** The calls of a page: at most one at a time, from the first ring to the released microphone. */
-export function setupCalls({ api, state, notice, getSectionSounds, allowIceRestart = false }: CallEngineOptions) {
+export function setupCalls({
+  api,
+  state,
+  notice,
+  getSectionSounds,
+  allowIceRestart = false,
+  joinPhone,
+}: CallEngineOptions) {
   const getOwner = () => state.me?.id ?? null;
   const ring = createCallRing({ getOwner, getSectionSounds, device: installQuilbaSounds() });
   const request = createCallSettingsRequest({ api, getOwner });
-  const extras: CallExtras = {};
   let current: CallJob | null = null;
   let known: { config: CallConfig; owner: string; readAt: number } | null = null;
 
   const getJob = () => current;
   const active = (job: CallJob) => current === job && getOwner() === job.owner;
+  const extras: CallExtras = { ...joinPhone?.({ api, getOwner, getJob, active, finish, notice }) };
 
   async function settings(owner: string): Promise<CallConfig> {
     const config = await request(owner);
