@@ -2,6 +2,7 @@ import { elementOf } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { createCallCameraSwitch } from "./call-camera-switch";
 import type { CallJob } from "./call-job";
+import { isCallRecoveryBusy } from "./call-recovery-media-gate";
 import { callControl } from "./demo-call-controls";
 
 export interface CameraButtonOptions {
@@ -11,10 +12,6 @@ export interface CameraButtonOptions {
   /** Another camera is in use now. */
   onSwitch: (job: CallJob) => void;
 }
-
-/** The connection is being found anew: nothing else may change it. */
-export const isRestoring = ({ recovery, recoveryState }: CallJob): boolean =>
-  recovery?.busy === true || recoveryState?.status === "recovering" || recoveryState?.status === "retrying";
 
 const isMissing = (error: unknown) =>
   isRecord(error) && (error.name === "NotFoundError" || error.name === "OverconstrainedError");
@@ -46,7 +43,7 @@ export function createCameraButton({ dialog, active, notice, onSwitch }: CameraB
     const control = button;
     control.onclick = async () => {
       if (!active(job)) return;
-      if (isRestoring(job)) return notice("Сначала завершим восстановление соединения");
+      if (isCallRecoveryBusy(job)) return notice("Сначала завершим восстановление соединения");
       if (!job.stream) {
         if (!job.accepting) job.facingMode = job.facingMode === "environment" ? "user" : "environment";
       } else {

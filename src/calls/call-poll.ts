@@ -1,9 +1,9 @@
 import { messageOf, statusOf } from "../kit/records";
 import { isPageOffline } from "../offline/connectivity";
-import { isRestoring } from "./call-camera-button";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
 import type { CallConfig, CallRecord } from "./call-records";
+import { isCallRecoveryBusy } from "./call-recovery-media-gate";
 import { resumeCallRinging } from "./call-ring-recovery";
 import type { IncomingCall } from "./incoming-call";
 import { callsOf } from "./incoming-call-check";
@@ -104,7 +104,7 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
   }
 
   function followVideo(job: CallJob, record: CallRecord): void {
-    if (job.videoUpgradeProtocol !== 1 || isRestoring(job) || !core.videoController) return;
+    if (job.videoUpgradeProtocol !== 1 || isCallRecoveryBusy(job) || !core.videoController) return;
     const canShow = core.videoSupported?.(job) ?? true;
     const { videoUpgrade: asked } = record;
     if (!canShow && asked?.status === "pending" && asked.from !== job.owner) {
