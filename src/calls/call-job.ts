@@ -1,5 +1,6 @@
 import type { Api } from "../shell/app";
 import type { CallConfig, CallMode, CallRecord } from "./call-records";
+import type { CallReplyReceipt, CallReplySender, CallReplySenderOptions } from "./call-reply-sender";
 import type { TurnRoutePlan } from "./turn-route-plan";
 
 /**
@@ -141,4 +142,8 @@ export interface CallExtras {
   };
   /** Ends the ring of the phone itself. */
   silenceNativeIncoming?: (job: CallJob) => void;
+  /** What declines this call with a message; fails for a call that can't be answered so. */
+  createReplySender?: (options: Pick<CallReplySenderOptions, "owner" | "call" | "isCurrent">) => CallReplySender;
+  /** Such a message is on the device: it may go out. */
+  onReplyQueued?: (receipt: CallReplyReceipt) => unknown;
 }

@@ -19,7 +19,7 @@ import { releaseCallResources } from "./call-teardown";
 import { createIncomingCall } from "./incoming-call";
 import { createOutgoingCall } from "./outgoing-call";
 
-export interface CallEngineOptions {
+export interface CallEngineOptions extends Pick<CallExtras, "createReplySender" | "onReplyQueued"> {
   api: Api;
   state: Pick<State, "me" | "route" | "chat" | "chats">;
   notice: (text: string) => void;
@@ -52,6 +52,8 @@ export function setupCalls({
   getSectionSounds,
   allowIceRestart = false,
   joinPhone,
+  createReplySender,
+  onReplyQueued,
 }: CallEngineOptions) {
   const getOwner = () => state.me?.id ?? null;
   const ring = createCallRing({ getOwner, getSectionSounds, device: installQuilbaSounds() });
@@ -61,7 +63,11 @@ export function setupCalls({
 
   const getJob = () => current;
   const active = (job: CallJob) => current === job && getOwner() === job.owner;
-  const extras: CallExtras = { ...joinPhone?.({ api, getOwner, getJob, active, finish, notice }) };
+  const extras: CallExtras = {
+    createReplySender,
+    onReplyQueued,
+    ...joinPhone?.({ api, getOwner, getJob, active, finish, notice }),
+  };
 
   async function settings(owner: string): Promise<CallConfig> {
     const config = await request(owner);

@@ -5,6 +5,7 @@ import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
 import type { CallRecord } from "./call-records";
 import { confirmCallReject } from "./call-reject-confirmation";
+import { mountCallReplyPanel } from "./call-reply-panel";
 import { callTitle } from "./call-screen";
 import { callControl, labelControl } from "./demo-call-controls";
 import { readIncomingCall } from "./incoming-call-check";
@@ -91,18 +92,50 @@ export function createIncomingCall(core: CallCore) {
     }
   }
 
-  function incoming({ id, mode = "audio", name, notification_section }: CallRecord): void {
+  function offerReply(job: CallJob, call: CallRecord): void {
+    const opener = button("call-reply");
+    if (!opener || !core.createReplySender) return;
+    const isCurrent = () => active(job);
+    try {
+      const sender = core.createReplySender({ owner: job.owner, call, isCurrent });
+      mountCallReplyPanel({
+        root: screen.dialog,
+        opener,
+        save: sender.save,
+        isCurrent,
+        onQueued: core.onReplyQueued,
+        setBusy(isBusy) {
+          job.replying = isBusy;
+          setAnswerable(!isBusy);
+        },
+        async reject() {
+          job.replying = false;
+          return reject(job);
+        },
+      });
+    } catch {
+      // this call can't be answered in words
+      opener.remove();
+    }
+  }
+
+  function incoming(call: CallRecord): void {
+    const { id, mode = "audio", name, notification_section } = call;
     const owner = getOwner();
     if (getJob() || !owner) return;
     const job: CallJob = { id, owner, mode, name, notification_section, answer: false };
     hold(job);
-    const buttons = html`${callControl("accept", "Ответить", "Ответить на входящий звонок")}${callControl("reject", "Отклонить")}`;
+    const buttons = html`${callControl("accept", "Ответить", "Ответить на входящий звонок")}${callControl("reject", "Отклонить")}${
+      core.createReplySender &&
+      html`<button class="secondary" type="button" data-call-reply>Ответить сообщением</button>`
+    }`;
     screen.render(callTitle(mode), buttons);
     screen.bindCameraSwitch(job);
     phase(job, "Входящий звонок");
     const [yes, no] = [button("accept"), button("reject")];
     if (yes) yes.onclick = () => accept(job);
     if (no) no.onclick = () => reject(job);
+    offerReply(job, call);
     ring.start(job);
   }
 

@@ -2,16 +2,20 @@ import { onDemand } from "../kit/on-demand";
 import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { ButtonAction } from "../shell/button-actions";
+import * as offlineStore from "../store/offline-store";
+import { createCallReplySender } from "./call-reply-sender";
 import { setupCalls } from "./calls";
 
 /** The calls of the app page. Any screen may carry a button that calls somebody. */
-export function openSection({ api, state, notice, getOwner }: App) {
+export function openSection({ api, state, notice, getOwner, queue }: App) {
   const engine = setupCalls({
     api,
     state,
     notice,
     getSectionSounds: () => window.quilbaSectionSounds,
     allowIceRestart: true,
+    createReplySender: (incoming) => createCallReplySender({ ...incoming, api, queue, store: offlineStore }),
+    onReplyQueued: queue.sendNow,
   });
   const callWith =
     (mode: "audio" | "video"): ButtonAction =>

@@ -45,10 +45,13 @@ describe("a message arrives once", () => {
     await expect(write("Пока", { revision: "one" })).rejects.toThrow("Сообщение изменилось");
     await expect(write("Привет", { revision: "one", replyTo: "m1" })).rejects.toThrow("Исходное сообщение изменилось");
     await sync();
+    await expect(write("Пока", { revision: "one" })).rejects.toThrow("Сообщение изменилось");
     await saveHistory();
     await sync();
     expect(await entries()).toEqual([]);
     expect(await write("Привет", { revision: "one" })).toMatchObject({ id: first.id, status: "sent" });
+    // only a proof is left, and it tells another text all the same
+    await expect(write("Пока", { revision: "one" })).rejects.toThrow("Сообщение изменилось");
     await sync();
     expect(server.bodies()).toEqual(["Привет"]);
   });

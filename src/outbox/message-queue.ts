@@ -1,4 +1,5 @@
 import { isId, uuid } from "../kit/ids";
+import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
@@ -7,6 +8,7 @@ import {
   type CheckedMessage,
   checkOutgoing,
   existingEntry,
+  messageChanged,
   type OutgoingMessage,
   sourceChanged,
 } from "./outgoing-message";
@@ -90,6 +92,8 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
     const proof = await readReceipt(owner, checked);
     if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
+    const { status, bodyDigest } = proof ?? {};
+    if (status === "sent" && bodyDigest && bodyDigest !== (await textDigest(checked.body))) throw messageChanged();
     if (proof) return proof;
     const known = existingEntry(await list.read(owner), checked);
     if (known) return known;

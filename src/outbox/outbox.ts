@@ -166,6 +166,13 @@ export function createOutbox(options: OutboxOptions) {
     scheduleQueuedBackground,
     syncQueuedMessages,
 
+    /** A message was queued past the conversation screen: it is shown there, and goes out. */
+    sendNow(): void {
+      refresh();
+      void scheduleQueuedBackground();
+      void syncQueuedMessages(true);
+    },
+
     /** What the conversation screen needs. */
     conversation: {
       enqueue: controller.enqueue,

@@ -85,11 +85,12 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   return { ...checked, file: { name, type, size }, externalFile };
 }
 
+export const messageChanged = () => new Error("Сообщение изменилось. Подготовьте новую отправку.");
 export const sourceChanged = () => new Error("Исходное сообщение изменилось. Подготовьте новую отправку.");
 
 /**
  * The entry that already carries this revision. What was accepted or cancelled once answers every later try, unless that
- * one has another file, which would be lost.
+ * one has another file or says something else, which would be lost.
  */
 export function existingEntry(entries: readonly QueuedMessage[], message: CheckedMessage): QueuedMessage | undefined {
   const entry = entries.find((other) => isSameChat(other, message) && other.revision === message.revision);
@@ -101,7 +102,7 @@ export function existingEntry(entries: readonly QueuedMessage[], message: Checke
     sameData(entry.file, message.file) &&
     sameData(entry.externalFile, message.externalFile);
   const hasOtherFile = message.file !== null && entry.attachmentRevision !== message.attachmentRevision;
-  if (hasOtherFile || (entry.status === "pending" && !isSame))
-    throw new Error("Сообщение изменилось. Подготовьте новую отправку.");
+  const hasOtherText = entry.status === "sent" && entry.body !== message.body;
+  if (hasOtherFile || hasOtherText || (entry.status === "pending" && !isSame)) throw messageChanged();
   return entry;
 }

@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
 import { type AttachmentDraftRecord, attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
@@ -160,7 +161,8 @@ export function createQueueDeparture(
   async function prove(owner: string, epoch: number, entry: QueuedMessage): Promise<boolean> {
     const { id, scope, target, revision, created, replyTo } = entry;
     const status = entry.status === "cancelled" ? "cancelled" : "sent";
-    const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo };
+    const bodyDigest = await textDigest(entry.body);
+    const proof: MessageReceiptProof = { id, status, scope, target, revision, created, replyTo, bodyDigest };
     const path = await receiptPath(owner, entry);
     if (!(await store.saveSnapshot(owner, path, proof, epoch, "strict"))) return false;
     return !entry.externalFile || (releaseLargeReceipt?.(owner, epoch, entry, path) ?? status === "cancelled");

@@ -48,6 +48,8 @@ export interface MessageReceiptProof {
   revision: string;
   created: number;
   replyTo: string | null;
+  /** Tells another text under the same revision; the first proofs had none. */
+  bodyDigest?: string;
 }
 
 export const queueLimit = 500;

@@ -24,6 +24,7 @@ export function testApp({ state = {} as State, ...given }: Partial<App>): App {
     takeTicket: () => ({ isCurrent: () => true }),
     main: document.createElement("main"),
     hasScreen: () => true,
+    queue: { enqueue: () => Promise.reject(new Error("no queue")), sendNow: () => undefined },
     press: async () => undefined,
     ...given,
   };

@@ -1,6 +1,7 @@
 import type { ChatMessage, InboxRow } from "../chats/chat-records";
 import type { Markup } from "../kit/html";
 import type { Ticket } from "../kit/ticket";
+import type { MessageQueue } from "../outbox/message-queue";
 
 /** The own profile as GET /api/me gives it: lists are JSON text. */
 export interface OwnProfile {
@@ -67,6 +68,11 @@ export interface App {
   /** Where the screens are drawn. */
   main: HTMLElement;
   hasScreen(route: string): boolean;
+  /** For messages that are not written in their conversation. */
+  queue: Pick<MessageQueue, "enqueue"> & {
+    /** What waits goes out at once; a failure is told. */
+    sendNow(): void;
+  };
   /** Does what a button with these data attributes does. So one section opens another without knowing it. */
   press(data: Record<string, string>): Promise<void>;
 }

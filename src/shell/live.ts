@@ -107,6 +107,10 @@ const app: App = {
   takeTicket: router.takeTicket,
   main,
   hasScreen: router.hasScreen,
+  queue: {
+    enqueue: (message) => largeFiles.controller.queue.enqueue(message),
+    sendNow: () => outbox.sendNow(),
+  },
   press: (data) => press(data),
 };
 const pendingNotification = createPendingNotification();

@@ -1,0 +1,42 @@
+import { expect, expectFree, press, screen, startCall, state, test } from "./callers";
+
+const send = "Отправить сообщение и отклонить звонок";
+
+test("who declines with a message is read once, whatever becomes of line, page and call", async ({
+  anna,
+  boris,
+  line,
+}) => {
+  const panel = screen(boris).getByRole("region", { name: "Ответ на входящий звонок" });
+  await startCall(anna);
+  await press(boris, "Ответить сообщением");
+  await press(boris, send);
+  await expect(panel.getByRole("status")).toHaveText("Введите сообщение или выберите готовый ответ.");
+  await press(boris, "Перезвоню позже.");
+  await expect(panel.getByRole("textbox")).toHaveValue("Перезвоню позже.");
+
+  line.closed = "POST /api/calls";
+  line.next("POST /api/thread", "broken answer");
+  await press(boris, send);
+  await expect(panel.getByRole("status")).toHaveText(
+    "Ответ сохранён для отправки. Отклонение звонка не подтверждено — повторите действие.",
+  );
+  await expect(screen(boris).getByRole("button", { name: "Повторить отклонение звонка" })).toBeEnabled();
+  const received = anna.locator("#messages .bubble", { hasText: "Перезвоню позже." });
+  await expect(received).toHaveCount(1);
+  await expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
+
+  // it still rings, so the same call is there again
+  await boris.reload();
+  line.closed = null;
+  await press(boris, "Ответить сообщением");
+  await panel.getByRole("textbox").fill("Уже еду");
+  await press(boris, send);
+  await expect(panel.getByRole("status")).toHaveText("Сообщение изменилось. Подготовьте новую отправку.");
+  await press(boris, "Перезвоню позже.");
+  await press(boris, send);
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  for (const page of [anna, boris]) await expectFree(page);
+  await expect(boris.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
+  await expect(received).toHaveCount(1);
+});
