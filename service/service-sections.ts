@@ -8,6 +8,7 @@ export * as callRestart from "./call-restart";
 export * as callVideo from "./call-video";
 export * as calls from "./calls";
 export * as chats from "./chats";
+export * as clinics from "./clinics";
 export * as files from "./files";
 export * as groups from "./groups";
 export * as inbox from "./inbox";

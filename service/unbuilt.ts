@@ -5,7 +5,7 @@ import type { Env } from "./session";
  * Reads of sections that the service does not have yet. The device asks for all of them when it prepares for offline
  * use, and one missing answer would leave that incomplete. A section that is built takes its lines out of here.
  */
-const emptyReplies: Record<string, object | null> = {
+const emptyReplies: Record<string, object> = {
   "beauty-business/invitations": [],
   "beauty-business/list": [],
   "beauty/my-slots": [],
@@ -16,7 +16,6 @@ const emptyReplies: Record<string, object | null> = {
   "chat-events": [],
   "chat-live-locations": [],
   "chat-polls": [],
-  "clinic-application": null,
   events: [],
   feed: { items: [], next_offset: null },
   highlights: [],

@@ -13,6 +13,13 @@ export const sections = [
   }),
   section({ routes: { suggestions: { isPassing: true } }, style: "information", load: () => import("./suggestions") }),
   section({
+    routes: { about: { isPassing: true }, tariffs: {} },
+    style: "information",
+    load: () => import("./company"),
+  }),
+  section({ routes: { places: {} }, style: "information", load: () => import("./places") }),
+  section({ routes: { clinics: {} }, style: "information", load: () => import("./clinics") }),
+  section({
     routes: { people: {} },
     style: "people-directory",
     load: () => import("../contacts/people-directory"),

@@ -1,0 +1,50 @@
+import { expect, openApp, test } from "./service";
+
+test("a clinic's licence is kept until its owner takes it back", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#more");
+  await page.getByRole("button", { name: "Клиники" }).click();
+  const box = page.getByLabel("У организации есть медицинская лицензия");
+  const save = page.getByRole("button", { name: "Сохранить данные лицензии" });
+  const number = page.getByLabel("ИНН");
+  await expect(number).toBeHidden();
+  await box.check();
+  const licence = {
+    "Юридическое название": "ООО «Осмотр»",
+    ИНН: "12345",
+    "Номер лицензии": "Л041-00110-77/00000001",
+    "Адрес места медицинской деятельности": "Казань, ул. Лесная, 12",
+    "Работы и услуги по лицензии": "Терапия\n<b>Педиатрия</b>",
+  };
+  for (const [label, text] of Object.entries(licence)) await page.getByLabel(label).fill(text);
+  await save.click();
+  // the browser itself points at the field
+  expect(await number.evaluate((field: HTMLInputElement) => field.validity.patternMismatch)).toBe(true);
+  await number.fill("1600000012");
+  await save.click();
+  await expect(page.locator("#main .banner")).toHaveText("Данные сохранены. Проверка ещё не выполнена.");
+
+  await page.reload();
+  await expect(box).toBeChecked();
+  await expect(page.getByLabel("Работы и услуги по лицензии")).toHaveValue("Терапия\n<b>Педиатрия</b>");
+  // a half-written field that nobody sees doesn't hold up the form
+  await number.fill("16");
+  await box.uncheck();
+  await save.click();
+  await expect(page.locator("#main .banner")).toHaveText("Проверка реестра ещё не подключена.");
+  await expect(box).not.toBeChecked();
+});
+
+test("places are searched on the map of the own town", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#places");
+  const search = () => page.getByRole("link", { name: "Открыть Яндекс Карты" }).getAttribute("href");
+  const text = async () => new URL((await search()) ?? "").searchParams.get("text");
+  expect(await text()).toBe("Кафе Казань");
+  await page.getByRole("button", { name: "Рестораны" }).click();
+  await page.getByLabel("Город и район").fill("Уфа & окрестности");
+  expect(await text()).toBe("Рестораны Уфа & окрестности");
+  // a search has nothing to save, so nobody asks
+  await page.getByRole("button", { name: "Чаты" }).click();
+  await expect(page.locator(".chat-filters, .inbox-head").first()).toBeVisible();
+});
