@@ -9,6 +9,8 @@ declare const __OPERATOR__: {
   readonly address: string;
   /** The address of the installation for everybody. */
   readonly site: string;
+  /** The same site at another host, over HTTPS. */
+  readonly otherSite: string;
   /** The address of the review host; "" when there is none. */
   readonly reviewOrigin: string;
   /** Where people write when something is wrong. */

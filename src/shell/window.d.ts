@@ -22,8 +22,6 @@ interface Window {
   __quilbaServerReachable?: boolean;
   /** True when the native shell has said that it has no network. */
   __quilbaNativeOffline?: boolean;
-  /** The bridge of the Android shell; absent in a browser. */
-  QuilbaDevice?: QuilbaDevice;
   /** It writes documents where the person wants them. */
   QuilbaDocumentSave?: QuilbaDocumentSave;
   /** What the shell has of the phone besides; every call is answered later. */
@@ -39,57 +37,6 @@ interface WindowEventMap {
 interface HTMLInputElement {
   /** Puts a file into the composer; answers whether it is safe there. */
   quilbaAttachFile?: (file: File) => Promise<boolean>;
-}
-
-/** Any operation may be missing in an older shell, and may throw: that counts as no answer. */
-interface QuilbaDevice {
-  /** True while the phone has no network. */
-  isOffline?(): unknown;
-  /** Tells the shell that the server answers again. */
-  networkRestored?(): unknown;
-  /** The event "quilba-network-check" follows, with this id and a result. */
-  requestNetworkCheck?(requestId: string): unknown;
-  /** Where the notification leads that was pressed last: a fragment of the app's address, or an empty text. */
-  peekMessageNotification?(): unknown;
-  /** Takes it, if it is still this one, and answers it; else an empty text. */
-  consumeMessageNotification?(expected: string): unknown;
-  /** Drops the stored right to renew the push subscription. */
-  revokePushRefresh?(): unknown;
-  /** Exactly true when the shell can read the code out of an SMS. */
-  smsCodeAvailable?(): unknown;
-  /** Exactly true when it listens; the event "quilba-sms-code" follows. */
-  startSmsCode?(attempt: string): unknown;
-  cancelSmsCode?(attempt: string): unknown;
-  /** The version of the shell. */
-  version?(): unknown;
-  /** JSON: `microphone` and `camera`, true when the app may use them, and `webView` in words. */
-  mediaAccessState?(): unknown;
-  /** Asks Android for the microphone and the camera; one or more events "quilba-media-result" follow. */
-  requestMediaPermissions?(): unknown;
-  /** Opens what Android lets the app do. */
-  openSettings?(): unknown;
-  /** The event "quilba-push-token" follows, with this id and a `token` or an `errorCode`. */
-  requestPushToken?(requestId: string): unknown;
-  /** True when Android lets the app show notifications. */
-  notificationsAllowed?(): unknown;
-  /** Asks Android to let the app show them; the event "quilba-notifications-result" follows. */
-  requestNotifications?(): unknown;
-  /** 1: the device is registered in two steps, or not at all. */
-  deliveryBindingProtocol?(): unknown;
-  /** 1: it shows reminders of a group. */
-  groupReminderProtocol?(): unknown;
-  /** 1: it keeps a receipt of each test notification. */
-  diagnosticProbeProtocol?(): unknown;
-  /** JSON: the receipt of that test, or of the "latest"; an empty text when there is none. */
-  diagnosticProbeReceipt?(probeId: string, owner: string): unknown;
-  /** Exactly true when the shell has stored the right to renew the push subscription by itself. */
-  bindPushRefresh?(owner: string, grant: string, expiresAt: number, token: string): unknown;
-  /** JSON: what an incoming call of this section needs on a closed screen, and whether it has it. */
-  incomingCallDisplayStatus?(section: string): unknown;
-  /** Opens Android's setting for calls over the whole screen. */
-  openIncomingCallSettings?(): unknown;
-  /** Opens Android's settings for the notifications of a section. */
-  openSectionNotificationSettings?(section: string, kind: "calls" | "messages"): unknown;
 }
 
 /** One document at a time. How it ended comes with the event "quilba-document-save" and the id that `begin` gave. */

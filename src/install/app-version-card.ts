@@ -1,0 +1,192 @@
+import { shellVersion } from "../kit/native-device";
+import {
+  isPackagePath,
+  isSha256,
+  type MobileRelease,
+  maxVersionCode,
+  readOfferedRelease,
+} from "./android-release-read";
+import {
+  installedAndroidRelease,
+  isBuildCode,
+  isDemoUpdateContext,
+  isIosDevice,
+  isNativeDemo,
+  newerAndroidRelease,
+} from "./android-settings";
+import { showAppUpdateDialog } from "./app-update-dialog";
+
+/** Which version this device has, which one there is, and the way from one to the other. */
+
+export interface VersionCardOptions {
+  device?: QuilbaDevice;
+  events?: Window;
+  /** False once the screen or the account is another one: then nothing is written any more. */
+  isCurrent?: () => boolean;
+  readRelease?: () => Promise<Partial<MobileRelease> | null>;
+}
+
+/** What the card says. Without an action its link is hidden. */
+interface Words {
+  installed: string;
+  available: string;
+  action?: { text: string; href: string; press?: () => void };
+}
+
+/** Where the card is. */
+interface Place {
+  events: Window;
+  device: QuilbaDevice | undefined;
+  /** Of the Android app; "" when nobody knows it. */
+  version: string;
+}
+
+function isInstalledWebApp({ matchMedia, navigator }: Window): boolean {
+  try {
+    return matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
+  } catch {
+    return false;
+  }
+}
+
+function isVersion(version: unknown): version is string {
+  if (typeof version !== "string" || version.length > 40 || !/^\d+(\.\d+){0,3}$/.test(version)) return false;
+  return version.split(".").every((group) => Number(group) <= maxVersionCode);
+}
+
+function isOffer(release: Partial<MobileRelease> | null): release is Partial<MobileRelease> {
+  const { url, sha256, version, versionCode } = release ?? {};
+  return (
+    isPackagePath(url) &&
+    isSha256(sha256) &&
+    isVersion(version) &&
+    (versionCode === undefined || isBuildCode(versionCode))
+  );
+}
+
+/** Everything but the Android app and a browser's tab: these have no package to look for. */
+function describeOther({ events, device, version }: Place): Words | null {
+  if (!device && shellVersion(events.navigator.userAgent) !== undefined)
+    return {
+      installed: "Обнаружен признак Android-приложения, но его системный интерфейс не подключён.",
+      available:
+        "Версию и фоновые уведомления сейчас нельзя подтвердить. Полностью закройте QUILBA и откройте снова. Если повторится, сообщите об ошибке; данные не очищайте.",
+    };
+  if (isNativeDemo(events))
+    return {
+      installed: `Установлено Android-демо QUILBA: ${version || "версия не определена"}`,
+      available:
+        "Отдельная тестовая сборка. Обновление до рабочего APK 2.0 из демо отключено. Фоновые звонки требуют отдельной проверки на телефоне.",
+    };
+  if (isDemoUpdateContext(events))
+    return {
+      installed: device
+        ? `Демо QUILBA · установленная версия: ${version || "не определена"}`
+        : "Открыта веб-демо-версия QUILBA.",
+      available: "Тестовые сборки обновляются отдельно; рабочий APK 2.0 здесь не предлагается.",
+    };
+  if (isIosDevice(events.navigator))
+    return {
+      installed: "Открыта веб-версия QUILBA для iPhone / iPad.",
+      available: "Интерфейс обновляется при подключении к интернету. Нативная версия iOS ещё не опубликована.",
+      action: { text: "Как установить на iPhone", href: "/download.html#ios" },
+    };
+  return null;
+}
+
+/** The files of an installed web app. They take over later: by the card in the chat list, or at the next opening. */
+async function checkInterface({ navigator }: Window): Promise<string> {
+  try {
+    const registration = await navigator.serviceWorker.getRegistration();
+    if (!registration)
+      return "Обновление интерфейса пока не подтверждено. Подключитесь к интернету и откройте QUILBA повторно.";
+    await registration.update();
+    return registration.waiting
+      ? "Новый интерфейс готов. Завершите запись и сохраните черновики, затем закройте и снова откройте QUILBA."
+      : "Проверка интерфейса выполнена. Новый интерфейс может подготовиться в фоне; отдельный APK не устанавливается.";
+  } catch {
+    return "Не удалось проверить интерфейс. Повторите после восстановления связи.";
+  }
+}
+
+/** Fills the card in `root` and binds its buttons. It never fails: what went wrong stands in the card. */
+export async function mountAppVersionCard(root: HTMLElement, options: VersionCardOptions = {}): Promise<void> {
+  const { events = window, isCurrent = () => root.isConnected, readRelease = readOfferedRelease } = options;
+  const { device = events.QuilbaDevice } = options;
+  const installedLine = root.querySelector("[data-installed-version]");
+  const availableLine = root.querySelector("[data-available-version]");
+  const link = root.querySelector<HTMLAnchorElement>("[data-version-action]");
+  if (!installedLine || !availableLine || !link) return;
+
+  const again = root.querySelector<HTMLButtonElement>("[data-version-check]");
+  if (again)
+    again.onclick = async () => {
+      if (again.disabled || !isCurrent()) return;
+      again.disabled = true;
+      await mountAppVersionCard(root, options);
+      again.disabled = false;
+    };
+
+  const show = ({ installed, available, action }: Words) => {
+    installedLine.textContent = installed;
+    availableLine.textContent = available;
+    link.hidden = !action;
+    link.textContent = action?.text ?? "";
+    link.removeAttribute("href");
+    if (action) link.href = action.href;
+    const press = action?.press;
+    link.onclick = press
+      ? (event) => {
+          event.preventDefault();
+          if (isCurrent()) press();
+        }
+      : null;
+  };
+
+  const build = installedAndroidRelease(device);
+  const version = build.version || shellVersion(events.navigator.userAgent) || "";
+  const other = describeOther({ events, device, version });
+  if (other) return show(other);
+
+  if (!device && isInstalledWebApp(events)) {
+    const check = async () => {
+      if (link.ariaDisabled === "true") return;
+      link.ariaDisabled = "true";
+      const result = await checkInterface(events);
+      link.ariaDisabled = null;
+      if (isCurrent()) availableLine.textContent = result;
+    };
+    return show({
+      installed: "Установлено веб-приложение QUILBA. Номер APK к нему не относится.",
+      available: "Обновляется интерфейс веб-приложения. Установка Android APK создаёт отдельное приложение.",
+      action: { text: "Проверить обновление веб-приложения", href: "#web-update", press: check },
+    });
+  }
+
+  const name = version || (isBuildCode(build.code) ? `сборка ${build.code}` : "");
+  const nativeLine = name
+    ? `Установленная версия Android: ${name}`
+    : "Установленная версия Android не определена. Проверьте сведения о приложении в настройках телефона.";
+  const installed = device ? nativeLine : "Открыта веб-версия QUILBA. Номер установленного APK здесь недоступен.";
+  show({ installed, available: "Проверяем доступную версию…" });
+  const release = await readRelease().catch(() => null);
+  if (!isCurrent()) return;
+  if (!isOffer(release))
+    return show({
+      installed,
+      available:
+        "Не удалось проверить обновление. Установленный номер указан выше; проверку можно повторить на странице версий.",
+    });
+  const available = `Доступная версия Android: ${release.version}`;
+  if (device && name && !newerAndroidRelease(release, { ...build, version }))
+    return show({ installed: `${installed}. Версия актуальна.`, available });
+  show({
+    installed,
+    available,
+    action: {
+      text: `${device ? "Обновить Android до" : "Установить приложение Android"} ${release.version}`,
+      href: "/android-update.html",
+      press: () => showAppUpdateDialog(release, { events, device }),
+    },
+  });
+}

@@ -1,0 +1,196 @@
+import { elementOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { askDevice } from "../kit/native-device";
+import { isRecord } from "../kit/records";
+import { placeChatUpdateCard, styleChatUpdateCard } from "../offline/chat-update-card";
+import { type MobileRelease, readOfferedRelease } from "./android-release-read";
+import {
+  type InstalledAndroidBuild,
+  installedAndroidRelease,
+  isBuildCode,
+  isDemoUpdateContext,
+  isNativeApp,
+  newerAndroidRelease,
+  readyAndroidUpdate,
+} from "./android-settings";
+import { showAppUpdateDialog } from "./app-update-dialog";
+
+/** In the Android app the chat list ends with a card about the next release, and about how its installation goes on. */
+
+export interface UpdateBannerOptions {
+  document?: Document;
+  events?: Window;
+  device?: QuilbaDevice;
+  readRelease?: () => Promise<Partial<MobileRelease> | null>;
+}
+
+export interface UpdateBanner {
+  check(): Promise<void>;
+  destroy(): void;
+}
+
+/** While these last, nobody can press the button. An end that the shell never reports is looked for after a while. */
+const working = new Map<unknown, string>([
+  ["downloading", "Загружаем и проверяем обновление Android…"],
+  ["installing", "Android устанавливает обновление…"],
+  ["update-busy", "Обновление уже подготавливается."],
+]);
+
+const waiting = new Map<unknown, string>([
+  ["verified", "Пакет QUILBA скачан и проверен. Можно установить обновление."],
+  ["installer", "Подтвердите обновление в установщике Android."],
+  ["confirmation-required", "Android ожидает подтверждения. Нажмите «Обновить», чтобы продолжить."],
+  ["media-busy", "Завершите звонок или запись, затем нажмите «Обновить»."],
+  ["install-permission", "Разрешите Android установку обновления QUILBA и вернитесь."],
+  ["install-permission-denied", "Android не разрешил установку. Нажмите «Обновить», чтобы повторить."],
+  ["cancelled", "Установка отменена. Обновление ещё не установлено."],
+  ["deferred", "Установка отложена. Обновление ещё не установлено."],
+  ["failed", "Не удалось скачать или проверить обновление. Повторите попытку."],
+]);
+
+/** What the card says of these is newer than any offer. */
+const lasting = new Set<unknown>([
+  "downloading",
+  "installing",
+  "installer",
+  "confirmation-required",
+  "install-permission",
+]);
+
+const patienceMs = 180_000;
+const pauseMs = 60_000;
+
+/** Out of the chat list the card is out of the page, too. */
+const installed = new WeakSet<Document>();
+
+export function installUpdateBanner({
+  document: page = document,
+  events = window,
+  device = events.QuilbaDevice,
+  readRelease = readOfferedRelease,
+}: UpdateBannerOptions = {}): UpdateBanner | undefined {
+  if (isDemoUpdateContext(events) || !isNativeApp(events, device) || installed.has(page)) return undefined;
+  installed.add(page);
+
+  const life = createLifetime();
+  const card = elementOf(html`<section data-native-update-banner="1" role="status" aria-live="polite"></section>`);
+  const label = elementOf(html`<small></small>`);
+  const button = elementOf(html`<button></button>`) as HTMLButtonElement;
+  styleChatUpdateCard(card, label, button);
+  // the chat list is drawn anew under the card
+  const observer = new MutationObserver(() => placeChatUpdateCard(card, page));
+
+  let release: Partial<MobileRelease> | null = null;
+  let isChecking = false;
+  let phase: unknown = "";
+  let workingSince = 0;
+  let patience: ReturnType<typeof setTimeout> | undefined;
+  let acknowledged = 0;
+
+  function show(text: string, isPressable = true): void {
+    label.textContent = text;
+    button.disabled = !isPressable;
+    observer.observe(page, { childList: true, subtree: true });
+    placeChatUpdateCard(card, page);
+  }
+
+  function hide(): void {
+    observer.disconnect();
+    card.remove();
+  }
+
+  function endWork(): void {
+    clearTimeout(patience);
+    workingSince = 0;
+    phase = "";
+  }
+
+  function readInstalled(): InstalledAndroidBuild {
+    const build = installedAndroidRelease(device);
+    const { code = 0, completedCode } = build;
+    if (isBuildCode(completedCode) && code >= completedCode && completedCode !== acknowledged) {
+      acknowledged = completedCode;
+      askDevice(device, "acknowledgeAppUpdate", completedCode);
+    }
+    return build;
+  }
+
+  async function check(): Promise<void> {
+    if (isChecking || page.hidden || life.ended) return;
+    isChecking = true;
+    readInstalled();
+    try {
+      const offered = await readRelease();
+      if (!life.ended) offer(offered);
+    } catch {
+      // the next return to the page, or the next minute, asks again
+    } finally {
+      isChecking = false;
+    }
+  }
+
+  function offer(offered: Partial<MobileRelease> | null): void {
+    const build = readInstalled();
+    release = offered;
+    if (!newerAndroidRelease(release, build)) {
+      endWork();
+      hide();
+    } else if (!lasting.has(phase)) {
+      const { url = "", sha256 = "", version } = release ?? {};
+      const isReady = readyAndroidUpdate({ url, sha256 }, device);
+      show(isReady ? `Исправление QUILBA ${version} скачано и проверено.` : `Доступно обновление QUILBA ${version}`);
+    }
+  }
+
+  function recover(): void {
+    if (life.ended || page.hidden || workingSince === 0 || Date.now() - workingSince < patienceMs) return;
+    endWork();
+    const build = readInstalled();
+    if (!release) return;
+    if (newerAndroidRelease(release, build))
+      show("Установка ещё не подтверждена Android. Проверьте системное окно или повторите обновление.");
+    else hide();
+  }
+
+  function finish(): void {
+    endWork();
+    const build = readInstalled();
+    if (release && !newerAndroidRelease(release, build)) hide();
+    else if (!build.completedCode) show("Установка ещё не подтверждена Android.");
+    void check();
+  }
+
+  function follow({ detail }: CustomEvent<unknown>): void {
+    const next = isRecord(detail) ? detail.phase : undefined;
+    const text = working.get(next) ?? waiting.get(next);
+    if (next === "updated") finish();
+    if (!text) return;
+    endWork();
+    phase = next;
+    if (working.has(next)) {
+      workingSince = Date.now();
+      patience = setTimeout(recover, patienceMs);
+    }
+    show(text, !working.has(next));
+  }
+
+  function refresh(): void {
+    if (page.hidden) return;
+    recover();
+    void check();
+  }
+
+  button.onclick = () => {
+    if (release) showAppUpdateDialog(release, { events, device });
+  };
+  life.own(() => installed.delete(page));
+  life.own(hide);
+  life.own(endWork);
+  life.listen(events, "quilba-update-result", follow);
+  for (const type of ["online", "quilba-online", "focus"]) life.listen(events, type, refresh);
+  life.listen(page, "visibilitychange", refresh);
+  const timer = setInterval(refresh, pauseMs);
+  life.own(() => clearInterval(timer));
+  void check();
+  return { check, destroy: life.end };
+}
