@@ -55,6 +55,49 @@ test("the first relay is dead: they talk over the other one", async ({ anna, bor
   await expectTalk({ anna, boris });
 });
 
+test("a relay dies, and they talk on over the other one; who hangs up then has hung up", async ({
+  anna,
+  boris,
+  relays,
+  line,
+}) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  relays.all[0].kill();
+  await expect(state(anna)).toHaveText(/^(Восстанавливаем|Проверяем)/, { timeout: 20_000 });
+  await expectTalk({ anna, boris });
+
+  // his page is just asking how the connection is
+  line.delayMs = 1500;
+  await new Promise<void>((asked) => {
+    line.onCall = ({ url }) => url === "/api/calls/restart" && asked();
+  });
+  await press(anna, "Завершить");
+  await expect(boris.locator("#notice")).toHaveText("Звонок завершён");
+  for (const page of [anna, boris]) await expectFree(page);
+});
+
+test("who loses power is waited for half a minute", async ({ anna, boris }) => {
+  await boris.clock.install();
+  await boris.reload();
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  // both pages know by now that a lost connection can be found anew
+  await boris.waitForResponse(async (reply) => (await reply.text().catch(() => "")).startsWith('{"supported":true,'));
+  void anna.goto("chrome://crash").catch(() => undefined);
+  await expect(state(boris)).toHaveText("Восстанавливаем звук и видео…", { timeout: 20_000 });
+  await boris.clock.fastForward(20_000);
+  await boris.waitForTimeout(2500);
+  await expect(screen(boris)).toBeVisible();
+  await boris.clock.fastForward(10_000);
+  await expect(boris.locator("#notice")).toHaveText("Звук и видео не восстановились. Повторите звонок.");
+  await expectFree(boris);
+});
+
 test("the service is away for 10 s, and they talk on; after 20 s the call ends", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText(ringing);

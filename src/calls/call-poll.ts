@@ -96,9 +96,11 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
     const state = await recovery.tick();
     if (!active(job)) throw new PassOver();
     needCurrent();
+    // the other side may only have hung up: then the next pass finds no call any more
+    const isLost = state.status === "failed" && job.recoveryState?.status === "failed";
     job.recoveryNegotiated = state.negotiated;
     job.recoveryState = state;
-    if (state.status === "failed") await end(mediaLost, true);
+    if (isLost) await end(mediaLost, true);
     if (job.disconnectedAt)
       phase(job, state.negotiated ? "Восстанавливаем звук и видео…" : "Проверяем поддержку восстановления…");
   }

@@ -54,3 +54,20 @@ export interface CallConfig {
   videoUpgradeProtocol?: number;
   iceRestartProtocol?: number;
 }
+
+/** How the two sides agree on a new way for their connection, as one of them reads it. */
+export interface RestartState {
+  /** Both sides can. */
+  supported: boolean;
+  /** The callee has lost the connection, and nothing was offered since. */
+  requested: boolean;
+  /** That of the last accepted offer. */
+  revision: number;
+  /** The callee sees the offer, the caller the answer to it. */
+  restart: {
+    revision: number;
+    expiresAt: number;
+    offer?: CallDescription;
+    answer?: CallDescription | null;
+  } | null;
+}

@@ -12,6 +12,7 @@ import { createCallPeers } from "./call-peers";
 import { createCallPermissionHelp } from "./call-permission-help";
 import { createCallPoll } from "./call-poll";
 import type { CallConfig, CallMode } from "./call-records";
+import { createRecoveryFor } from "./call-recovery";
 import { createCallRing } from "./call-ring";
 import { createCallScreen } from "./call-screen";
 import { createCallSettingsRequest } from "./call-settings-request";
@@ -67,6 +68,7 @@ export function setupCalls({
     createReplySender,
     onReplyQueued,
     ...joinPhone?.({ api, getOwner, getJob, active, finish, notice }),
+    recoveryFor: allowIceRestart ? createRecoveryFor({ api, active }) : undefined,
   };
 
   async function settings(owner: string): Promise<CallConfig> {

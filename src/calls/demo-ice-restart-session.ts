@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { CallDescription } from "./call-records";
+import type { CallDescription, RestartState } from "./call-records";
 
 /**
  * How the two sides of a call agree on a new way for a connection that broke. Only the caller offers, so that offers never
@@ -112,7 +112,7 @@ export function createIceRestartSession({
     return { ok: true };
   }
 
-  function read(role: Role): object {
+  function read(role: Role): RestartState {
     const { requested, revision, pending } = state;
     const part = role === "callee" ? { offer: pending?.offer } : { answer: pending?.answer };
     const restart = pending && { revision: pending.revision, expiresAt: pending.expiresAt, ...part };

@@ -27,3 +27,27 @@ export async function withDeadline<Result>(
     clearTimeout(timer);
   }
 }
+
+/** Runs `work` until `signal` aborts: then it fails with what `over` gives, whatever the work does or brings later. */
+export async function untilAborted<Result>(
+  signal: AbortSignal,
+  work: () => Promise<Result>,
+  over: () => Error,
+): Promise<Result> {
+  const listening = new AbortController();
+  const aborted = new Promise<never>((_, reject) => {
+    signal.addEventListener("abort", () => reject(over()), { signal: listening.signal });
+  });
+  const begun = async () => {
+    await null;
+    if (signal.aborted) throw over();
+    return work();
+  };
+  try {
+    const result = await Promise.race([begun(), aborted]);
+    if (signal.aborted) throw over();
+    return result;
+  } finally {
+    listening.abort();
+  }
+}

@@ -1,0 +1,296 @@
+import { untilAborted, withDeadline } from "../kit/deadline";
+import { isAbort, statusOf } from "../kit/records";
+import type { CallDescription, RestartState } from "./call-records";
+import { createRestartLifecycle, type RestartOperation } from "./demo-restart-lifecycle";
+import { createDemoRestartPeer, RestartExpiredError, type RestartPeerOptions } from "./demo-restart-peer";
+
+export type RecoveryStatus =
+  | "ready"
+  | "waiting-peer"
+  | "waiting-media"
+  | "waiting-offer"
+  | "recovering"
+  | "retrying"
+  | "failed"
+  | "cancelled"
+  | "unsupported";
+
+export interface RecoveryResult {
+  status: RecoveryStatus;
+  /** Both sides can. */
+  negotiated: boolean;
+}
+
+interface Request {
+  signal: AbortSignal;
+}
+
+/** What is asked of the service. */
+export interface RecoveryTransport {
+  advertise: (request: Request) => Promise<unknown>;
+  read: (request: Request) => Promise<RestartState>;
+  request: (request: Request) => Promise<unknown>;
+  offer: (revision: number, description: CallDescription, request: Request) => Promise<unknown>;
+  answer: (revision: number, description: CallDescription, request: Request) => Promise<unknown>;
+  settled: (revision: number, request: Request) => Promise<{ ok: boolean; revision: number }>;
+}
+
+export interface CallRecoveryOptions
+  extends Pick<RestartPeerOptions, "pc" | "role" | "isCurrent" | "refreshIceServers" | "gather" | "canRenegotiate"> {
+  protocol: number;
+  transport: RecoveryTransport;
+  clock?: () => number;
+  /** From the loss of the connection to its return. */
+  maxMs?: number;
+  requestTimeoutMs?: number;
+}
+
+export interface CallRecovery {
+  readonly enabled: boolean;
+  /** Nothing else may change the connection now. */
+  readonly busy: boolean;
+  /** Looks at the connection, and does what is due. */
+  tick(): Promise<RecoveryResult>;
+  close(): void;
+}
+
+const operations = ["advertise", "read", "request", "offer", "answer", "settled"] as const;
+const finalStatuses = [400, 401, 403, 404, 409, 410];
+/** A new way gets this long to carry sound. */
+const settleMs = 2000;
+
+const cancelled = () => Object.assign(new Error("Recovery cancelled"), { name: "AbortError" });
+const unavailable = (text: string) => Object.assign(new Error(text), { status: 503 });
+
+class RecoveryTimeout extends Error {
+  readonly status = 503;
+}
+
+const isWithin = (value: number, least: number, most: number) =>
+  Number.isInteger(value) && value >= least && value <= most;
+
+/**
+ * Finds the lost connection of a call anew, step by step: it moves only when `tick` is called. The caller offers, the callee
+ * answers, or asks for an offer when it alone has lost the other one.
+ */
+export function createCallRecovery({
+  protocol,
+  role,
+  pc,
+  isCurrent,
+  transport,
+  refreshIceServers,
+  gather,
+  canRenegotiate = () => true,
+  clock = Date.now,
+  maxMs = 30_000,
+  requestTimeoutMs = 8000,
+}: CallRecoveryOptions): CallRecovery {
+  if (protocol !== 2) {
+    const tick = async (): Promise<RecoveryResult> => ({ status: "unsupported", negotiated: false });
+    return { enabled: false, busy: false, tick, close: () => {} };
+  }
+  const isSound = (role === "caller" || role === "callee") && isWithin(maxMs, 1000, 30_000);
+  if (!isSound || !isWithin(requestTimeoutMs, 1, 10_000)) throw new Error("Invalid recovery configuration");
+  if (!operations.every((name) => typeof transport?.[name] === "function"))
+    throw new Error("Incomplete recovery transport");
+
+  const life = new AbortController();
+  const { signal } = life;
+  let running: Promise<RecoveryResult> | null = null;
+  let isOperating = false;
+  let hasFailed = false;
+  let advertised = false;
+  let negotiated = false;
+  /** Since when the connection is being found anew. */
+  let since: number | null = null;
+  /** Caller: an offer is on its way, its answer is in place since then, it was taken back and that isn't said yet. */
+  let started = false;
+  let appliedAt: number | null = null;
+  let rollbackAck = false;
+  /** Callee: it has asked in this window; when it has answered last, and which offer. */
+  let requested = false;
+  let answeredAt: number | null = null;
+  let answeredRevision = 0;
+
+  const isOver = () => signal.aborted || !isCurrent();
+  const isDown = () => pc.connectionState === "disconnected" || pc.connectionState === "failed";
+  const isBack = () => pc.connectionState === "connected";
+  const isSpent = () => since !== null && clock() - since >= maxMs;
+  const hasSettled = (at: number) => clock() - at >= settleMs;
+
+  /** Nothing takes longer than it may, nor than what is left of the window. */
+  async function bounded<Result>(work: (request: Request) => Promise<Result>): Promise<Result> {
+    if (isOver()) throw cancelled();
+    const leftMs = since === null ? requestTimeoutMs : since + maxMs - clock();
+    const result = await withDeadline(
+      Math.max(1, Math.min(requestTimeoutMs, leftMs)),
+      () => untilAborted(signal, () => work({ signal }), cancelled),
+      () => new RecoveryTimeout("Recovery request timed out"),
+    );
+    if (isOver()) throw cancelled();
+    if (isSpent()) throw unavailable("Recovery deadline exceeded");
+    return result;
+  }
+
+  const peer = createDemoRestartPeer({
+    pc,
+    role,
+    isCurrent: () => !isOver(),
+    canRenegotiate,
+    refreshIceServers: async (options) => bounded(() => refreshIceServers(options)),
+    gather: async (connection, options) => bounded(() => gather(connection, options)),
+    transport: {
+      read: async () => bounded(transport.read),
+      offer: async (revision, description) => bounded((request) => transport.offer(revision, description, request)),
+      answer: async (revision, description) => bounded((request) => transport.answer(revision, description, request)),
+      settled: async (revision) => bounded((request) => transport.settled(revision, request)),
+    },
+  });
+  const lifecycle = createRestartLifecycle(peer);
+
+  function fail(): RecoveryStatus {
+    hasFailed = true;
+    return "failed";
+  }
+
+  /** One step at the connection. Where it has stopped isn't known when it takes too long: that is the end. */
+  async function operate(name: RestartOperation): Promise<boolean> {
+    isOperating = true;
+    try {
+      return Boolean(await bounded(() => lifecycle.run(name)));
+    } catch (error) {
+      if (error instanceof RecoveryTimeout) {
+        fail();
+        lifecycle.close();
+      }
+      throw error;
+    } finally {
+      isOperating = false;
+    }
+  }
+
+  async function answerOffer(wasDown: boolean, { revision, restart }: RestartState): Promise<RecoveryStatus> {
+    if (restart?.offer) {
+      if (!canRenegotiate()) return "waiting-media";
+      if (await operate("answerRestart")) {
+        answeredAt = clock();
+        answeredRevision = revision;
+        requested = true;
+      }
+    }
+    if (isBack()) {
+      since = null;
+      requested = false;
+      answeredAt = null;
+    } else if (wasDown) {
+      const wasInVain = answeredAt !== null && revision === answeredRevision && hasSettled(answeredAt);
+      if (!requested || wasInVain) {
+        await bounded(transport.request);
+        requested = true;
+        answeredAt = null;
+      }
+    }
+    return wasDown ? "recovering" : "ready";
+  }
+
+  function rest(): void {
+    started = false;
+    appliedAt = null;
+  }
+
+  async function confirmRollback(): Promise<RecoveryStatus> {
+    await operate("confirmStableRestart");
+    rollbackAck = false;
+    rest();
+    return "retrying";
+  }
+
+  async function followOffer(): Promise<RecoveryStatus> {
+    try {
+      if (await operate("applyRestartAnswer")) appliedAt = clock();
+    } catch (error) {
+      if (!(error instanceof RestartExpiredError) || !error.retryable) throw error;
+      rollbackAck = true;
+      return confirmRollback();
+    }
+    if (appliedAt === null) return "recovering";
+    await operate("confirmStableRestart");
+    if (isBack()) {
+      since = null;
+      rest();
+      return "ready";
+    }
+    if (!isDown() || !hasSettled(appliedAt) || !canRenegotiate() || !peer.canRetryOfferCreation) return "recovering";
+    rest();
+    return "retrying";
+  }
+
+  async function offerAnew(wasDown: boolean, { requested: isAsked }: RestartState): Promise<RecoveryStatus> {
+    if (rollbackAck) return confirmRollback();
+    if (started) return followOffer();
+    if (!wasDown && !isAsked) {
+      since = null;
+      return "ready";
+    }
+    since ??= clock();
+    if (pc.signalingState !== "stable" || !canRenegotiate()) return "waiting-media";
+    started = true;
+    await operate("offerRestart");
+    return "recovering";
+  }
+
+  function judge(error: unknown): RecoveryStatus {
+    if (hasFailed) return "failed";
+    if (isAbort(error)) return "cancelled";
+    const isExpired = error instanceof RestartExpiredError;
+    if (role === "callee" && isExpired && error.retryable) return "waiting-offer";
+    const isRefused = finalStatuses.includes(statusOf(error));
+    if ((isExpired && error.requiresNewCall) || isRefused || isSpent()) return fail();
+    // nothing has left this device: the next offer is a fresh one
+    if (appliedAt === null && !rollbackAck && peer.canRetryOfferCreation) started = false;
+    return "retrying";
+  }
+
+  async function step(): Promise<RecoveryStatus> {
+    if (hasFailed) return "failed";
+    const wasDown = isDown();
+    if (wasDown) since ??= clock();
+    if (isSpent()) return fail();
+    try {
+      if (!advertised) await bounded(transport.advertise);
+      advertised = true;
+      const state = await bounded(transport.read);
+      negotiated = state.supported;
+      if (!negotiated) return "waiting-peer";
+      return await (role === "caller" ? offerAnew(wasDown, state) : answerOffer(wasDown, state));
+    } catch (error) {
+      return judge(error);
+    }
+  }
+
+  return {
+    enabled: true,
+
+    get busy(): boolean {
+      // a question while all is well changes nothing, and on a slow line there is nearly always one on its way
+      const isRepairing = isOperating || (running !== null && since !== null);
+      return !signal.aborted && !hasFailed && (isRepairing || started || rollbackAck);
+    },
+
+    async tick(): Promise<RecoveryResult> {
+      if (isOver()) return { status: "cancelled", negotiated };
+      running ??= step()
+        .then((status) => ({ status, negotiated }))
+        .finally(() => {
+          running = null;
+        });
+      return running;
+    },
+
+    close(): void {
+      life.abort();
+      lifecycle.close();
+    },
+  };
+}
