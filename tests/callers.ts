@@ -10,7 +10,7 @@ export const tones = { anna: 440, boris: 880 };
 export const talking = "Разговор · запись не ведётся";
 
 /** Runs in the page before its own scripts: the microphone hears a steady tone in place of the browser's beeps. */
-function speakTone(hz: number): void {
+export function speakTone(hz: number): void {
   const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   const opened: MediaStreamTrack[] = [];
   Object.assign(window, { countOpenTracks: () => opened.filter((track) => track.readyState === "live").length });

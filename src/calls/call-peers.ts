@@ -2,7 +2,7 @@ import { releaseStream } from "../media/camera";
 import { waitForCallIce } from "./call-ice";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import { requestCallMedia } from "./call-media-request";
-import type { CallDescription } from "./call-records";
+import type { CallConfig, CallDescription } from "./call-records";
 import { receiveCallTrack } from "./call-remote-media";
 import type { CallScreen } from "./call-screen";
 import { prepareTurnPeer } from "./turn-peer-fallback";
@@ -39,12 +39,15 @@ export function createCallPeers({
     if (!active(job)) throw new Error("Звонок отменён");
   };
 
-  /** Opens the microphone, and the camera of a video call; only when the service lets calls through. */
-  async function peer(job: CallJob): Promise<CallJob> {
+  /**
+   * Opens the microphone, and the camera of a video call; only when the service lets calls through. Who has asked it
+   * already hands that question over.
+   */
+  async function peer(job: CallJob, asked?: Promise<CallConfig>): Promise<CallJob> {
     if (!isSupported()) throw new Error("Для звонка нужны HTTPS и доступ к микрофону");
     const isVideo = job.mode === "video";
     phase(job, "Проверяем доступность связи…");
-    const config = await settings(job.owner);
+    const config = await (asked ?? settings(job.owner));
     needActive(job);
     job.presenceProtocol = config.presenceProtocol === 1;
     job.videoUpgradeProtocol = config.videoUpgradeProtocol;

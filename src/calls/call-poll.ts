@@ -210,7 +210,12 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
     const owner = getOwner();
     const job = getJob();
     if (!isPageActive || !owner || isPolling || (!job && (document.hidden || isPageOffline()))) return;
-    if (now() - lastAt < (job?.outgoing && !job.answer ? unansweredMs : restMs)) return;
+    const earlyMs = lastAt + (job?.outgoing && !job.answer ? unansweredMs : restMs) - now();
+    if (earlyMs > 0) {
+      // the next beat would be up to a beat too late: somebody has answered, and hears nothing yet
+      if (earlyMs < tickMs) setTimeout(poll, earlyMs);
+      return;
+    }
     lastAt = now();
     isPolling = true;
     const isHere = () => isPageActive && own === generation;

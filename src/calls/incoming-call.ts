@@ -3,7 +3,7 @@ import { messageOf, statusOf } from "../kit/records";
 import { confirmCallAccept } from "./call-accept-recovery";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
-import type { CallRecord } from "./call-records";
+import type { CallConfig, CallRecord } from "./call-records";
 import { confirmCallReject } from "./call-reject-confirmation";
 import { mountCallReplyPanel } from "./call-reply-panel";
 import { callTitle } from "./call-screen";
@@ -52,9 +52,9 @@ export function createIncomingCall(core: CallCore) {
     }
   }
 
-  async function connect(job: CallJob, { id, offer }: CallRecord): Promise<void> {
+  async function connect(job: CallJob, { id, offer }: CallRecord, asked: Promise<CallConfig>): Promise<void> {
     const { owner } = job;
-    await peers.peer(job);
+    await peers.peer(job, asked);
     phase(job, "Готовим защищённое соединение…");
     const { localDescription } = await peers.preparePeer(job, offer);
     if (!active(job) || !localDescription) throw new Error("Аккаунт изменился. Звонок отменён");
@@ -73,6 +73,9 @@ export function createIncomingCall(core: CallCore) {
     if (no) labelControl(no, "Завершить");
     hush(job);
 
+    // both questions at once: on a slow line the other one waits for each of them
+    const asked = core.settings(owner);
+    asked.catch(() => undefined);
     let record: CallRecord;
     try {
       record = await readIncomingCall((_path, _body, account) => core.readSignal(account ?? owner), owner, id, mode);
@@ -83,7 +86,7 @@ export function createIncomingCall(core: CallCore) {
     }
     if (!active(job)) return;
     try {
-      await connect(job, record);
+      await connect(job, record, asked);
     } catch (error) {
       if (getJob() !== job) return;
       await core.explain(job, error);

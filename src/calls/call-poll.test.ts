@@ -1,0 +1,35 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { CallCore } from "./call-core";
+import type { CallJob } from "./call-job";
+import { createCallPoll } from "./call-poll";
+import type { CallConfig } from "./call-records";
+import type { IncomingCall } from "./incoming-call";
+
+afterEach(() => vi.useRealTimers());
+
+test("who is being called is asked for twice a second, also when a beat was late", async () => {
+  vi.useFakeTimers({ now: 0 });
+  const job = { id: "call", owner: "anna", outgoing: true, answer: false } as CallJob;
+  const askedAt: number[] = [];
+  const core = {
+    getOwner: () => "anna",
+    getJob: () => job,
+    async readSignal() {
+      askedAt.push(Date.now());
+      return { items: [{ id: "call", status: "ringing" }] };
+    },
+  } as unknown as CallCore;
+  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+  let lateMs = 3;
+  const poll = createCallPoll({
+    core,
+    calls: {} as IncomingCall,
+    getSettings: () => settings,
+    now: () => Date.now() + lateMs,
+  });
+  poll.start();
+  lateMs = 0;
+  await vi.advanceTimersByTimeAsync(1600);
+  poll.stop();
+  expect(askedAt).toEqual([0, 503, 1003, 1503]);
+});
