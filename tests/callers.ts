@@ -4,9 +4,10 @@ import { listenTo } from "./heard-sounds";
 import { test as base, expect } from "./relays";
 import { openApp } from "./service";
 
-/** Two people who can call each other: each speaks a tone of his own. */
+/** Two people who can call each other: each speaks a tone of his own, and shows a colour. */
 
 export const tones = { anna: 440, boris: 880 };
+const colours = { anna: "red", boris: "blue" };
 export const talking = "Разговор · запись не ведётся";
 
 /** Runs in the page before its own scripts: the microphone hears a steady tone in place of the browser's beeps. */
@@ -16,6 +17,8 @@ export function speakTone(hz: number): void {
   Object.assign(window, { countOpenTracks: () => opened.filter((track) => track.readyState === "live").length });
   navigator.mediaDevices.getUserMedia = async (wanted) => {
     const stream = await ask(wanted);
+    opened.push(...stream.getVideoTracks());
+    if (!wanted?.audio) return stream;
     const context = new AudioContext();
     const tone = new OscillatorNode(context, { frequency: hz });
     const out = new MediaStreamAudioDestinationNode(context);
@@ -26,7 +29,30 @@ export function speakTone(hz: number): void {
       track.stop();
     }
     for (const track of out.stream.getAudioTracks()) stream.addTrack(track);
-    opened.push(...stream.getTracks());
+    opened.push(...stream.getAudioTracks());
+    return stream;
+  };
+}
+
+/** The same for the camera: it sees nothing but this colour. */
+function showColour(colour: string): void {
+  const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  navigator.mediaDevices.getUserMedia = async (wanted) => {
+    const stream = await ask(wanted);
+    for (const track of stream.getVideoTracks()) {
+      stream.removeTrack(track);
+      track.stop();
+      const canvas = document.createElement("canvas");
+      const brush = canvas.getContext("2d") as CanvasRenderingContext2D;
+      const [picture] = canvas.captureStream().getTracks() as [MediaStreamTrack];
+      const paint = () => {
+        brush.fillStyle = colour;
+        brush.fillRect(0, 0, canvas.width, canvas.height);
+        if (picture.readyState === "live") setTimeout(paint, 50);
+      };
+      paint();
+      stream.addTrack(picture);
+    }
     return stream;
   };
 }
@@ -53,6 +79,18 @@ const heardTone = (page: Page) =>
     return strongest > -60 ? hz : 0;
   });
 
+/** The colour of the other side's picture; "" when none is shown. */
+export const seenColour = (page: Page) =>
+  page.evaluate(() => {
+    const video = document.querySelector<HTMLVideoElement>("[data-remote]");
+    if (!video?.checkVisibility() || video.videoWidth === 0) return "";
+    const brush = new OffscreenCanvas(1, 1).getContext("2d") as OffscreenCanvasRenderingContext2D;
+    brush.drawImage(video, 0, 0, 1, 1);
+    const [red = 0, green = 0, blue = 0] = brush.getImageData(0, 0, 1, 1).data;
+    if (Math.max(red, green, blue) < 128) return "black";
+    return red > blue ? "red" : "blue";
+  });
+
 export const state = (page: Page) => page.locator(".quilba-call-screen [data-state]");
 export const screen = (page: Page) => page.locator(".quilba-call-screen");
 export const press = (page: Page, name: string) => screen(page).getByRole("button", { name }).click();
@@ -63,6 +101,12 @@ export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): 
   for (const page of [anna, boris]) await expect(state(page)).toHaveText(talking, { timeout: 30_000 });
   await expect.poll(() => heardTone(boris)).toBeCloseTo(tones.anna, -2);
   await expect.poll(() => heardTone(anna)).toBeCloseTo(tones.boris, -2);
+}
+
+/** Each sees what the other one shows. */
+export async function expectPictures({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
+  await expect.poll(() => seenColour(boris)).toBe(colours.anna);
+  await expect.poll(() => seenColour(anna)).toBe(colours.boris);
 }
 
 /** No screen, no open microphone, and the page may record and update again. */
@@ -94,6 +138,7 @@ export const test = base.extend<Callers>({
   },
   boris: async ({ context, service, line }, use) => {
     await listenTo(context);
+    await context.addInitScript(showColour, colours.boris);
     await context.addInitScript(speakTone, tones.boris);
     await service.signIn(context, "Борис");
     const page = await context.newPage();
@@ -104,6 +149,7 @@ export const test = base.extend<Callers>({
     const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
     const context: BrowserContext = await browser.newContext(phone);
     await listenTo(context);
+    await context.addInitScript(showColour, colours.anna);
     await context.addInitScript(speakTone, tones.anna);
     const account = await service.signIn(context, "Анна");
     const page = await context.newPage();

@@ -5,6 +5,7 @@ import { requestCallMedia } from "./call-media-request";
 import type { CallConfig, CallDescription } from "./call-records";
 import { receiveCallTrack } from "./call-remote-media";
 import type { CallScreen } from "./call-screen";
+import { keepPicturePlace } from "./call-video-transition";
 import { prepareTurnPeer } from "./turn-peer-fallback";
 
 export interface CallPeersOptions extends CallContext, Pick<CallExtras, "lease"> {
@@ -133,6 +134,7 @@ export function createCallPeers({
         },
         async prepare(pc) {
           if (remoteOffer) await pc.setRemoteDescription(remoteOffer);
+          else if (job.mode === "audio") keepPicturePlace(pc);
           await pc.setLocalDescription(await (remoteOffer ? pc.createAnswer() : pc.createOffer()));
         },
         gather: (pc, { signal }) =>

@@ -1,11 +1,12 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createCameraButton } from "./call-camera-button";
-import type { CallJob } from "./call-job";
+import type { CallExtras, CallJob } from "./call-job";
 import { attachCallPreview } from "./call-local-preview";
 import { createCallNoiseControl } from "./call-noise-control";
 import { bindCallPlayback } from "./call-playback";
 import type { CallMode } from "./call-records";
+import { isCallRecoveryBusy } from "./call-recovery-media-gate";
 import { bindCallTrackControl } from "./call-track-control";
 import { installCallVideoLayout } from "./call-video-layout";
 import { callControl, labelControl, missingControls } from "./demo-call-controls";
@@ -17,6 +18,7 @@ export interface CallScreenOptions {
   notice: (text: string) => void;
   /** Both sides hear each other: nothing rings any more. */
   stopRing: () => void;
+  extras: Pick<CallExtras, "videoSupported" | "videoController">;
 }
 
 export const callTitle = (mode: CallMode): string => (mode === "video" ? "Видеозвонок" : "Аудиозвонок");
@@ -36,7 +38,7 @@ const content = (name: string, title: string, buttons: Markup, end: Markup | fal
     ${end && html`<div class="demo-call-end-row">${end}</div>`}`;
 
 /** The whole screen belongs to the call while there is one. Each stage draws it anew; the sound goes on meanwhile. */
-export function createCallScreen({ getJob, active, finish, notice, stopRing }: CallScreenOptions) {
+export function createCallScreen({ getJob, active, finish, notice, stopRing, extras }: CallScreenOptions) {
   const dialog = elementOf(
     html`<dialog class="quilba-call-screen" data-theme="night" aria-label="Звонок" tabindex="-1"><div class="call-screen-content"></div></dialog>`,
   ) as HTMLDialogElement;
@@ -94,19 +96,23 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing }: C
     document.body.append(resume);
   }
 
-  resume.onclick = () => {
-    const job = getJob();
+  function comeBack(job: CallJob | null): void {
+    if (!isMinimized) return;
     restore();
     if (!job || !active(job)) return;
     open();
     playback(job);
-  };
+  }
+
+  resume.onclick = () => comeBack(getJob());
 
   function phase(job: CallJob, text: string): void {
     const status = part("[data-state]");
     if (!status || !active(job) || status.textContent === text) return;
     status.textContent = text;
-    status.dataset.connectionWaiting = text.startsWith("Разговор") ? "0" : "1";
+    // what ends with a full stop is an outcome
+    status.dataset.connectionWaiting = /^Разговор|\.$/.test(text) ? "0" : "1";
+    status.dataset.near = isConnected(job) && !job.signalFailure ? "1" : "0";
   }
 
   function preview(job: CallJob): void {
@@ -195,14 +201,29 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing }: C
       };
   }
 
+  function bindUpgrade(job: CallJob): void {
+    const button = part<HTMLButtonElement>("[data-upgrade-video]");
+    const upgrade = button && extras.videoController?.(job);
+    if (!upgrade) return;
+    button.disabled = upgrade.pending;
+    button.onclick = async () => {
+      if (!active(job)) return;
+      if (isCallRecoveryBusy(job)) return notice("Сначала завершим восстановление соединения");
+      button.disabled = true;
+      await upgrade.request();
+      if (active(job)) button.disabled = upgrade.pending;
+    };
+  }
+
   /** The buttons of a call that both know of. */
   function controls(job: CallJob): void {
     const connected = isConnected(job);
     if (connected) stopRing();
     const hasVideo = job.mode === "video";
+    const canUpgrade = connected && !hasVideo && extras.videoSupported?.(job) === true;
     const buttons = html`${connected && callControl("minimize", "Свернуть звонок")}${callControl("mute", "Выключить микрофон")}${
       hasVideo && callControl("camera", "Выключить камеру")
-    }${noise.read(job) !== null && callControl("noise", "Шумоподавление")}${missingControls({ hasVideo })}`;
+    }${noise.read(job) !== null && callControl("noise", "Шумоподавление")}${canUpgrade && callControl("upgrade-video", "Включить видео")}${missingControls({ hasVideo: hasVideo || canUpgrade })}`;
     render(connected ? "Разговор" : callTitle(job.mode), buttons, callControl("end", "Завершить"));
     phase(job, connected ? "Разговор · запись не ведётся" : "Соединяем звук и видео…");
     bindEnd(job);
@@ -210,6 +231,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing }: C
     if (minimizer) minimizer.onclick = () => minimize(job);
     bindCameraSwitch(job);
     bindNoise(job);
+    bindUpgrade(job);
     bindTracks(job);
   }
 
@@ -249,6 +271,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing }: C
     playback,
     loadCallAvatar,
     minimize,
+    comeBack,
     bindCameraSwitch,
 
     /** Before the service knows of the call: it can only be given up. */

@@ -17,6 +17,7 @@ import { createCallRing } from "./call-ring";
 import { createCallScreen } from "./call-screen";
 import { createCallSettingsRequest } from "./call-settings-request";
 import { releaseCallResources } from "./call-teardown";
+import { createCallVideo } from "./call-video";
 import { createIncomingCall } from "./incoming-call";
 import { createOutgoingCall } from "./outgoing-call";
 
@@ -123,8 +124,9 @@ export function setupCalls({
     await showHelp(kind, error, job);
   }
 
-  const screen = createCallScreen({ getJob, active, finish, notice, stopRing: ring.stop });
+  const screen = createCallScreen({ getJob, active, finish, notice, stopRing: ring.stop, extras });
   const context = { api, getOwner, notice, active, phase: screen.phase, finish, settings };
+  Object.assign(extras, createCallVideo({ ...context, screen, lease: extras.lease }));
   const peers = createCallPeers({ ...context, screen, lease: extras.lease, allowIceRestart });
   const core: CallCore = { ...context, ...extras, getJob, hold, readSignal, explain, ring, screen, peers };
   const call = createOutgoingCall(core);

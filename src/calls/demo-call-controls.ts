@@ -27,6 +27,7 @@ const symbolOf = {
   mute: "mute",
   camera: "video",
   "switch-camera": "photo",
+  "upgrade-video": "video",
   noise: "noise",
   minimize: "minimize",
   "demo-speaker": "speaker",

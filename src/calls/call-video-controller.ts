@@ -1,0 +1,330 @@
+import { messageOf, statusOf } from "../kit/records";
+import type { CallJob, CallVideoPhase } from "./call-job";
+import type { CallDescription, CallRecord, CallVideoUpgrade } from "./call-records";
+import { type CallVideoTransition, createCallVideoTransition } from "./call-video-transition";
+
+export interface VideoControllerOptions {
+  job: CallJob;
+  isCurrent: () => boolean;
+  /** Tells the service, and answers how the call stands then. */
+  send: (body: Record<string, unknown>) => Promise<CallRecord>;
+  /** Asks the person whether the camera may be opened. */
+  prompt: (question: { isCurrent: () => boolean; expires: number }) => Promise<boolean>;
+  onStatus: (text: string) => void;
+  onCommitted: () => void;
+  onFallback: () => void;
+  /** Takes the phone itself along; fails when it doesn't follow. */
+  nativeVideoPhase?: (upgrade: string, phase: CallVideoPhase) => Promise<void>;
+  makeId?: () => string;
+  clock?: () => number;
+  createTransition?: typeof createCallVideoTransition;
+}
+
+/** One question for a picture, asked here or there. */
+interface Operation {
+  readonly id: string;
+  readonly kind: "local" | "remote";
+  expires: number;
+  /** None before the person here has agreed. */
+  media?: CallVideoTransition;
+  /** The own offer or answer, and whether the service has it. */
+  own?: CallDescription;
+  isKnown?: boolean;
+  /** Both descriptions are in place on this side. */
+  applied?: boolean;
+  /** It counts for both: from here on only the way back to audio ends it. */
+  serverCommitted?: boolean;
+  nativeAttempted?: boolean;
+  nativeReady?: boolean;
+  nativeFailures: number;
+  fallbackRequested?: boolean;
+}
+
+/** The phone doesn't follow. */
+class NativeRefusal extends Error {}
+/** The call or the question has gone on while a step was waiting. */
+class Outdated extends Error {}
+
+/** So long a question is open, for the service too. */
+const questionMs = 30_000;
+const mostNativeFailures = 3;
+const refused: CallVideoUpgrade["status"][] = ["rejected", "cancelled", "aborted", "expired"];
+
+/**
+ * Brings a picture into an audio call when both agree. Until it counts for both, every step can be taken back; afterwards a
+ * side that can't show it returns the call to audio. Each record of the call moves it on, so a lost reply costs one round.
+ */
+export function createCallVideoController({
+  job,
+  isCurrent,
+  send,
+  prompt,
+  onStatus,
+  onCommitted,
+  onFallback,
+  nativeVideoPhase = async () => undefined,
+  makeId = () => crypto.randomUUID(),
+  clock = Date.now,
+  createTransition = createCallVideoTransition,
+}: VideoControllerOptions) {
+  let current: Operation | null = null;
+  /** What made this call a video call. */
+  let completed: Operation | null = null;
+  let isBusy = false;
+  let isClosed = false;
+  const handled = new Set<string>();
+
+  const isOpen = () => !isClosed && isCurrent();
+  const isValid = (operation: Operation) => isOpen() && current === operation;
+
+  async function step<Result>(operation: Operation, work: Promise<Result>): Promise<Result> {
+    const result = await work;
+    if (!isValid(operation)) throw new Outdated();
+    return result;
+  }
+
+  /** The service has just called the question open: a clock that says something else is wrong. */
+  function deadlineOf(expires: number): number {
+    const left = expires - clock();
+    return clock() + (left > 0 && left < questionMs ? left : questionMs);
+  }
+
+  function begin(id: string, kind: Operation["kind"], expires: number): Operation {
+    handled.add(id);
+    current = { id, kind, expires, nativeFailures: 0 };
+    return current;
+  }
+
+  function openMedia(): CallVideoTransition {
+    const { pc, stream } = job;
+    if (!pc || !stream) throw new Outdated();
+    return createTransition({ pc, stream, isCurrent: isOpen });
+  }
+
+  const post = ({ id }: Operation, action: string, more = {}) => send({ action, id: job.id, upgrade: id, ...more });
+
+  /** Sends the own description; the same one again when nobody knows whether it has arrived. */
+  async function publish(operation: Operation): Promise<CallRecord> {
+    const { kind, own } = operation;
+    const isAsking = kind === "local";
+    const said = post(
+      operation,
+      isAsking ? "video_offer" : "video_answer",
+      isAsking ? { offer: own } : { answer: own },
+    );
+    const record = await step(operation, said);
+    operation.isKnown = true;
+    return record;
+  }
+
+  async function tellPhone(operation: Operation, phase: CallVideoPhase): Promise<void> {
+    try {
+      await nativeVideoPhase(operation.id, phase);
+    } catch {
+      throw new NativeRefusal();
+    }
+  }
+
+  async function preparePhone(operation: Operation): Promise<void> {
+    if (operation.nativeReady) return;
+    operation.nativeAttempted = true;
+    await step(operation, tellPhone(operation, "prepare"));
+    operation.nativeReady = true;
+  }
+
+  async function rollBack(operation: Operation): Promise<void> {
+    if (current === operation) current = null;
+    await operation.media?.rollback();
+    if (operation.nativeAttempted) await tellPhone(operation, "abort").catch(() => undefined);
+  }
+
+  async function giveUp(operation: Operation, text: string): Promise<void> {
+    await rollBack(operation);
+    onStatus(text);
+    await post(operation, "video_abort").catch(() => undefined);
+  }
+
+  async function restoreAudio(operation: Operation): Promise<void> {
+    await operation.media?.fallback();
+    if (!isOpen()) return;
+    if (operation.nativeAttempted) await tellPhone(operation, "fallback");
+    if (!isOpen()) return;
+    if (current === operation) current = null;
+    if (completed === operation) completed = null;
+    job.mode = "audio";
+    onFallback();
+    onStatus("Видео отключено. Аудиозвонок продолжается.");
+  }
+
+  async function recoverAudio(operation: Operation): Promise<void> {
+    const { mode } = await post(operation, "video_fallback");
+    if (mode !== "audio") throw new Error("Возврат к аудио не подтверждён");
+    await restoreAudio(operation);
+  }
+
+  async function apply(operation: Operation, { answer }: CallVideoUpgrade): Promise<void> {
+    if (operation.applied || operation.kind === "remote" || !operation.media || !answer) return;
+    await step(operation, operation.media.applyAnswer(answer));
+    operation.applied = true;
+  }
+
+  async function commit(operation: Operation, upgrade: CallVideoUpgrade): Promise<void> {
+    operation.serverCommitted = true;
+    await apply(operation, upgrade);
+    if (!operation.applied) return;
+    try {
+      await preparePhone(operation);
+      await step(operation, tellPhone(operation, "commit"));
+    } catch (error) {
+      if (error instanceof NativeRefusal) operation.nativeFailures += 1;
+      throw error;
+    }
+    operation.media?.commit();
+    completed = operation;
+    current = null;
+    job.mode = "video";
+    onCommitted();
+  }
+
+  /** Moves the question on to where the service sees it. */
+  async function progress(operation: Operation, { videoUpgrade: upgrade }: CallRecord): Promise<void> {
+    if (upgrade?.id !== operation.id) return;
+    if (refused.includes(upgrade.status)) {
+      await rollBack(operation);
+      onStatus("Видео не включено. Аудиозвонок продолжается.");
+    } else if (operation.fallbackRequested) {
+      await recoverAudio(operation);
+    } else if (upgrade.status === "committed") {
+      await commit(operation, upgrade);
+    } else if (upgrade.status === "answered") {
+      await apply(operation, upgrade);
+      if (!operation.applied) return;
+      await preparePhone(operation);
+      const { videoUpgrade: next } = await step(operation, post(operation, "video_commit"));
+      if (next?.id === operation.id && next.status === "committed") await commit(operation, next);
+    }
+  }
+
+  async function failCommitted(operation: Operation): Promise<void> {
+    const isHopeless = operation.nativeFailures >= mostNativeFailures || operation.media?.phase === "closed";
+    if (operation.fallbackRequested) return onStatus("Восстанавливаем аудио…");
+    if (!isHopeless) return onStatus("Восстанавливаем включение видео…");
+    operation.fallbackRequested = true;
+    try {
+      await operation.media?.fallback();
+      await recoverAudio(operation);
+    } catch {
+      onStatus("Видео недоступно. Восстанавливаем аудио…");
+    }
+  }
+
+  async function fail(operation: Operation, error: unknown): Promise<void> {
+    if (!isValid(operation)) return operation.media?.rollback();
+    if (operation.serverCommitted) return failCommitted(operation);
+    if (error instanceof NativeRefusal || operation.media?.phase === "closed")
+      return giveUp(operation, "Камера не подключена. Аудиозвонок продолжается.");
+    const status = statusOf(error);
+    if (status < 400 || status >= 500) return onStatus("Восстанавливаем запрос видео…");
+    await rollBack(operation);
+    onStatus(messageOf(error, "Переключение не выполнено. Аудиозвонок продолжается."));
+  }
+
+  /** The other side asks. Answers how the call stands then; null when the person has declined. */
+  async function answer({ id, expires }: CallVideoUpgrade, offer: CallDescription): Promise<CallRecord | null> {
+    const operation = begin(id, "remote", deadlineOf(expires));
+    const question = { isCurrent: () => isValid(operation), expires: operation.expires };
+    if (!(await step(operation, prompt(question)))) {
+      await post(operation, "video_reject");
+      await rollBack(operation);
+      return null;
+    }
+    onStatus("Подготавливаем камеру…");
+    operation.media = openMedia();
+    operation.own = await step(operation, operation.media.answer(offer));
+    operation.applied = true;
+    return publish(operation);
+  }
+
+  /**
+   * The picture counted, and the service has taken it back. A record that was on its way while it began to count says
+   * "audio" too: it knows nothing newer than this question.
+   */
+  function isTakenBack({ id, serverCommitted }: Operation, { mode, videoUpgrade: upgrade }: CallRecord): boolean {
+    if (mode !== "audio" || !upgrade) return false;
+    if (upgrade.id === id) return upgrade.status === "audio_fallback";
+    return serverCommitted === true && !handled.has(upgrade.id);
+  }
+
+  async function follow(record: CallRecord): Promise<void> {
+    const { videoUpgrade: upgrade } = record;
+    if (record.status !== "active") {
+      if (current) await rollBack(current);
+      return;
+    }
+    const shown = current ?? completed;
+    if (shown && isTakenBack(shown, record)) {
+      await restoreAudio(shown).catch(() => onStatus("Восстанавливаем аудиорежим Android…"));
+      return;
+    }
+    const isCommitted = upgrade?.id === current?.id && upgrade?.status === "committed";
+    if (current && clock() >= current.expires && !current.serverCommitted && !isCommitted)
+      return giveUp(current, "Время ожидания видео истекло. Аудиозвонок продолжается.");
+
+    let latest: CallRecord | null = record;
+    const isAsked = upgrade?.status === "pending" && upgrade.from !== job.owner && !handled.has(upgrade.id);
+    if (!current && isAsked && upgrade.offer) latest = await answer(upgrade, upgrade.offer);
+    const operation = current;
+    if (!operation || !latest) return;
+    if (operation.kind === "local" && upgrade?.id === operation.id) operation.isKnown = true;
+    if (operation.own && !operation.isKnown) latest = await publish(operation);
+    await progress(operation, latest);
+  }
+
+  return {
+    get pending(): boolean {
+      return current !== null;
+    },
+
+    /** Asks the other side. Answers whether the question is on its way. */
+    async request(): Promise<boolean> {
+      if (!isOpen() || current || isBusy || job.mode !== "audio") return false;
+      isBusy = true;
+      const operation = begin(makeId(), "local", clock() + questionMs);
+      try {
+        onStatus("Подготавливаем камеру…");
+        operation.media = openMedia();
+        operation.own = await step(operation, operation.media.offer());
+        // the time for the camera doesn't count
+        operation.expires = clock() + questionMs;
+        const record = await publish(operation);
+        operation.expires = deadlineOf(record.videoUpgrade?.expires ?? operation.expires);
+        onStatus("Ожидаем согласия собеседника на видео…");
+        await progress(operation, record);
+        return true;
+      } catch (error) {
+        await fail(operation, error);
+        return false;
+      } finally {
+        isBusy = false;
+      }
+    },
+
+    /** How the service sees the call. What comes during a step is passed over: the next record is fresher. */
+    async update(record: CallRecord): Promise<void> {
+      if (!isOpen() || isBusy) return;
+      isBusy = true;
+      try {
+        await follow(record);
+      } catch (error) {
+        if (current) await fail(current, error);
+      } finally {
+        isBusy = false;
+      }
+    },
+
+    close(): void {
+      isClosed = true;
+      if (current) void rollBack(current);
+    },
+  };
+}
