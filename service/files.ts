@@ -76,36 +76,37 @@ export function addFile(
 
 const isShown = (mime: string) => /^(image\/(jpeg|png|webp|gif)|audio\/.*|video\/.*)$/.test(mime);
 
-/** The bytes, or the part of them that a player asks for. */
-function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
-  const { id, name, mime, bytes } = file;
-  const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
-  const headers: Record<string, string> = {
-    "content-type": mime,
-    "content-disposition": `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`,
-    "x-content-type-options": "nosniff",
-    "accept-ranges": "bytes",
-    // a page that somebody sent must not run with the reader's session
-    ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
-  };
-  // what the disk has lost doesn't come back: a device that gets 410 asks no more
-  if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
-  const range = /^bytes=(\d*)-(\d*)$/.exec(context.req.header("range") ?? "");
+/** The bytes of the file, or the part of them that a player asks for. */
+export function streamFile(context: Context, path: string, bytes: number, more: Record<string, string>): Response {
+  const headers = { "accept-ranges": "bytes", "x-content-type-options": "nosniff", ...more };
+  const isAsked = context.req.method !== "HEAD";
+  const open = (part?: { start: number; end: number }) =>
+    isAsked ? (Readable.toWeb(createReadStream(path, part)) as ReadableStream) : null;
+  // a download that goes on must not get the rest of another file
+  const isSame = (context.req.header("if-range") ?? more.etag) === more.etag;
+  const range = /^bytes=(\d*)-(\d*)$/.exec((isSame && context.req.header("range")) || "");
   const isBackwards = range?.[1] && range[2] && Number(range[1]) > Number(range[2]);
-  if (!range || range[0] === "bytes=-" || isBackwards) {
-    const body = Readable.toWeb(createReadStream(pathOf(service, id))) as ReadableStream;
-    return context.body(body, 200, { ...headers, "content-length": String(bytes) });
-  }
+  if (!range || range[0] === "bytes=-" || isBackwards)
+    return new Response(open(), { headers: { ...headers, "content-length": String(bytes) } });
   const isTail = range[1] === "";
   const start = isTail ? Math.max(0, bytes - Number(range[2])) : Number(range[1]);
   const end = isTail || range[2] === "" ? bytes - 1 : Math.min(Number(range[2]), bytes - 1);
   if (start > end)
     return context.json({ error: "В файле нет такой части." }, 416, { "content-range": `bytes */${bytes}` });
-  const part = Readable.toWeb(createReadStream(pathOf(service, id), { start, end })) as ReadableStream;
-  return context.body(part, 206, {
-    ...headers,
-    "content-length": String(end - start + 1),
-    "content-range": `bytes ${start}-${end}/${bytes}`,
+  const part = { "content-length": String(end - start + 1), "content-range": `bytes ${start}-${end}/${bytes}` };
+  return new Response(open({ start, end }), { status: 206, headers: { ...headers, ...part } });
+}
+
+function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
+  const { id, name, mime, bytes } = file;
+  const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
+  // what the disk has lost doesn't come back: a device that gets 410 asks no more
+  if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
+  return streamFile(context, pathOf(service, id), bytes, {
+    "content-type": mime,
+    "content-disposition": `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`,
+    // a page that somebody sent must not run with the reader's session
+    ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
   });
 }
 

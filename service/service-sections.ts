@@ -14,6 +14,7 @@ export * as groups from "./groups";
 export * as inbox from "./inbox";
 export * as integrations from "./integrations";
 export * as messageActions from "./message-actions";
+export * as mobileRelease from "./mobile-release";
 export * as nativePush from "./native-push";
 export * as notes from "./notes";
 export * as once from "./once";
