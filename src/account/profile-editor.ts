@@ -1,4 +1,6 @@
 import type { App } from "../shell/app";
+import { createAccountDetailsForms } from "./account-details-forms";
+import { createOwnPhoto } from "./own-photo";
 import { openProfileForm, type ProfileFormOptions } from "./profile-form";
 
 export function createProfileEditor(options: ProfileFormOptions) {
@@ -13,4 +15,10 @@ export function createProfileEditor(options: ProfileFormOptions) {
   };
 }
 
-export const openSection = (app: App) => ({ actions: { editProfile: createProfileEditor({ app }) } });
+export const openSection = (app: App) => ({
+  actions: {
+    editProfile: createProfileEditor({ app }),
+    ownPhoto: createOwnPhoto(app),
+    ...createAccountDetailsForms(app),
+  },
+});

@@ -22,7 +22,7 @@ export interface ProfileIdentityState {
 
 export interface ProfileSaved {
   owner: string;
-  kind: "caption" | "avatar";
+  kind: "caption" | "avatar" | "birth";
 }
 
 export interface ProfileIdentityOptions {

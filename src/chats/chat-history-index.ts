@@ -1,8 +1,8 @@
 import { historyPages } from "../kit/history-pages";
+import { findLinks } from "../kit/message-links";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import { type ChatMessage, isThreadPage, type ThreadPage } from "./chat-records";
-import { findLinks } from "./message-links";
 import type { OpenThread } from "./open-thread";
 
 export interface HistoryRequest extends ChatAddress {

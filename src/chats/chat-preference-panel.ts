@@ -28,7 +28,7 @@ export const preferences = {
     ],
     // a mute that ends by itself counts as the shortest one
     read: ({ mute_until: until = 0 }) => (until > Date.now() ? hourMs : Math.min(until, 0)),
-    note: "Звук в открытом приложении. Фоновые push ещё не подключены.",
+    note: "Действует и в открытом приложении, и для фоновых push.",
   },
   theme: {
     option: "theme",

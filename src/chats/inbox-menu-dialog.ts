@@ -47,7 +47,7 @@ export function openInboxMenu(
   const isCurrent = show(
     row.name,
     html`${entries.map(({ action, icon, label }) => html`<button type="button" data-icon="${icon}" data-inbox-action="${action}">${label}</button>`)}
-      <p class="hint">Настройка уведомлений действует внутри открытого приложения. Системные push пока не подключены.</p>
+      <p class="hint">Настройка уведомлений действует и в открытом приложении, и для системных push.</p>
       <p class="hint">Отметка избранного чата хранится только на этом устройстве.</p>`,
   );
   bind("[data-inbox-action]", isCurrent, async ({ dataset }) => {

@@ -1,11 +1,11 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { messageTextHtml } from "../kit/message-text";
 import type { ChatAddress } from "../store/chat-address";
 import { messageReceiptHtml } from "./demo-message-receipt";
 import { mediaHtml, mediaUrl } from "./message-media";
 import { reactionBarHtml } from "./message-reactions";
 import { replyQuoteHtml } from "./message-reply-view";
-import { messageTextHtml } from "./message-text";
 import type { ThreadRow } from "./thread-rows";
 
 export interface ArticleContext {

@@ -51,5 +51,14 @@ export const sections = [
     load: () => import("../offline/offline-storage-settings"),
   }),
   section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
-  section({ actions: ["editProfile"], style: "profile-form", load: () => import("../account/profile-editor") }),
+  section({ early: true, load: () => import("../account/account-tools") }),
+  // a phone brings its own
+  ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
+    ? []
+    : [section({ early: true, style: "demo-keyboard-preview", load: () => import("./demo-keyboard-preview") })]),
+  section({
+    actions: ["editProfile", "ownPhoto", "ownInformation", "birthDate"],
+    style: "profile-form",
+    load: () => import("../account/profile-editor"),
+  }),
 ];

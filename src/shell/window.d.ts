@@ -29,6 +29,8 @@ interface Window {
 }
 
 interface WindowEventMap {
+  /** The account has a new photo, information line or birth date. */
+  "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
   /** The server has another chat list for this account than before: what it sent then, and now. */
   "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../chats/chat-records").InboxRow[]>>;
 }

@@ -1,4 +1,4 @@
-import { html, type Markup } from "../kit/html";
+import { html, type Markup } from "./html";
 import { findLinks } from "./message-links";
 
 /** Text as it was written, with its web addresses made to links. */

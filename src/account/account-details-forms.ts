@@ -1,0 +1,81 @@
+import { createFormRun } from "../forms/form-run";
+import { readFresh } from "../kit/fresh-read";
+import { html, type Markup } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { needOwner } from "./need-owner";
+import type { ProfileSaved } from "./profile-identity-controller";
+import { mostRawLength, profileInformationLimit } from "./profile-information-policy";
+
+/** The two details of the account that the header menu changes: each form writes its own field and no other. */
+
+interface DetailsForm {
+  kind: ProfileSaved["kind"];
+  title: string;
+  /** What it begins with comes from the server itself: an old copy would undo what was saved since. */
+  fields: (details: Record<string, unknown>) => Markup;
+  submit: string;
+  /** The button that opens it anew. */
+  retry: Markup;
+  saved: string;
+}
+
+const today = () => new Date().toISOString().slice(0, 10);
+
+const information: DetailsForm = {
+  kind: "caption",
+  title: "Информация",
+  fields: ({ caption, accountType }) => html`
+    <label>Несколько слов о себе<textarea name="caption" autocomplete="off" rows="3" maxlength="${mostRawLength}">${String(caption ?? "")}</textarea></label>
+    <p class="hint">Информация (до ${profileInformationLimit(accountType ?? "personal")} символов). Можно добавить ссылку https:// на свой сайт.</p>`,
+  submit: "Сохранить",
+  retry: html`<button class="secondary" type="button" data-own-information>Повторить</button>`,
+  saved: "Информация сохранена.",
+};
+
+const birthDate: DetailsForm = {
+  kind: "birth",
+  title: "Изменить дату рождения",
+  fields: ({ birth }) =>
+    html`<label>Дата рождения<input name="birth" type="date" autocomplete="off" required max="${today()}" value="${String(birth ?? "")}"></label>`,
+  submit: "Сохранить дату рождения",
+  retry: html`<button class="secondary" type="button" data-birth-date>Повторить</button>`,
+  saved: "Дата рождения сохранена.",
+};
+
+export function createAccountDetailsForms(app: App) {
+  async function open({ kind, title, fields, submit, retry, saved }: DetailsForm): Promise<void> {
+    const owner = needOwner(app);
+    const dialog = app.modal(
+      title,
+      html`<div aria-busy="true" data-account-details><p role="status">Загружаем…</p></div>`,
+    );
+    const waiting = dialog.querySelector("[data-account-details]");
+    // whoever has closed it or opened something else meanwhile is not disturbed
+    const isWanted = () => waiting?.isConnected === true && dialog.open && app.getOwner() === owner;
+
+    let details: unknown;
+    try {
+      details = await readFresh("account-details", owner);
+    } catch (error) {
+      if (isWanted()) app.modal(title, html`<p class="form-error error" role="alert">${messageOf(error)}</p>${retry}`);
+      return;
+    }
+    if (!isWanted() || !isRecord(details)) return;
+    app.modal(
+      title,
+      html`<form id="accountDetails">${fields(details)}<p class="form-error" role="alert"></p>
+        <button type="submit">${submit}</button></form>`,
+    );
+    const form = dialog.querySelector("#accountDetails") as HTMLFormElement;
+    form.querySelector<HTMLElement>("textarea, input")?.focus();
+    createFormRun(app.notice)("#accountDetails", async (values) => {
+      await app.api("account-details", values, owner);
+      window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind } }));
+      if (form.isConnected) dialog.close();
+      app.notice(saved);
+    });
+  }
+
+  return { ownInformation: () => open(information), birthDate: () => open(birthDate) };
+}

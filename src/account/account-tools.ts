@@ -1,0 +1,52 @@
+import { elementOf, fill, html } from "../kit/html";
+import { messageTextHtml } from "../kit/message-text";
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { App } from "../shell/app";
+import { createProfileAvatarNetwork } from "./profile-avatar-network";
+
+/** Whose menu it is: the header shows the own photo and information line. They are read when somebody opens the menu. */
+export function openSection({ api, getOwner }: App): object {
+  const menu = document.querySelector<HTMLDetailsElement>(".header-actions");
+  const line = document.querySelector(".own-line");
+  const photoEntry = document.querySelector("#quilbaAvatar");
+  const image = elementOf(html`<img alt="Моя аватарка">`) as HTMLImageElement;
+  const tickets = createTickets(getOwner);
+  let shownCaption = "";
+
+  function showCaption(caption: unknown): void {
+    const text = typeof caption === "string" ? caption : "";
+    if (!line || text === shownCaption) return;
+    fill(line, messageTextHtml(text));
+    shownCaption = text;
+  }
+
+  async function showPhoto(owner: string, isCurrent: () => boolean): Promise<void> {
+    const photo = await createProfileAvatarNetwork({ owner, isCurrent }).read();
+    if (!isCurrent()) return;
+    URL.revokeObjectURL(image.src);
+    image.src = URL.createObjectURL(photo);
+    photoEntry?.append(image);
+  }
+
+  /** What can't be had now comes with the next opening; until then the menu keeps what it showed. */
+  async function refresh({ isNewPhoto }: { isNewPhoto: boolean }): Promise<void> {
+    const owner = getOwner();
+    if (!owner) return;
+    const { isCurrent } = tickets.take();
+    const details = await api("account-details", undefined, owner).catch(() => null);
+    if (!isRecord(details) || !isCurrent()) return;
+    showCaption(details.caption);
+    if (details.avatar === true && (isNewPhoto || !image.isConnected))
+      await showPhoto(owner, isCurrent).catch(() => undefined);
+  }
+
+  menu?.addEventListener("toggle", () => {
+    if (menu.open) void refresh({ isNewPhoto: false });
+  });
+  if (menu?.open) void refresh({ isNewPhoto: false });
+  window.addEventListener("quilba-own-profile-updated", ({ detail: { owner, kind } }) => {
+    if (owner === getOwner()) void refresh({ isNewPhoto: kind === "avatar" });
+  });
+  return {};
+}

@@ -1,0 +1,37 @@
+import type { Lifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { App } from "../shell/app";
+
+const isAdult = (details: unknown): boolean =>
+  isRecord(details) && typeof details.age === "number" && details.age >= 18;
+
+/**
+ * Who isn't known to be 18 sees no way to what is for adults. Its entries are drawn hidden and ask here: `show` hears the
+ * answer, and a new one when the birth date changes. Where none can be had they stay hidden, and the return of the
+ * network asks again.
+ */
+export function followAdultAge(
+  { api, getOwner }: Pick<App, "api" | "getOwner">,
+  life: Lifetime,
+  show: (isAdult: boolean) => void,
+): void {
+  const tickets = createTickets(getOwner);
+  let isAnswered = false;
+
+  async function ask(): Promise<void> {
+    const { isCurrent } = tickets.take();
+    const owner = getOwner();
+    const details = owner ? await api("account-details", undefined, owner).catch(() => null) : null;
+    if (life.ended || !isCurrent()) return;
+    isAnswered = details !== null;
+    show(isAdult(details));
+  }
+
+  life.listen(window, "quilba-own-profile-updated", ask);
+  life.listen(window, "quilba-account-context-changed", ask);
+  life.listen(window, "quilba-online", () => {
+    if (!isAnswered) void ask();
+  });
+  void ask();
+}

@@ -1,0 +1,47 @@
+import { elementOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import type { App } from "../shell/app";
+import { editAvatar } from "./avatar-editor";
+import { chooseAvatarSource } from "./avatar-source";
+import { needOwner } from "./need-owner";
+import { createProfileAvatarNetwork } from "./profile-avatar-network";
+import { isProfilePhoto } from "./profile-photo";
+
+/** The photo entry of the header menu: the photo goes to the account that was there when the entry was pressed. */
+export function createOwnPhoto(app: App) {
+  let life = createLifetime();
+
+  return (_: string, entry: HTMLButtonElement): void => {
+    const owner = needOwner(app);
+    const { save } = createProfileAvatarNetwork({ owner, isCurrent: (account) => app.getOwner() === account });
+    life.end();
+    life = createLifetime();
+    const own = life;
+    const field = elementOf(html`<input type="file" accept="image/jpeg,image/png" hidden>`) as HTMLInputElement;
+    document.body.append(field);
+    own.own(() => field.remove());
+
+    async function take(file: File): Promise<void> {
+      if (!isProfilePhoto(file)) return app.notice("Выберите JPEG/PNG до 3 МБ");
+      entry.disabled = true;
+      try {
+        const photo = await editAvatar(file, own);
+        if (!photo) return;
+        await save(owner, photo);
+        window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "avatar" } }));
+        app.notice("Фото профиля сохранено.");
+      } catch {
+        app.notice("Фото не сохранено. Прежняя фотография остаётся.");
+      } finally {
+        entry.disabled = false;
+      }
+    }
+
+    field.onchange = () => {
+      const [file] = field.files ?? [];
+      field.value = ""; // the same file can be chosen again
+      if (file) void take(file);
+    };
+    chooseAvatarSource(field, own);
+  };
+}

@@ -1,0 +1,6 @@
+import { createLifetime, endWithPage } from "../kit/lifetime";
+import { mountSecurityPage } from "./security-page";
+
+const life = createLifetime();
+endWithPage(life);
+void mountSecurityPage(life);
