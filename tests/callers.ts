@@ -146,7 +146,8 @@ export const test = base.extend<Callers>({
     await use(page);
   },
   anna: async ({ browser, service, boris }, use) => {
-    const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+    // hers is a browser, whatever Boris has
+    const phone = { userAgent: undefined, viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
     const context: BrowserContext = await browser.newContext(phone);
     await listenTo(context);
     await context.addInitScript(showColour, colours.anna);

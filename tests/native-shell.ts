@@ -1,4 +1,5 @@
 import type { BrowserContext } from "@playwright/test";
+import { calls } from "./native-shell/calls";
 import { documentSaver } from "./native-shell/document-saver";
 import { mediaPermissions } from "./native-shell/media-permissions";
 import { notifications } from "./native-shell/notifications";
@@ -12,7 +13,7 @@ import { test as base } from "./service";
  *
  * Tests of a single module can call a part, too.
  */
-const parts = [documentSaver, sharePlugins, mediaPermissions, notifications];
+const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls];
 
 declare global {
   interface Window {
@@ -23,18 +24,16 @@ declare global {
 const userAgent =
   "Mozilla/5.0 (Linux; Android 14; Pixel 7; wv) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/156.0.0.0 Mobile Safari/537.36 QUILBANative/3.0";
 
-async function installNativeShell(context: BrowserContext): Promise<void> {
-  for (const part of parts) await context.addInitScript(part);
-}
-
 /** Its pages open inside the shell, on a phone. */
-export const test = base.extend({
+export const insideShell = {
   userAgent,
   viewport: { width: 390, height: 844 },
-  context: async ({ context }, use) => {
-    await installNativeShell(context);
+  async context({ context }: { context: BrowserContext }, use: (context: BrowserContext) => Promise<void>) {
+    for (const part of parts) await context.addInitScript(part);
     await use(context);
   },
-});
+};
+
+export const test = base.extend(insideShell);
 
 export { expect } from "./service";

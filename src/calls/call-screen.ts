@@ -7,6 +7,7 @@ import { createCallNoiseControl } from "./call-noise-control";
 import { bindCallPlayback } from "./call-playback";
 import type { CallMode } from "./call-records";
 import { isCallRecoveryBusy } from "./call-recovery-media-gate";
+import { createSpeakerButton } from "./call-speaker-button";
 import { bindCallTrackControl } from "./call-track-control";
 import { installCallVideoLayout } from "./call-video-layout";
 import { callControl, labelControl, missingControls } from "./demo-call-controls";
@@ -18,7 +19,7 @@ export interface CallScreenOptions {
   notice: (text: string) => void;
   /** Both sides hear each other: nothing rings any more. */
   stopRing: () => void;
-  extras: Pick<CallExtras, "videoSupported" | "videoController">;
+  extras: Pick<CallExtras, "lease" | "videoSupported" | "videoController">;
 }
 
 export const callTitle = (mode: CallMode): string => (mode === "video" ? "Видеозвонок" : "Аудиозвонок");
@@ -169,6 +170,9 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     },
   });
 
+  const { lease } = extras;
+  const bindSpeaker = lease && createSpeakerButton({ lease, getButton: () => part("[data-speaker]"), active, notice });
+
   function bindNoise(job: CallJob): void {
     const button = part<HTMLButtonElement>("[data-noise]");
     if (!button) return;
@@ -220,10 +224,11 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     const connected = isConnected(job);
     if (connected) stopRing();
     const hasVideo = job.mode === "video";
+    const hasSpeaker = lease?.speakerSupported() === true;
     const canUpgrade = connected && !hasVideo && extras.videoSupported?.(job) === true;
     const buttons = html`${connected && callControl("minimize", "Свернуть звонок")}${callControl("mute", "Выключить микрофон")}${
       hasVideo && callControl("camera", "Выключить камеру")
-    }${noise.read(job) !== null && callControl("noise", "Шумоподавление")}${canUpgrade && callControl("upgrade-video", "Включить видео")}${missingControls({ hasVideo: hasVideo || canUpgrade })}`;
+    }${noise.read(job) !== null && callControl("noise", "Шумоподавление")}${canUpgrade && callControl("upgrade-video", "Включить видео")}${hasSpeaker && callControl("speaker", "Громкая связь")}${missingControls({ hasVideo: hasVideo || canUpgrade, hasSpeaker })}`;
     render(connected ? "Разговор" : callTitle(job.mode), buttons, callControl("end", "Завершить"));
     phase(job, connected ? "Разговор · запись не ведётся" : "Соединяем звук и видео…");
     bindEnd(job);
@@ -231,6 +236,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     if (minimizer) minimizer.onclick = () => minimize(job);
     bindCameraSwitch(job);
     bindNoise(job);
+    bindSpeaker?.(job);
     bindUpgrade(job);
     bindTracks(job);
   }

@@ -30,6 +30,7 @@ const symbolOf = {
   "upgrade-video": "video",
   noise: "noise",
   minimize: "minimize",
+  speaker: "speaker",
   "demo-speaker": "speaker",
   "demo-video": "video",
   "demo-share": "share",
@@ -45,12 +46,12 @@ export const callControl = (name: CallControl, label: string, accessibleName = l
 const missingControl = (name: CallControl, label: string, why: string) => callControl(name, label, label, why);
 
 /** What calls don't offer, in its place all the same: nobody has to look for it. */
-export const missingControls = ({ hasVideo }: { hasVideo: boolean }): Markup =>
+export const missingControls = ({ hasVideo, hasSpeaker }: { hasVideo: boolean; hasSpeaker: boolean }): Markup =>
   html`${missingControl("demo-share", "Поделиться экраном", "Демонстрация экрана пока не подключена в демо")}${missingControl(
     "demo-people",
     "Добавить участника",
     "Групповые звонки пока не подключены в демо",
-  )}${missingControl("demo-speaker", "Динамик", "Выбор динамика на этом устройстве недоступен")}${
+  )}${!hasSpeaker && missingControl("demo-speaker", "Динамик", "Выбор динамика на этом устройстве недоступен")}${
     !hasVideo &&
     missingControl("demo-video", "Видео", "Видео можно включить после соединения, если доступно обоим участникам")
   }`;

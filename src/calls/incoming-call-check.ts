@@ -7,6 +7,9 @@ import type { CallMode, CallRecord } from "./call-records";
 export const callsOf = (reply: unknown): CallRecord[] =>
   isRecord(reply) && Array.isArray(reply.items) ? (reply.items.filter(isRecord) as unknown as CallRecord[]) : [];
 
+/** The service has answered, and there is nothing to answer here any more. */
+export class CallGone extends Error {}
+
 /** Before the microphone opens: does it still ring, and is it the call that was shown? */
 export async function readIncomingCall(
   api: Api,
@@ -19,10 +22,10 @@ export async function readIncomingCall(
   const reply = await withDeadline(timeoutMs, () => api("calls", undefined, owner), late);
   const call = callsOf(reply).find((item) => item.id === id);
   if (call?.callee !== owner || call.status !== "ringing")
-    throw new Error("Этот звонок уже завершён или принят на другом устройстве");
+    throw new CallGone("Этот звонок уже завершён или принят на другом устройстве");
   const { offer } = call;
   const isKnownMode = call.mode === "audio" || call.mode === "video";
   if (!isKnownMode || call.mode !== mode || offer?.type !== "offer" || typeof offer.sdp !== "string")
-    throw new Error("Данные звонка изменились. Дождитесь нового вызова");
+    throw new CallGone("Данные звонка изменились. Дождитесь нового вызова");
   return { ...call, offer };
 }

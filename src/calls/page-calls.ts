@@ -4,10 +4,15 @@ import type { App } from "../shell/app";
 import type { ButtonAction } from "../shell/button-actions";
 import * as offlineStore from "../store/offline-store";
 import { createCallReplySender } from "./call-reply-sender";
-import { setupCalls } from "./calls";
+import { type CallEngineOptions, setupCalls } from "./calls";
 
 /** The calls of the app page. Any screen may carry a button that calls somebody. */
-export function openSection({ api, state, notice, getOwner, queue }: App) {
+export const openSection = (app: App) => openPageCalls(app);
+
+export function openPageCalls(
+  { api, state, notice, getOwner, queue }: App,
+  joinPhone?: CallEngineOptions["joinPhone"],
+) {
   const engine = setupCalls({
     api,
     state,
@@ -16,6 +21,7 @@ export function openSection({ api, state, notice, getOwner, queue }: App) {
     allowIceRestart: true,
     createReplySender: (incoming) => createCallReplySender({ ...incoming, api, queue, store: offlineStore }),
     onReplyQueued: queue.sendNow,
+    joinPhone,
   });
   const callWith =
     (mode: "audio" | "video"): ButtonAction =>

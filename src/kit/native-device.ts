@@ -82,6 +82,25 @@ declare global {
     setAutomaticUpdatesEnabled?(isOn: boolean): unknown;
     /** Opens Android's settings for the app's notifications. */
     openNotificationSettings?(): unknown;
+    /** Holds a call behind other apps; the event "quilba-active-call-service" follows, with this id and a `phase`. */
+    beginActiveCall?(lease: string, isVideo: boolean): unknown;
+    endActiveCall?(lease: string): unknown;
+    /** 1: the phone itself can stand for a call. */
+    callPresenceVersion?(): unknown;
+    /** The event "quilba-call-presence" follows with the `nonce` as its id, and again when something changes. */
+    bindCallPresence?(lease: string, call: string, owner: string, nonce: string): unknown;
+    /** 1: it lets a call use the camera behind other apps. */
+    callVideoModeVersion?(): unknown;
+    /** The event "quilba-call-video-mode" follows. */
+    setCallVideoMode?(lease: string, requestId: string, upgrade: string, phase: string): unknown;
+    /** Sends the sound to the loudspeaker or to the ear; the event "quilba-call-route" follows. */
+    setCallSpeaker?(lease: string, requestId: string, isLoud: boolean): unknown;
+    /** JSON: what was pressed on the notification of a call, or an empty text. */
+    pendingIncomingCallAction?(): unknown;
+    /** Exactly true when this press was waiting, and is gone now. */
+    ackIncomingCallAction?(nonce: string): unknown;
+    /** Ends the phone's own ring. */
+    silenceIncomingCall?(call: string): unknown;
   }
 }
 

@@ -34,7 +34,7 @@ export const sections = [
     early: true,
     actions: ["audioCall", "videoCall"],
     style: "call-screen",
-    load: () => import("../calls/page-calls"),
+    load: () => (window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls")),
   }),
   section({ routes: { calls: {} }, style: "calls-page", load: () => import("../calls/calls-page") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),

@@ -1,0 +1,59 @@
+import { askDevice } from "../kit/native-device";
+import { isRecord } from "../kit/records";
+import { createActiveCallLease } from "./active-call-service";
+import type { CallExtras, CallJob } from "./call-job";
+import type { CallEngineCore } from "./calls";
+import { createNativeCallActions } from "./native-call-action";
+
+const retryMs = 10_000;
+
+/** What the Android shell adds to the calls of a page. */
+export function joinPhone(device: QuilbaDevice, engine: CallEngineCore): CallExtras {
+  const { api, getOwner, getJob, active, finish, notice } = engine;
+  const lease = createActiveCallLease({
+    device,
+    current: active,
+    notice,
+    onEnded(job) {
+      if (active(job)) void finish(false);
+    },
+  });
+
+  /** Tells the service, once, that the phone itself stands for the call. */
+  async function enableNativePresence(job: CallJob): Promise<void> {
+    const { id, owner } = job;
+    if (!active(job)) return;
+    if (!lease.presenceConfirmed(job)) job.presencePromoted = false;
+    if (!id || !job.pc || job.presencePending || job.presencePromoted || Date.now() < (job.presenceRetryAt ?? 0))
+      return;
+    job.presencePending = true;
+    try {
+      if (!(await lease.bindPresence(job)) || !active(job) || !job.presenceProtocol) return;
+      const reply = await api("calls", { action: "presence", id, heartbeat: 1 }, owner).catch(() => null);
+      const isRunning = isRecord(reply) && reply.id === id && ["ringing", "active"].includes(String(reply.status));
+      job.presencePromoted = isRunning && active(job) && lease.presenceConfirmed(job);
+      if (!job.presencePromoted) job.presenceRetryAt = Date.now() + retryMs;
+    } finally {
+      job.presencePending = false;
+    }
+  }
+
+  return {
+    lease,
+    announcePresence: enableNativePresence,
+    nativeActions: createNativeCallActions({
+      device,
+      getOwner,
+      api,
+      notice,
+      canConsume({ id }) {
+        const job = getJob();
+        const isRinging = job?.id === id && !job.pc && !job.accepting && !job.rejecting && !job.replying;
+        return !document.hidden && (!job || isRinging);
+      },
+    }),
+    silenceNativeIncoming({ id }) {
+      if (id) askDevice(device, "silenceIncomingCall", id);
+    },
+  };
+}

@@ -1,0 +1,120 @@
+import type { Page } from "@playwright/test";
+import { test as callers, expect, expectFree, expectTalk, press, screen, startCall, state } from "./callers";
+import { insideShell } from "./native-shell";
+
+/** Boris has the Android app. */
+const test = callers.extend(insideShell);
+
+const answer = "Ответить на входящий звонок";
+const calls = <Result>(page: Page, read: (phone: Phone["calls"]) => Result) =>
+  page.evaluate(`(${read})(window.phone.calls)`) as Promise<Result>;
+
+/** The phone lies there with its screen off, or shows another app. */
+async function leaveApp(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    Object.defineProperty(document, "hidden", { get: () => true, configurable: true });
+    document.dispatchEvent(new Event("visibilitychange"));
+  });
+}
+
+/** Android shows the call by itself, and the app opens with the press. */
+async function pressNotification(page: Page, action: "answer" | "reject"): Promise<void> {
+  await page.evaluate(async (action) => {
+    const { items } = await (await fetch("/api/calls")).json();
+    window.phone.calls.press(action, items[0]);
+  }, action);
+}
+
+async function openApp(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    Reflect.deleteProperty(document, "hidden");
+    document.dispatchEvent(new Event("visibilitychange"));
+  });
+}
+
+const isWaiting = (anna: Page) => expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
+
+test("answered on the phone's notification, they talk, and the loudspeaker follows its button", async ({
+  anna,
+  boris,
+}) => {
+  await leaveApp(boris);
+  await startCall(anna);
+  await isWaiting(anna);
+  await pressNotification(boris, "answer");
+  await openApp(boris);
+  await expectTalk({ anna, boris });
+  expect(await calls(boris, ({ held, pressed, silenced }) => [held?.isVideo, pressed, silenced.length > 0])).toEqual([
+    false,
+    null,
+    true,
+  ]);
+  await expect.poll(() => calls(boris, ({ bound }) => bound.length)).toBe(1);
+
+  const speaker = screen(boris).locator("[data-speaker]");
+  await expect(speaker).toHaveAccessibleName("Громкая связь");
+  for (const [name, pressed, route] of [
+    ["Громкая связь включена", "true", "speaker"],
+    ["Громкая связь", "false", "private"],
+  ] as const) {
+    await speaker.click();
+    await expect(speaker).toHaveAccessibleName(name);
+    await expect(speaker).toHaveAttribute("aria-pressed", pressed);
+    expect(await calls(boris, (phone) => phone.route)).toBe(route);
+  }
+  await calls(boris, (phone) => {
+    phone.canRoute = false;
+  });
+  await speaker.click();
+  await expect(speaker).toHaveAccessibleName("Звук не подтверждён");
+  await expect(boris.locator("#notice")).toHaveText("Не удалось переключить динамик");
+
+  // the phone has heard first that Anna has hung up
+  await calls(boris, (phone) => phone.tell("ended"));
+  await expectFree(boris);
+  expect(await calls(boris, ({ held }) => held)).toBeNull();
+});
+
+test("declined on the notification it is over for both; a press that comes too late doesn't hide the next call", async ({
+  anna,
+  boris,
+}) => {
+  await startCall(anna);
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await pressNotification(boris, "reject");
+  await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
+  for (const page of [anna, boris]) await expectFree(page);
+
+  await leaveApp(boris);
+  await startCall(anna);
+  await isWaiting(anna);
+  await pressNotification(boris, "answer");
+  await press(anna, "Завершить");
+  await expectFree(anna);
+  await openApp(boris);
+  await expect(boris.locator("#notice")).toHaveText("Этот звонок уже завершён или принят на другом устройстве");
+  await startCall(anna);
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await press(boris, "Отклонить");
+  await expectFree(boris);
+});
+
+test("a phone that doesn't hold the call ends it, and the microphone is free", async ({ anna, boris }) => {
+  const refused = "Android не подтвердил безопасный вывод звука. Повторите звонок.";
+  await calls(boris, (phone) => {
+    phone.service = "failed";
+  });
+  await startCall(anna);
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await press(boris, answer);
+  await expect(boris.locator("#notice")).toHaveText(refused);
+  for (const page of [boris, anna]) await expectFree(page);
+
+  await calls(boris, (phone) => {
+    phone.service = null;
+  });
+  await startCall(boris);
+  await expect(boris.locator("#notice")).toHaveText(refused, { timeout: 10_000 });
+  await expectFree(boris);
+  await expect(screen(anna)).toBeHidden();
+});
