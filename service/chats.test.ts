@@ -136,6 +136,7 @@ test("windows meet without a gap and end where the history ends", async () => {
   while (window.beforeCursor) {
     const older = await page(`&before=${encodeURIComponent(window.beforeCursor)}`);
     found.unshift(...older.messages.map((one: { id: string }) => one.id));
+    expect(window.previousCreated).toBe(older.messages.at(-1).created);
     window = older.window;
   }
   expect(found).toEqual(ids);

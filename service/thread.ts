@@ -177,7 +177,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     const first = rows[0];
     const last = rows.at(-1);
-    const atOldest = !first || read(older, first.created, 1).length === 0;
+    const previous = first && read(older, first.created, 1)[0];
+    const atOldest = !previous;
     const atNewest = !last || read(newer, last.created + 1, 1).length === 0;
     return context.json({
       messages: complete(rows, chat, account),
@@ -186,6 +187,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         afterCursor: atNewest || !last ? null : JSON.stringify([last.created, last.id]),
         atOldest,
         atNewest,
+        previousCreated: previous?.created,
       },
       ...common,
     });

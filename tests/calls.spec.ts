@@ -1,5 +1,7 @@
+import type { Page } from "@playwright/test";
 import { expect, expectFree, expectTalk, openTracks, press, screen, startCall, state, talking, test } from "./callers";
 import { takeHeard } from "./heard-sounds";
+import { openApp } from "./service";
 import { test as testWithoutRelays } from "./two-people";
 
 const ringing = "Входящий звонок";
@@ -128,6 +130,93 @@ test("a page that goes away takes its call along", async ({ anna, boris }) => {
   await expect(anna.locator("#messageInput")).toBeVisible();
   await expectFree(anna);
 });
+
+test("whoever reloads the page while it rings can still answer, there and on his other devices", async ({
+  anna,
+  boris,
+  browser,
+  service,
+}) => {
+  const phone = await browser.newContext();
+  await service.signIn(phone, "Борис");
+  const other = await phone.newPage();
+  await openApp(other, service);
+  await startCall(anna);
+  for (const page of [boris, other]) await expect(state(page)).toHaveText(ringing);
+  await boris.reload();
+  await expect(state(boris)).toHaveText(ringing);
+  await expect(state(other)).toHaveText(ringing);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  await expect(screen(other)).toBeHidden();
+  await phone.close();
+  await expect(state(anna)).toHaveText(talking);
+});
+
+/** Somebody else who would like to talk to him, too. */
+async function callBoris(page: Page): Promise<void> {
+  await page.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
+  await startCall(page);
+}
+
+test("a third person who calls meanwhile hears that they are busy, and disturbs nobody", async ({
+  anna,
+  boris,
+  browser,
+  service,
+}) => {
+  const context = await browser.newContext();
+  await service.signIn(context, "Вера");
+  const vera = await context.newPage();
+  await openApp(vera, service, "#people");
+  const busy = "Вы или собеседник уже участвуете в звонке";
+
+  await startCall(anna);
+  await expect(state(boris)).toHaveText(ringing);
+  await callBoris(vera);
+  await expect(vera.locator("#notice")).toHaveText(busy);
+  await expect(screen(vera)).toBeHidden();
+  await expect(screen(boris).locator("h2")).toHaveText("Анна");
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  await startCall(vera);
+  await expect(vera.locator("#notice")).toHaveText(busy);
+  await expectTalk({ anna, boris });
+
+  await press(anna, "Завершить");
+  await expectFree(boris);
+  await takeHeard(boris);
+  // the next poll would bring what was left over
+  await boris.waitForTimeout(2500);
+  await expectFree(boris);
+  expect(await takeHeard(boris)).toEqual([]);
+  await startCall(vera);
+  await expect(screen(boris).locator("h2")).toHaveText("Вера");
+  await context.close();
+});
+
+for (const isTalking of [false, true])
+  test(`another account signs in beside ${isTalking ? "a talk" : "a ring"}: it ends on both sides`, async ({
+    anna,
+    boris,
+    context,
+    service,
+  }) => {
+    await startCall(anna);
+    await expect(state(boris)).toHaveText(ringing);
+    if (isTalking) {
+      await press(boris, answer);
+      await expectTalk({ anna, boris });
+    }
+    const window = await context.newPage();
+    await service.signIn(context, "Вера");
+    await openApp(window, service);
+    await expect(screen(boris)).toBeHidden();
+    await expectFree(boris);
+    if (!isTalking) await press(anna, "Завершить");
+    await expectFree(anna);
+    await expect(screen(window)).toBeHidden();
+  });
 
 test("a refused microphone ends in a sentence, and nobody is called", async ({ anna, boris }) => {
   await anna.evaluate(() => {

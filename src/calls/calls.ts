@@ -46,6 +46,10 @@ const captureFailures = new Set([
   "ConstraintNotSatisfiedError",
 ]);
 
+/** Somebody calls, and nothing has been decided here. */
+const isOnlyRinging = ({ id, outgoing, accepting, rejecting, replying }: CallJob): boolean =>
+  Boolean(id) && !outgoing && !accepting && !rejecting && !replying;
+
 /** The calls of a page: at most one at a time, from the first ring to the released microphone. */
 export function setupCalls({
   api,
@@ -103,7 +107,9 @@ export function setupCalls({
     if (!job?.id || !send) return;
     const { id, owner } = job;
     const late = () => new Error("Завершение не подтверждено");
-    await withDeadline(5000, () => api("calls", { action: "end", id }, owner), late).catch(() => undefined);
+    await withDeadline(5000, () => api("calls", { action: "end", id }, owner, { outlivesPage: true }), late).catch(
+      () => undefined,
+    );
   }
 
   function hold(job: CallJob): void {
@@ -136,7 +142,8 @@ export function setupCalls({
   window.quilbaCallInProgress = () => current !== null;
   window.addEventListener("pagehide", () => {
     poll.stop();
-    void finish();
+    // it goes on ringing on the other devices of the same person, and here when the page comes back
+    void finish(!current || !isOnlyRinging(current));
   });
   window.addEventListener("pageshow", poll.start);
   document.addEventListener("visibilitychange", () => {

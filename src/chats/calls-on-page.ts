@@ -1,4 +1,5 @@
 import type { MissedCall } from "../calls/missed-call-state";
+import type { ThreadWindow } from "./chat-records";
 import type { OpenThread } from "./open-thread";
 
 type Shown = Pick<OpenThread, "search" | "starredOnly" | "plainOnly" | "plain" | "page" | "loaded">;
@@ -11,8 +12,9 @@ export function callsOnPage(thread: Shown, calls: readonly MissedCall[]): Missed
   const { search, starredOnly, plainOnly, plain, page, loaded } = thread;
   const isPlain = plainOnly || search !== "";
   if (starredOnly || (!isPlain && !page)) return [];
-  const { atOldest = true, atNewest = true } = isPlain ? { atOldest: !plain.nextCursor } : (page?.window ?? {});
-  const from = atOldest ? Number.NEGATIVE_INFINITY : (loaded[0]?.created ?? 0);
-  const to = atNewest ? Number.POSITIVE_INFINITY : (loaded.at(-1)?.created ?? 0);
-  return calls.filter(({ finished }) => finished >= from && finished <= to);
+  const window: Partial<ThreadWindow> = isPlain ? { atOldest: !plain.nextCursor } : (page?.window ?? {});
+  const { atOldest = true, atNewest = true, previousCreated = (loaded[0]?.created ?? 0) - 1 } = window;
+  const after = atOldest ? Number.NEGATIVE_INFINITY : previousCreated;
+  const until = atNewest ? Number.POSITIVE_INFINITY : (loaded.at(-1)?.created ?? 0);
+  return calls.filter(({ finished }) => finished > after && finished <= until);
 }

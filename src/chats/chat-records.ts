@@ -74,6 +74,8 @@ export interface ThreadWindow {
   afterCursor: string | null;
   atOldest: boolean;
   atNewest: boolean;
+  /** When the message before the first one here was written: what lies between the two belongs to this page. */
+  previousCreated?: number;
   /** The saved newest page answered a request around a message. */
   cachedRequest?: "latest";
 }

@@ -34,15 +34,17 @@ test("a name is text on a card, whatever stands in it", () => {
 const wish = { search: "", starredOnly: false };
 const loaded = [message("a", 10), message("b", 20)];
 const calls = [call("before", 5), call("within", 15), call("after", 25)];
-const page = (atOldest: boolean, atNewest: boolean) => ({
+const page = (atOldest: boolean, atNewest: boolean, previousCreated?: number) => ({
   messages: loaded,
-  window: { atOldest, atNewest, beforeCursor: null, afterCursor: null },
+  window: { atOldest, atNewest, previousCreated, beforeCursor: null, afterCursor: null },
 });
 
 test.each([
   ["the whole history", { page: page(true, true) }, ["before", "within", "after"]],
   ["the newest page", { page: page(false, true) }, ["within", "after"]],
   ["a page in the middle", { page: page(false, false) }, ["within"]],
+  ["a page that follows a pause", { page: page(false, false, 4) }, ["before", "within"]],
+  ["a page whose older neighbour ends with the call", { page: page(false, false, 5) }, ["within"]],
   ["the oldest page", { page: page(true, false) }, ["before", "within"]],
   ["nothing yet", { page: null }, []],
   ["starred messages", { page: page(true, true), starredOnly: true }, []],

@@ -4,6 +4,7 @@ import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/requ
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
+import type { Api } from "./app";
 import { createKnownAnswers } from "./known-answers";
 
 export interface ApiOptions {
@@ -53,14 +54,14 @@ export function createApi({
   const answers = createKnownAnswers();
 
   /** One exchange; every failure is a sentence for the user. */
-  async function ask(path: string, account: string | null, body?: unknown): Promise<Answer> {
+  async function ask(path: string, account: string | null, body?: unknown, keepalive = false): Promise<Answer> {
     const headers: Record<string, string> = {};
     if (account) headers["x-quilba-account"] = account;
     const isRead = body === undefined;
     const known = isRead ? answers.find(account, path) : undefined;
     if (known) headers["if-none-match"] = known.tag;
     if (!isRead) headers["content-type"] = "application/json";
-    const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body) };
+    const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body), keepalive };
     const reply = await request(`/api/${path}`, options).catch((error: unknown) => {
       if (error instanceof Error && error.name === "TimeoutError") throw error;
       throw new Error(isRead ? readFailed : writeUnconfirmed);
@@ -143,10 +144,11 @@ export function createApi({
    * Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another.
    * A read gives the same object for as long as the server's answer stays the same: nobody changes it in place.
    */
-  return async (path: string, body?: unknown, expectedAccount: string | null = getOwner()): Promise<unknown> => {
+  const api: Api = async (path, body, expectedAccount = getOwner(), { outlivesPage } = {}) => {
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);
     if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount);
     if (path === "message-action" && isRecord(body) && expectedAccount) return actOnMessage(body, expectedAccount);
-    return (await ask(path, expectedAccount, body)).data;
+    return (await ask(path, expectedAccount, body, outlivesPage)).data;
   };
+  return api;
 }

@@ -43,9 +43,14 @@ export interface State {
 
 /**
  * Reads /api/ plus path without a body, else posts the body as JSON. Who asks again gets the very same object while the
- * answer is the same: compare it, and never change it in place.
+ * answer is the same: compare it, and never change it in place. What `outlivesPage` arrives although the page goes away now.
  */
-export type Api = (path: string, body?: unknown, expectedAccount?: string | null) => Promise<unknown>;
+export type Api = (
+  path: string,
+  body?: unknown,
+  expectedAccount?: string | null,
+  options?: { outlivesPage?: boolean },
+) => Promise<unknown>;
 
 export interface RouteOptions {
   /** Shows the plain list of chats, whatever conversation was open. */

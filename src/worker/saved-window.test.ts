@@ -34,17 +34,17 @@ async function open(more: Record<string, string> = {}, { saved = whole, since = 
     since,
   );
   if (!copy) return null;
-  const value = copy.value as { messages: { id: string }[]; window: { beforeCursor: unknown; afterCursor: unknown } };
-  const { beforeCursor, afterCursor } = value.window;
-  return [value.messages[0]?.id, value.messages.at(-1)?.id, beforeCursor, afterCursor];
+  const { messages, window } = copy.value as { messages: { id: string }[]; window: Record<string, unknown> };
+  const { beforeCursor, afterCursor, previousCreated } = window;
+  return [messages[0]?.id, messages.at(-1)?.id, beforeCursor, afterCursor, previousCreated];
 }
 
 test.each([
-  ["the newest", {}, ["m81", "m130", cursor(81), null]],
-  ["an earlier one", { before: cursor(81) }, ["m31", "m80", cursor(31), cursor(80)]],
-  ["the first", { before: cursor(31) }, ["m1", "m30", null, cursor(30)]],
-  ["a later one", { after: cursor(30) }, ["m31", "m80", cursor(31), cursor(80)]],
-  ["one around a message", { around: "m60" }, ["m35", "m85", cursor(35), cursor(85)]],
+  ["the newest", {}, ["m81", "m130", cursor(81), null, undefined]],
+  ["an earlier one", { before: cursor(81) }, ["m31", "m80", cursor(31), cursor(80), 30]],
+  ["the first", { before: cursor(31) }, ["m1", "m30", null, cursor(30), undefined]],
+  ["a later one", { after: cursor(30) }, ["m31", "m80", cursor(31), cursor(80), 30]],
+  ["one around a message", { around: "m60" }, ["m35", "m85", cursor(35), cursor(85), 34]],
   ["one around a message that is not there", { around: "m200" }, null],
 ])("the saved pages give %s", async (_, request, expected) => {
   expect(await open(request)).toEqual(expected);
@@ -52,7 +52,7 @@ test.each([
 
 test("no history is made up, and a newer copy of the window itself stays", async () => {
   const saved = { [plain("")]: page(81, 130, "p2") };
-  expect(await open({}, { saved })).toEqual(["m81", "m130", cursor(81), null]);
+  expect(await open({}, { saved })).toEqual(["m81", "m130", cursor(81), null, undefined]);
   expect(await open({ before: cursor(81) }, { saved })).toBeNull();
   expect(await open({}, { since: 20 })).toBeNull();
 });

@@ -52,7 +52,7 @@ export async function savedWindow(
   const part = history && findPart(history, fields);
   if (!part) return null;
   const messages = history.messages.slice(...part);
-  const [first, last] = [messages[0], messages.at(-1)];
+  const [previous, first, last] = [history.messages[part[0] - 1], messages[0], messages.at(-1)];
   const atOldest = part[0] === 0 && history.complete;
   const atNewest = part[1] === history.messages.length;
   const window = {
@@ -60,6 +60,7 @@ export async function savedWindow(
     afterCursor: atNewest || !last ? null : cursorOf(last),
     atOldest,
     atNewest,
+    ...(previous && { previousCreated: previous.created }),
   };
   const { ttl, capabilities, saved } = history;
   return { value: { messages, window, ttl, capabilities }, saved, etag: null, epoch };
