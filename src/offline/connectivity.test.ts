@@ -5,6 +5,7 @@ import type { OfflineRecoveryOptions } from "./offline-recovery";
 let events: Window;
 let log: string[];
 let probe: OfflineRecoveryOptions;
+let clock = 0;
 
 beforeEach(() => {
   const frame = document.createElement("iframe");
@@ -21,6 +22,7 @@ function setUp(isOnline = true) {
     document: events.document,
     events,
     isOnline: () => isOnline,
+    now: () => clock,
     recovery(options) {
       probe = options;
       return { start: () => log.push("probe"), stop: () => log.push("rest") };
@@ -50,6 +52,21 @@ test("the return is announced once, whoever reports it", () => {
   probe.onReachable();
   expect(log.filter((entry) => entry === "online")).toHaveLength(2);
   expect(events.__quilbaServerReachable).toBe(true);
+});
+
+test("an answer that was on its way when the network went brings nothing back", () => {
+  const { report } = setUp();
+  events.dispatchEvent(new Event("offline"));
+  report({ offline: false });
+  expect(isMarked()).toBe(true);
+  clock += 1000;
+  // a server that answers later is really there, whatever the browser says
+  report({ offline: false });
+  expect(isMarked()).toBe(false);
+  events.dispatchEvent(new Event("offline"));
+  events.dispatchEvent(new Event("online"));
+  expect(isMarked()).toBe(false);
+  expect(log.filter((entry) => entry === "online")).toHaveLength(2);
 });
 
 test("the browser's word does not count while the native shell has no network", () => {

@@ -7,7 +7,12 @@ export interface ConnectivityOptions {
   events?: Window;
   isOnline?: () => boolean;
   recovery?: (options: OfflineRecoveryOptions) => Pick<ReturnType<typeof createOfflineRecovery>, "start" | "stop">;
+  /** ms */
+  now?: () => number;
 }
+
+/** An answer that was on its way when the network went may be told of after that. */
+const stragglerMs = 1000;
 
 /** A shell that throws has not answered. */
 export function isNativeOffline(events: Window): boolean {
@@ -36,10 +41,12 @@ export function createConnectivity({
   events = window,
   isOnline = () => navigator.onLine,
   recovery = createOfflineRecovery,
+  now = () => performance.now(),
 }: ConnectivityOptions = {}) {
   const root = page.documentElement;
   const holdControls = createNetworkControls(page);
   let isOffline = !isOnline() || isNativeOffline(events);
+  let lostAt = Number.NEGATIVE_INFINITY;
 
   const probe = recovery({
     isOffline: () => isOffline,
@@ -53,7 +60,8 @@ export function createConnectivity({
 
   /** Takes a `NetworkStateDetail` from a window event or a worker message. */
   function report(detail: unknown): void {
-    if (isRecord(detail)) mark(detail.offline === true, detail.reason);
+    if (!isRecord(detail)) return;
+    if (detail.offline === true || now() - lostAt >= stragglerMs) mark(detail.offline === true, detail.reason);
   }
 
   function mark(offline: boolean, reason?: unknown): void {
@@ -74,8 +82,12 @@ export function createConnectivity({
   const watchAgain = () => {
     if (isOffline) probe.start();
   };
-  events.addEventListener("offline", () => mark(true));
+  events.addEventListener("offline", () => {
+    lostAt = now();
+    mark(true);
+  });
   events.addEventListener("online", () => {
+    lostAt = Number.NEGATIVE_INFINITY;
     if (isNativeOffline(events)) probe.start();
     else mark(false);
   });
