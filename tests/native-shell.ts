@@ -4,6 +4,7 @@ import { documentSaver } from "./native-shell/document-saver";
 import { mediaPermissions } from "./native-shell/media-permissions";
 import { notifications } from "./native-shell/notifications";
 import { sharePlugins } from "./native-shell/share-plugins";
+import { updates } from "./native-shell/updates";
 import { test as base } from "./service";
 
 /**
@@ -13,7 +14,7 @@ import { test as base } from "./service";
  *
  * Tests of a single module can call a part, too.
  */
-const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls];
+const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls, updates];
 
 declare global {
   interface Window {

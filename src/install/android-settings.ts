@@ -1,5 +1,5 @@
 import { isMediaInUse } from "../kit/media-in-use";
-import { askDevice, askDeviceRecord, shellVersion } from "../kit/native-device";
+import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isPackagePath, isSha256, type MobileRelease, maxVersionCode } from "./android-release-read";
 
 /**
@@ -58,13 +58,6 @@ export function refuseDuringMedia(): void {
 /** An iPad calls itself a Mac, but no Mac is touched with two fingers. */
 export const isIosDevice = ({ userAgent, platform, maxTouchPoints } = navigator): boolean =>
   /iPhone|iPad|iPod/.test(userAgent) || (platform === "MacIntel" && maxTouchPoints > 1);
-
-/** Also in a shell whose bridge doesn't answer, and in the web view of another app. */
-export const isNativeApp = (events: Window = window, device = events.QuilbaDevice): boolean =>
-  device !== undefined ||
-  events.QuilbaPlugins !== undefined ||
-  shellVersion(events.navigator.userAgent) !== undefined ||
-  events.navigator.userAgent.includes("; wv)");
 
 const readStatus = (device: QuilbaDevice | undefined): AppUpdateStatus =>
   askDeviceRecord(device, "appUpdateStatus") ?? {};

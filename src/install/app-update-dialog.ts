@@ -1,7 +1,7 @@
 import { dismiss, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { shellVersion } from "../kit/native-device";
+import { isInsideApp, shellVersion } from "../kit/native-device";
 import { isRecord, messageOf } from "../kit/records";
 import { createReleaseNotice } from "../offline/release-state";
 import { bindWebUpdate } from "../offline/web-update";
@@ -11,7 +11,6 @@ import {
   installedAndroidRelease,
   isDemoUpdateContext,
   isIosDevice,
-  isNativeApp,
   nativeUpdateInstallerAvailable,
   newerAndroidRelease,
   readyAndroidUpdate,
@@ -72,7 +71,7 @@ export function showAppUpdateDialog(
 
   const wanted = { url, sha256 };
   const { userAgent } = events.navigator;
-  const isNative = isNativeApp(events, device);
+  const isNative = isInsideApp(events, device);
   const hasInstaller = nativeUpdateInstallerAvailable(device);
   const isStaged = hasInstaller && stagedAndroidUpdate(device);
   const installed = installedAndroidRelease(device);
@@ -112,14 +111,15 @@ export function showAppUpdateDialog(
   const dialog = openDialog(html`<dialog class="sheet" data-app-update-dialog aria-labelledby="appUpdateTitle">
       <h2 id="appUpdateTitle">Обновление Android ${version}</h2>
       <p>${installedVersion ? `Установленная версия Android: ${installedVersion}` : "Версия установленного Android-модуля не определена."}</p>
-      <p role="status"></p>
+      <div><p role="status"></p></div>
       <p class="hint">${protection}</p>
       <a class="primary"></a>
       <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
-  const explanation = dialog.querySelector("[role=status]") as HTMLElement;
+  const plate = dialog.querySelector("div") as HTMLElement;
+  const explanation = dialog.querySelector("div > p") as HTMLElement;
   const action = dialog.querySelector("a") as HTMLAnchorElement;
   const notice = createReleaseNotice(release);
-  if (notice) explanation.before(notice);
+  if (notice) plate.before(notice);
 
   const explain = (text: string) => {
     explanation.textContent = text;
@@ -167,6 +167,7 @@ export function showAppUpdateDialog(
       explain("Продолжите в системном окне Android. Установка требует вашего подтверждения.");
     else return;
     action.ariaDisabled = isDownloading ? "true" : null;
+    plate.ariaBusy = action.ariaDisabled;
   };
   if (isStaged) life.listen(events, "quilba-update-result", follow);
 

@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { askDevice } from "../kit/native-device";
+import { askDevice, isInsideApp } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { placeChatUpdateCard, styleChatUpdateCard } from "../offline/chat-update-card";
 import { type MobileRelease, readOfferedRelease } from "./android-release-read";
@@ -9,7 +9,6 @@ import {
   installedAndroidRelease,
   isBuildCode,
   isDemoUpdateContext,
-  isNativeApp,
   newerAndroidRelease,
   readyAndroidUpdate,
 } from "./android-settings";
@@ -69,7 +68,7 @@ export function installUpdateBanner({
   device = events.QuilbaDevice,
   readRelease = readOfferedRelease,
 }: UpdateBannerOptions = {}): UpdateBanner | undefined {
-  if (isDemoUpdateContext(events) || !isNativeApp(events, device) || installed.has(page)) return undefined;
+  if (isDemoUpdateContext(events) || !isInsideApp(events, device) || installed.has(page)) return undefined;
   installed.add(page);
 
   const life = createLifetime();

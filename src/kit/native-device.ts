@@ -136,3 +136,10 @@ export function askDeviceRecord<Name extends keyof QuilbaDevice>(
 /** The version of the shell in the user agent; undefined in a browser. */
 export const shellVersion = (userAgent = navigator.userAgent): string | undefined =>
   /QUILBANative\/([\d.]*)/.exec(userAgent)?.[1];
+
+/** Our own shell, also one whose bridge doesn't answer, or another app that shows the page in a web view. */
+export const isInsideApp = (events: Window = window, device = events.QuilbaDevice): boolean =>
+  device !== undefined ||
+  events.QuilbaPlugins !== undefined ||
+  shellVersion(events.navigator.userAgent) !== undefined ||
+  events.navigator.userAgent.includes("; wv)");

@@ -3,6 +3,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 import type { App } from "./app";
 import { integrationCapabilities } from "./integration-capabilities";
+import { fillVersionCard, versionCard } from "./version-card";
 
 /** The overview of all sections, and what the service can do. */
 
@@ -57,6 +58,7 @@ export function openSection(app: App) {
           html`${head("Ваш QUILBA")}
             <div class="tiles joined">${tiles(sections)}
               <a class="tile" href="/account" data-icon="key"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
+            ${versionCard}
             <section class="card feedback-card">
               <h2 data-icon="mail"><span class="glyph">✉ </span>Обратная связь</h2>
               <p>Ошибки, вопросы и предложения для команды QUILBA.</p>
@@ -69,6 +71,7 @@ export function openSection(app: App) {
               <a href="/personal-data-consent.html">Согласие на обработку данных</a>
               <a href="/privacy.html">Политика обработки данных</a></nav>`,
         );
+        void fillVersionCard(app);
       },
 
       async features(life: Lifetime): Promise<void> {

@@ -37,6 +37,7 @@ export const sections = [
     load: () => (window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls")),
   }),
   section({ routes: { calls: {} }, style: "calls-page", load: () => import("../calls/calls-page") }),
+  section({ early: true, style: "app-updates", load: () => import("../install/app-updates") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
   section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),

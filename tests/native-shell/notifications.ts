@@ -89,6 +89,7 @@ export function notifications(): void {
         phone.isAllowed = true;
       });
     },
+    openNotificationSettings: () => open("notifications", () => {}),
     openIncomingCallSettings: () => open("screen", () => Object.assign(display, { fullScreenAllowed: true })),
     openSectionNotificationSettings: (section, kind) =>
       open(`${section} ${kind}`, () =>

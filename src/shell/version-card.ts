@@ -1,0 +1,25 @@
+import { html } from "../kit/html";
+import type { App } from "./app";
+
+/** The card about versions on the overview. What it has to say depends on the device, and comes later. */
+export const versionCard = html`<section class="card section-version">
+    <h2 data-icon="refresh"><span class="glyph">↻ </span>Наш сайт и обновление версии</h2>
+    <p data-installed-version>Определяем установленную версию…</p>
+    <p data-available-version role="status"></p>
+    <button class="secondary" type="button" data-version-check>Проверить обновление</button>
+    <a class="primary" href="/android-update.html" data-version-action hidden>Скачать Android</a></section>`;
+
+export async function fillVersionCard({ main, takeTicket }: App): Promise<void> {
+  const card = main.querySelector<HTMLElement>(".section-version");
+  const ticket = takeTicket();
+  if (!card) return;
+  const isCurrent = () => ticket.isCurrent() && card.isConnected;
+  try {
+    const { mountAppVersionCard } = await import("../install/app-version-card");
+    if (isCurrent()) await mountAppVersionCard(card, { isCurrent });
+  } catch {
+    const installed = card.querySelector("[data-installed-version]");
+    if (installed && isCurrent())
+      installed.textContent = "Не удалось определить установленную версию. Откройте сведения о версии по ссылке ниже.";
+  }
+}
