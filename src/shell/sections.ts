@@ -38,6 +38,11 @@ export const sections = [
   }),
   section({ routes: { calls: {} }, style: "calls-page", load: () => import("../calls/calls-page") }),
   section({ early: true, style: "app-updates", load: () => import("../install/app-updates") }),
+  section({
+    actions: ["callDeviceTest"],
+    style: "call-device-test",
+    load: () => import("../calls/call-device-test"),
+  }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
   section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),

@@ -1,0 +1,162 @@
+import { withDeadline } from "../kit/deadline";
+import { openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { isRecord, messageOf } from "../kit/records";
+import { releaseStream } from "../media/camera";
+import { type MediaKind, mediaPermissionMessage } from "../media/media-access";
+import { openAppPermissionSettings } from "../media/phone-permissions";
+import { requestCallMedia } from "./call-media-request";
+
+type Devices = "both" | "audio" | "video";
+
+const kinds: Record<Devices, MediaKind> = { both: "микрофону и камере", audio: "микрофону", video: "камере" };
+
+const speak = "Произнесите несколько слов: индикатор микрофона должен двигаться.";
+const working: Record<Devices, string> = {
+  both: `Камера включена. ${speak}`,
+  audio: speak,
+  video: "Камера включена.",
+};
+
+const startMs = 8000;
+const late = (text: string) => () => Object.assign(new Error(text), { name: "TimeoutError" });
+
+/** An engine that can't say has a call. */
+function isInCall(): boolean {
+  try {
+    return window.quilbaCallInProgress?.() === true;
+  } catch {
+    return true;
+  }
+}
+
+function failureText(devices: Devices, error: unknown): string {
+  const name = isRecord(error) ? error.name : "";
+  if (name === "NotAllowedError" || name === "PermissionDeniedError")
+    return "Приложение не получило доступ. Нажмите «Настройки разрешений». Можно проверить микрофон и камеру отдельно.";
+  const why = error instanceof DOMException ? mediaPermissionMessage(kinds[devices], error) : messageOf(error);
+  return `Проверка не завершена: ${why}`;
+}
+
+async function openSettings(): Promise<string> {
+  try {
+    return (await openAppPermissionSettings()) === "browser"
+      ? "Откройте разрешения сайта в настройках браузера. Если вы используете Android-приложение, его системный модуль не определился."
+      : "В настройках QUILBA откройте «Разрешения» → «Микрофон» и «Камера».";
+  } catch {
+    return "Не удалось открыть настройки Android. Зажмите иконку QUILBA → О приложении → Разрешения.";
+  }
+}
+
+/** Moves the meter with the microphone; nothing is played back. */
+async function measure(stream: MediaStream, meter: HTMLMeterElement, test: Lifetime): Promise<void> {
+  const context = new AudioContext();
+  test.own(() => void context.close().catch(() => undefined));
+  await withDeadline(startMs, () => context.resume(), late("Звук не включился. Повторите проверку микрофона."));
+  if (test.ended) return;
+  const ear = new AnalyserNode(context, { fftSize: 256 });
+  new MediaStreamAudioSourceNode(context, { mediaStream: stream }).connect(ear);
+  const strengths = new Uint8Array(ear.frequencyBinCount);
+  let frame = 0;
+  const show = () => {
+    ear.getByteFrequencyData(strengths);
+    meter.value = (Math.max(...strengths) * 100) / 255;
+    frame = requestAnimationFrame(show);
+  };
+  test.own(() => cancelAnimationFrame(frame));
+  show();
+}
+
+/**
+ * Lets the person see and hear whether camera and microphone work before a call. Nothing leaves the device, and a call
+ * that begins takes both at once.
+ */
+export async function callDeviceTest(): Promise<void> {
+  const dialog = openDialog(html`<dialog class="sheet call-test" aria-label="Микрофон и камера">
+    <h2>Микрофон и камера</h2>
+    <p>Проверка остаётся на устройстве. Ничего не записывается и не отправляется.</p>
+    <div class="dialog-actions"><button class="secondary" type="button" data-audio>Только микрофон</button><button class="secondary" type="button" data-video>Только камера</button></div>
+    <video autoplay muted playsinline></video>
+    <p data-status role="status">Запрос доступа…</p>
+    <meter min="0" max="100" value="0" aria-label="Уровень микрофона"></meter>
+    <button class="secondary" type="button" data-settings>Настройки разрешений</button>
+    <button type="button" data-close aria-label="Закрыть">Закрыть</button>
+  </dialog>`);
+  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const [video, meter] = [part<HTMLVideoElement>("video"), part<HTMLMeterElement>("meter")];
+  const [status, settings] = [part("[data-status]"), part<HTMLButtonElement>("[data-settings]")];
+  // markup alone doesn't silence a video that is made by a script
+  video.muted = true;
+  const opened = createLifetime();
+  let current = createLifetime();
+
+  function close(): void {
+    opened.end();
+    if (dialog.open) dialog.close();
+  }
+
+  async function start(devices: Devices, test: Lifetime): Promise<void> {
+    const request = new AbortController();
+    test.own(() => request.abort());
+    const audio = devices !== "video" && { echoCancellation: true };
+    const picture = devices !== "audio" && { facingMode: "user" };
+    const stream = await requestCallMedia({ audio, video: picture }, { signal: request.signal });
+    test.own(() => releaseStream(stream));
+    if (isInCall()) test.end();
+    if (test.ended) return;
+    if (picture) {
+      video.srcObject = stream;
+      test.own(() => {
+        video.srcObject = null;
+      });
+      const slow = late("Камера не начала показ. Повторите проверку камеры.");
+      await withDeadline(startMs, () => video.play(), slow);
+    }
+    if (audio && !test.ended) await measure(stream, meter, test);
+  }
+
+  /** The test before lets go of its devices first. */
+  async function check(devices: Devices): Promise<void> {
+    current.end();
+    if (isInCall()) {
+      status.textContent = "Проверка устройств доступна после завершения звонка.";
+      return;
+    }
+    const test = createLifetime();
+    current = test;
+    test.own(() => {
+      meter.value = 0;
+    });
+    status.textContent = "Разрешите доступ на телефоне…";
+    video.hidden = devices === "audio";
+    meter.hidden = devices === "video";
+    try {
+      await start(devices, test);
+      if (!test.ended) status.textContent = working[devices];
+    } catch (error) {
+      if (test.ended) return;
+      test.end();
+      status.textContent = failureText(devices, error);
+    }
+  }
+
+  opened.own(() => current.end());
+  opened.listen(dialog, "close", close);
+  for (const event of ["pagehide", "quilba-call-starting"]) opened.listen(window, event, close);
+  opened.listen(document, "visibilitychange", () => document.hidden && close());
+  part("[data-audio]").onclick = () => check("audio");
+  part("[data-video]").onclick = () => check("video");
+  settings.onclick = async () => {
+    settings.disabled = true;
+    const text = await openSettings();
+    if (opened.ended) return;
+    status.textContent = text;
+    settings.disabled = false;
+  };
+  if (document.hidden) close();
+  else await check("both");
+}
+
+/** Any button with `data-call-device-test` opens it. */
+export const openSection = () => ({ actions: { callDeviceTest } });
