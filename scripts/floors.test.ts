@@ -3,7 +3,18 @@ import { join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
 /** Imports go down, so that a change below is felt above and never the other way round. */
-const sections = ["account", "calls", "chats", "contacts", "groups", "install", "notify", "sign-in", "sounds"];
+const sections = [
+  "account",
+  "calls",
+  "chats",
+  "contacts",
+  "groups",
+  "install",
+  "notify",
+  "sign-in",
+  "sounds",
+  "statistics",
+];
 const floors = [
   ["kit"],
   ["store", "worker", "push"],

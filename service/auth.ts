@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Context, Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { readBody, textOf } from "./body";
+import { channelOf, countEvent } from "./event-counts";
 import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pins";
 import { pause, Refusal } from "./refusal";
 import { welcome } from "./samples";
@@ -19,6 +20,7 @@ import {
   renewBrowser,
 } from "./session";
 import { endOtherSessions } from "./sessions";
+import { awaitNewcomer, greetNewcomer } from "./statistics";
 
 /**
  * Sign-in. One row carries a person from the request of a code to the open account, and its id is the only ticket of
@@ -157,7 +159,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     run("insert or replace into logins (contact, account, confirmed) values (?, ?, ?)", row.contact, account, now());
     run("update sign_ins set opens = ?, is_new = 1 where id = ?", account, row.id);
     welcome(service, account);
-    finish(context, { ...row, opens: account });
+    finish(context, { ...row, opens: account, is_new: 1 });
     return isTaken ? { warning: `Ник @${row.nickname} уже занят. Выберите другой в профиле.` } : {};
   }
 
@@ -169,6 +171,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const browser = row.is_done && isOpen ? row.browser : renewBrowser(service, context, row.id);
     openSession(service, browser, row.opens);
     run("update sign_ins set is_done = 1 where id = ?", row.id);
+    if (row.is_done) return;
+    countEvent(service, { kind: row.is_new ? "registration" : "login_success", channel: channelOf(row.channel) });
   }
 
   /** Adds a confirmed contact to the account that asked for it. */
@@ -190,6 +194,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         now() + codeLifeMs,
         row.id,
       );
+      greetNewcomer(service, row.id);
       if (row.purpose === "link") {
         link(context, row);
         return { ok: true };
@@ -264,6 +269,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       issuedAt,
       issuedAt + codeLifeMs,
     );
+    const way = channelOf(channel);
+    countEvent(service, { kind: "auth_request", channel: way, reason: "accepted" });
+    if (callPhone || isSent) countEvent(service, { kind: "code_dispatched", channel: way });
+    const isNewcomer = purpose === "login" && !one("select 1 from logins where contact = ?", contact);
+    if (isNewcomer) awaitNewcomer(service, id, way);
     if (callPhone) {
       const file = callFile(contact, callPhone);
       mkdirSync(join(settings.data, "calls"), { recursive: true });

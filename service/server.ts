@@ -2,6 +2,7 @@ import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { faultOf, prepareTables } from "./database";
+import { countReplies } from "./event-counts";
 import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
 import { sendNews } from "./push";
@@ -40,6 +41,7 @@ export function createServer(service: Service): Hono<Env> {
     console.error(error);
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
   });
+  app.use(countReplies(service));
   app.use(refuseForeignPages(service));
   app.use("/api/*", lightReplies);
   app.use("/api/*", async (context, next) => {

@@ -1,5 +1,6 @@
 import type { Context, Hono } from "hono";
 import { readBody, textOf } from "./body";
+import { countEvent } from "./event-counts";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "./session";
@@ -83,6 +84,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     checkExpected(session, expectedSession);
     endOtherSessions(service, session.account, session.browser);
     endSessions(service, [session]);
+    countEvent(service, { kind: "logout" });
     return context.json({ ok: true });
   });
 

@@ -10,6 +10,8 @@ export interface Settings {
   site: string;
   /** The built pages and scripts. */
   files: string;
+  /** The contact of the person who reads the statistics, as he signs in with it. Without one nobody does. */
+  owner?: string;
   /** The TURN servers that calls go over, each as host:port, and the secret that they share with the service. */
   relays?: { addresses: string[]; secret: string };
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
@@ -35,6 +37,14 @@ function readRelays({ RELAYS, RELAY_SECRET }: NodeJS.ProcessEnv): Settings["rela
   return { addresses, secret: RELAY_SECRET };
 }
 
+function readOwner({ OWNER }: NodeJS.ProcessEnv): Settings["owner"] {
+  const owner = OWNER?.trim().toLowerCase();
+  if (owner && !/^([^\s@]+@[^\s@]+|\+\d{8,15})$/.test(owner)) {
+    refuseStart(`OWNER=${OWNER} is neither an e-mail nor a phone number that begins with +.`);
+  }
+  return owner;
+}
+
 export function readSettings(env = process.env): Settings {
   const { PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = env;
   const port = Number(PORT || 8080);
@@ -49,5 +59,6 @@ export function readSettings(env = process.env): Settings {
     refuseStart(`The service can't write to ${data}. Choose another folder: DATA=/path/to/data npm start`);
   }
   const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
-  return { port, data, site, files: resolve(FILES || "dist/site"), relays: readRelays(env), ...forTests };
+  const files = resolve(FILES || "dist/site");
+  return { port, data, site, files, owner: readOwner(env), relays: readRelays(env), ...forTests };
 }

@@ -85,11 +85,13 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
     if (isPlain && readSession(service, context)) return context.redirect("/");
     await next();
   });
-  app.use("/:page{login|account}", async (context, next) => {
+  app.use("/:page{login|account|statistics|feedback}", async (context, next) => {
     await next();
     context.res.headers.set("cache-control", "no-store");
   });
-  app.get("/:page{login|account}", (context) => answer(context, `/${context.req.param("page")}.html`, ownPages));
+  app.get("/:page{login|account|statistics|feedback}", (context) =>
+    answer(context, `/${context.req.param("page")}.html`, ownPages),
+  );
 
   app.get("*", (context) => {
     let path: string;

@@ -22,7 +22,6 @@ const emptyReplies: Record<string, object> = {
   listings: [],
   "listings/beauty-featured": [],
   posts: [],
-  "project-statistics/access": { allowed: false },
   "rental-bookings/mine": [],
   storage: { used: 0, limit: 2 * 1024 ** 3, placement: 0, warning: "", percent: 0, files: [] },
 };

@@ -18,7 +18,7 @@ export class TestService {
   private constructor(
     readonly data: string,
     public files = "dist/site",
-    private readonly settings: Record<string, string> = {},
+    readonly settings: Record<string, string> = {},
   ) {}
 
   static async open(files?: string, settings?: Record<string, string>): Promise<TestService> {

@@ -1,0 +1,41 @@
+import { fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import type { StatisticsRequest } from "./statistics-requests";
+
+/** What somebody writes to the owner of the service. */
+export function openOwnerMessage(root: Element, request: StatisticsRequest): void {
+  fill(
+    root,
+    html`<h1>Обратная связь</h1>
+      <p>Сообщение сохраняется для владельца QUILBA. Не указывайте пароли, коды, данные карты и чужие личные данные.</p>
+      <form>
+        <label>Тема<select name="kind"><option value="suggestion">Предложение</option><option value="bug">Ошибка</option><option value="complaint">Жалоба</option></select></label>
+        <label>Сообщение<textarea name="text" autocomplete="off" required minlength="5" maxlength="4000" rows="6"></textarea></label>
+        <p role="status"></p>
+        <button class="primary" type="submit">Отправить владельцу</button>
+      </form>`,
+  );
+  const form = root.querySelector("form") as HTMLFormElement;
+  const kind = form.elements.namedItem("kind") as HTMLSelectElement;
+  const text = form.elements.namedItem("text") as HTMLTextAreaElement;
+  const status = form.querySelector("[role=status]") as HTMLElement;
+  const button = form.querySelector("button") as HTMLButtonElement;
+
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    if (button.disabled) return;
+    button.disabled = true;
+    status.textContent = "";
+    const sent = text.value;
+    try {
+      await request("feedback", { kind: kind.value, text: sent });
+      // what was typed meanwhile is a message of its own
+      if (text.value === sent) text.value = "";
+      status.textContent = "Сообщение сохранено для владельца QUILBA.";
+    } catch (error) {
+      status.textContent = messageOf(error, "Статистика недоступна");
+    } finally {
+      button.disabled = false;
+    }
+  };
+}

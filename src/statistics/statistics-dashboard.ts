@@ -1,0 +1,50 @@
+import { fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { moscowDay } from "./moscow-day";
+import type { StatisticsRequest } from "./statistics-requests";
+import { readSummary } from "./statistics-summary";
+import { summaryTables, timeInMoscow } from "./statistics-tables";
+
+/** The owner's page: he chooses a day and sees what has happened on it. */
+export async function openDashboard(root: Element, request: StatisticsRequest, isAllowed: boolean): Promise<void> {
+  const title = html`<h1>Статистика QUILBA</h1>`;
+  if (!isAllowed) {
+    fill(root, html`${title}<p role="alert">Статистика доступна только владельцу QUILBA</p>`);
+    return;
+  }
+  const today = moscowDay(Date.now());
+  fill(
+    root,
+    html`${title}
+      <form class="choose-day"><label>Дата по Москве <input type="date" autocomplete="off" required value="${today}" max="${today}"></label>
+        <button class="primary" type="submit">Показать</button></form>
+      <p class="hint" role="status"></p>
+      <div class="results"></div>`,
+  );
+  const form = root.querySelector("form") as HTMLFormElement;
+  const date = form.querySelector("input") as HTMLInputElement;
+  const status = root.querySelector("[role=status]") as HTMLElement;
+  const results = root.querySelector(".results") as HTMLElement;
+  /** Of two quick choices the later one counts. */
+  let newest = 0;
+
+  async function load(): Promise<void> {
+    newest += 1;
+    const ticket = newest;
+    status.textContent = "Загрузка…";
+    try {
+      const summary = readSummary(await request(`summary?date=${encodeURIComponent(date.value)}`));
+      if (ticket !== newest) return;
+      status.textContent = `Период: ${timeInMoscow(summary.from)} — ${timeInMoscow(summary.to)}`;
+      fill(results, summaryTables(summary));
+    } catch (error) {
+      if (ticket === newest) status.textContent = messageOf(error, "Статистика недоступна");
+    }
+  }
+
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    void load();
+  };
+  await load();
+}
