@@ -58,7 +58,11 @@ export function createAccountDetailsForms(app: App) {
     try {
       details = await readFresh("account-details", owner);
     } catch (error) {
-      if (isWanted()) app.modal(title, html`<p class="form-error error" role="alert">${messageOf(error)}</p>${retry}`);
+      if (isWanted())
+        app.modal(
+          title,
+          html`<p class="form-error error" role="alert">${messageOf(error)}</p><div class="dialog-actions">${retry}</div>`,
+        );
       return;
     }
     if (!isWanted() || !isRecord(details)) return;

@@ -14,7 +14,7 @@ const key = (sign: string) =>
   html`<button type="button" data-key="${sign}"${names[sign] && html` aria-label="${names[sign]}"`}>${sign}</button>`;
 
 const markup = html`<section class="demo-keyboard-preview" aria-label="Демо-клавиатура">
-  <div><span>Демо-клавиатура · Русский</span><button type="button" data-hide>⌄ Скрыть</button></div>
+  <div><span>Демо-клавиатура · Русский</span><button type="button" data-hide data-icon="down"><span class="glyph">⌄ </span>Скрыть</button></div>
   ${rows.map((row, index) => html`<div>${[...row].map(key)}${index === rows.length - 1 && key("⌫")}</div>`)}
   <div>${["⇧", ",", "Пробел", ".", "↵"].map(key)}</div></section>`;
 
