@@ -40,3 +40,21 @@ test("who declines with a message is read once, whatever becomes of line, page a
   await expect(boris.locator("#messages .bubble", { hasText: "Перезвоню позже." })).toHaveCount(1);
   await expect(received).toHaveCount(1);
 });
+
+test("who was called past the conversation answers there, and the call stands among the recent ones", async ({
+  anna,
+  boris,
+}) => {
+  await anna.goBack();
+  await anna.locator('.bottom [data-route="calls"]').click();
+  const person = anna.locator("[data-call-people] .call-person", { hasText: "Борис" });
+  await person.getByRole("button", { name: "Аудиозвонок" }).click();
+  await press(boris, "Ответить сообщением");
+  await screen(boris).getByRole("textbox").fill("Буду после шести");
+  await press(boris, send);
+  for (const page of [anna, boris]) await expectFree(page);
+  await expect(anna.locator("[data-call-history] .call-person")).toContainText(/Борис.*Отклонён/);
+  await expect(boris.locator("#messages .bubble", { hasText: "Буду после шести" })).toHaveCount(1);
+  await anna.locator('.bottom [data-route="chats"]').click();
+  await expect(anna.locator(".chat-row", { hasText: "Борис" })).toContainText("Буду после шести");
+});

@@ -144,7 +144,7 @@ export function openSection({ api, state, main, getOwner }: App) {
         isRefreshing = false;
       }
     }
-    for (const event of ["focus", "online"]) life.listen(window, event, refreshHistory);
+    for (const event of ["focus", "online", "quilba-call-over"]) life.listen(window, event, refreshHistory);
     life.listen(document, "visibilitychange", refreshHistory);
 
     await loadCallPageData({

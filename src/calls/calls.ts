@@ -104,13 +104,18 @@ export function setupCalls({
       remoteElement: screen.remoteElement(),
     });
     screen.close();
-    if (!job?.id || !send) return;
-    const { id, owner } = job;
-    const late = () => new Error("Завершение не подтверждено");
-    await withDeadline(5000, () => api("calls", { action: "end", id }, owner, { outlivesPage: true }), late).catch(
-      () => undefined,
-    );
+    if (!job?.id) return;
+    if (send) await tellEnd(job.id, job.owner).catch(() => undefined);
+    // it is one of the recent ones now
+    window.dispatchEvent(new Event("quilba-call-over"));
   }
+
+  const tellEnd = (id: string, owner: string) =>
+    withDeadline(
+      5000,
+      () => api("calls", { action: "end", id }, owner, { outlivesPage: true }),
+      () => new Error("Завершение не подтверждено"),
+    );
 
   function hold(job: CallJob): void {
     window.dispatchEvent(new Event("quilba-call-starting"));
