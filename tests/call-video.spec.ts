@@ -4,6 +4,7 @@ import {
   expectFree,
   expectPictures,
   expectTalk,
+  expectVoices,
   openTracks,
   press,
   screen,
@@ -67,12 +68,18 @@ test("they see each other when both want it, go back to the sound, and see each 
 });
 
 test("a no is a no, and when both ask at once one of them agrees", async ({ anna, boris }) => {
-  await ask(anna);
-  await decide(boris, "Продолжить аудио");
-  await expect(state(anna)).toHaveText(declined);
-  expect(await openTracks(anna)).toBe(1);
-  await boris.waitForTimeout(2500);
-  await expect(invitation(boris)).toHaveCount(0);
+  for (const [asking, asked] of [
+    [anna, boris],
+    [boris, anna],
+  ] as const) {
+    await ask(asking);
+    await decide(asked, "Продолжить аудио");
+    await expect(state(asking)).toHaveText(declined);
+    expect(await openTracks(asking)).toBe(1);
+    await asked.waitForTimeout(2500);
+    await expect(invitation(asked)).toHaveCount(0);
+    await expectVoices({ anna, boris });
+  }
 
   await Promise.all([ask(anna), ask(boris)]);
   const invited = await Promise.race(
@@ -112,4 +119,16 @@ test("without a camera the talk goes on, and who hangs up meanwhile leaves none 
   await press(anna, "Завершить");
   for (const page of [anna, boris]) await expectFree(page);
   await expect(invitation(boris)).toHaveCount(0);
+});
+
+test("the way breaks while a question is open: first they hear each other again", async ({ anna, boris, relays }) => {
+  await ask(boris);
+  await expect(invitation(anna)).toBeVisible();
+  relays.all[0].kill();
+  // it would stay open for half a minute
+  await expect(invitation(anna)).toHaveCount(0, { timeout: 20_000 });
+  await expectTalk({ anna, boris });
+  await ask(boris);
+  await decide(anna, wanted);
+  await expectPictures({ anna, boris });
 });

@@ -97,10 +97,14 @@ export const press = (page: Page, name: string) => screen(page).getByRole("butto
 export const startCall = (page: Page) => page.getByRole("button", { name: "Аудиозвонок" }).click();
 
 /** Each hears what the other one says. */
-export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
-  for (const page of [anna, boris]) await expect(state(page)).toHaveText(talking, { timeout: 30_000 });
+export async function expectVoices({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
   await expect.poll(() => heardTone(boris)).toBeCloseTo(tones.anna, -2);
   await expect.poll(() => heardTone(anna)).toBeCloseTo(tones.boris, -2);
+}
+
+export async function expectTalk({ anna, boris }: { anna: Page; boris: Page }): Promise<void> {
+  for (const page of [anna, boris]) await expect(state(page)).toHaveText(talking, { timeout: 30_000 });
+  await expectVoices({ anna, boris });
 }
 
 /** Each sees what the other one shows. */

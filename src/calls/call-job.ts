@@ -82,6 +82,7 @@ interface CallWays {
     readonly pending: boolean;
     request(): Promise<boolean>;
     update(record: CallRecord): Promise<void>;
+    cancel(): Promise<boolean>;
     close(): void;
   };
   /** Takes an open invitation back: it counts as declined. */

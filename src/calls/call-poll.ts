@@ -101,6 +101,11 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
     job.recoveryNegotiated = state.negotiated;
     job.recoveryState = state;
     if (isLost) await end(mediaLost, true);
+    if (state.status === "waiting-media") {
+      // the sound comes first: a question for a picture may stay open for as long as a lost call is waited for
+      void job.videoUpgrade?.cancel();
+      job.videoPromptCancel?.();
+    }
     if (job.disconnectedAt)
       phase(job, state.negotiated ? "Восстанавливаем звук и видео…" : "Проверяем поддержку восстановления…");
   }

@@ -322,6 +322,15 @@ export function createCallVideoController({
       }
     },
 
+    /** Takes the question back as long as that is possible: the connection is needed for something else. */
+    async cancel(): Promise<boolean> {
+      if (!current || current.serverCommitted) return false;
+      const operation = current;
+      await rollBack(operation);
+      await post(operation, "video_abort").catch(() => undefined);
+      return true;
+    },
+
     close(): void {
       isClosed = true;
       if (current) void rollBack(current);

@@ -27,11 +27,6 @@ export function keepPicturePlace(pc: RTCPeerConnection): void {
   pc.addTransceiver("video", { direction: "inactive" });
 }
 
-function describe({ localDescription }: RTCPeerConnection): CallDescription {
-  if (!localDescription) throw new Error("Запрос видео отменён");
-  return { type: localDescription.type as CallDescription["type"], sdp: localDescription.sdp };
-}
-
 /** The camera's way into one call. It opens its own camera and lets it go; the sound is never touched. */
 export function createCallVideoTransition({
   pc,
@@ -45,7 +40,8 @@ export function createCallVideoTransition({
   let phase: Phase = "new";
   let camera: MediaStream | undefined;
   let sender: RTCRtpSender | undefined;
-  /** An open description is of this transition, and not of a connection that is being found anew. */
+  let question: CallDescription | undefined;
+  /** A description that nobody has answered is of this transition, and not of a connection that is being found anew. */
   let isAgreeing = false;
 
   function needCurrent(): void {
@@ -75,12 +71,13 @@ export function createCallVideoTransition({
     needCurrent();
   }
 
-  async function describeSelf(): Promise<CallDescription> {
-    await pc.setLocalDescription();
+  /** Sets an offer and its answer. */
+  async function agree(work: () => Promise<void>): Promise<void> {
+    isAgreeing = true;
+    await work();
     needCurrent();
-    await gather(pc);
-    needCurrent();
-    return describe(pc);
+    isAgreeing = false;
+    phase = "answered";
   }
 
   /** What is open of it ends: the camera, its place, and a description that nobody has answered. */
@@ -113,9 +110,7 @@ export function createCallVideoTransition({
     phase = "preparing";
     return attempt(async () => {
       if (pc.signalingState !== "stable") throw new Error("Предыдущее переключение ещё не завершено");
-      const track = await openCamera();
-      isAgreeing = true;
-      return work(track);
+      return work(await openCamera());
     });
   }
 
@@ -124,30 +119,42 @@ export function createCallVideoTransition({
       return phase;
     },
 
+    /**
+     * The offer comes into force only with its answer. Chromium loses the sound of a call when the side that was called takes
+     * back an offer of its own.
+     */
     offer: () =>
       begin(async (track) => {
         await send(track);
-        const offer = await describeSelf();
+        await gather(pc);
+        needCurrent();
+        const { sdp = "" } = await pc.createOffer();
+        needCurrent();
+        question = { type: "offer", sdp };
         phase = "offered";
-        return offer;
+        return question;
       }),
 
     answer: (offer: CallDescription) =>
       begin(async (track) => {
-        await pc.setRemoteDescription(offer);
-        await send(track);
-        const answer = await describeSelf();
-        phase = "answered";
-        return answer;
+        await agree(async () => {
+          await pc.setRemoteDescription(offer);
+          await send(track);
+          await pc.setLocalDescription();
+        });
+        await gather(pc);
+        needCurrent();
+        return { type: "answer", sdp: pc.localDescription?.sdp ?? "" };
       }),
 
     async applyAnswer(answer: CallDescription): Promise<void> {
       if (phase !== "offered") throw new Error("Запрос видео не ожидает ответа");
-      await attempt(async () => {
-        await pc.setRemoteDescription(answer);
-        needCurrent();
-        phase = "answered";
-      });
+      await attempt(() =>
+        agree(async () => {
+          await pc.setLocalDescription(question);
+          await pc.setRemoteDescription(answer);
+        }),
+      );
     },
 
     /** It counts for both: the call has a picture from now on. */
@@ -156,7 +163,6 @@ export function createCallVideoTransition({
       needCurrent();
       for (const track of camera?.getTracks() ?? []) stream.addTrack(track);
       phase = "committed";
-      isAgreeing = false;
     },
 
     /** Only this takes a picture back that counts already. */
