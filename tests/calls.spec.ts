@@ -81,25 +81,6 @@ test("a relay dies, and they talk on over the other one; who hangs up then has h
   for (const page of [anna, boris]) await expectFree(page);
 });
 
-test("who loses power is waited for half a minute", async ({ anna, boris }) => {
-  await boris.clock.install();
-  await boris.reload();
-  await startCall(anna);
-  await expect(state(boris)).toHaveText(ringing);
-  await press(boris, answer);
-  await expectTalk({ anna, boris });
-  // both pages know by now that a lost connection can be found anew
-  await boris.waitForResponse(async (reply) => (await reply.text().catch(() => "")).startsWith('{"supported":true,'));
-  void anna.goto("chrome://crash").catch(() => undefined);
-  await expect(state(boris)).toHaveText("Восстанавливаем звук и видео…", { timeout: 20_000 });
-  await boris.clock.fastForward(20_000);
-  await boris.waitForTimeout(2500);
-  await expect(screen(boris)).toBeVisible();
-  await boris.clock.fastForward(10_000);
-  await expect(boris.locator("#notice")).toHaveText("Звук и видео не восстановились. Повторите звонок.");
-  await expectFree(boris);
-});
-
 test("the service is away for 10 s, and they talk on; after 20 s the call ends", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText(ringing);
@@ -119,16 +100,36 @@ test("the service is away for 10 s, and they talk on; after 20 s the call ends",
   await long;
 });
 
-test("a page that goes away takes its call along", async ({ anna, boris }) => {
-  await startCall(anna);
-  await expect(state(boris)).toHaveText(ringing);
-  await press(boris, answer);
-  await expectTalk({ anna, boris });
+test("a page that goes away takes its call along; who loses power is waited for half a minute", async ({
+  anna,
+  boris,
+}) => {
+  const talk = async () => {
+    await startCall(anna);
+    await expect(state(boris)).toHaveText(ringing);
+    await press(boris, answer);
+    await expectTalk({ anna, boris });
+  };
+  await boris.clock.install();
+  await boris.reload();
+  await talk();
   await anna.reload();
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
   await expectFree(boris);
   await expect(anna.locator("#messageInput")).toBeVisible();
   await expectFree(anna);
+
+  await talk();
+  // both pages know by now that a lost connection can be found anew
+  await boris.waitForResponse(async (reply) => (await reply.text().catch(() => "")).startsWith('{"supported":true,'));
+  void anna.goto("chrome://crash").catch(() => undefined);
+  await expect(state(boris)).toHaveText("Восстанавливаем звук и видео…", { timeout: 20_000 });
+  await boris.clock.fastForward(20_000);
+  await boris.waitForTimeout(2500);
+  await expect(screen(boris)).toBeVisible();
+  await boris.clock.fastForward(10_000);
+  await expect(boris.locator("#notice")).toHaveText("Звук и видео не восстановились. Повторите звонок.");
+  await expectFree(boris);
 });
 
 test("whoever reloads the page while it rings can still answer, there and on his other devices", async ({

@@ -67,6 +67,9 @@ const wayOf = (pc: RTCPeerConnection) => /a=ice-ufrag:(\S+)/.exec(pc.localDescri
 test("a broken connection gets a new way on both sides, and rests afterwards", async () => {
   const { anna, boris, asked, setState } = await openCall();
   const before = [anna, boris].map(({ pc }) => wayOf(pc));
+  const looking = anna.tick();
+  // the camera may be turned meanwhile
+  expect([anna.recovery.busy, await looking]).toEqual([false, "ready"]);
   setState("disconnected");
   expect([await anna.tick(), await boris.tick()]).toEqual(["recovering", "recovering"]);
   expect([anna.recovery.busy, await anna.tick()]).toEqual([true, "recovering"]);

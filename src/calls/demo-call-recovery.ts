@@ -1,6 +1,7 @@
 import { untilAborted, withDeadline } from "../kit/deadline";
 import { isAbort, statusOf } from "../kit/records";
 import type { CallDescription, RestartState } from "./call-records";
+import { createAnsweringSide, createOfferingSide, isDown, type RecoveryTools } from "./call-recovery-sides";
 import { createRestartLifecycle, type RestartOperation } from "./demo-restart-lifecycle";
 import { createDemoRestartPeer, RestartExpiredError, type RestartPeerOptions } from "./demo-restart-peer";
 
@@ -56,8 +57,6 @@ export interface CallRecovery {
 
 const operations = ["advertise", "read", "request", "offer", "answer", "settled"] as const;
 const finalStatuses = [400, 401, 403, 404, 409, 410];
-/** A new way gets this long to carry sound. */
-const settleMs = 2000;
 
 const cancelled = () => Object.assign(new Error("Recovery cancelled"), { name: "AbortError" });
 const unavailable = (text: string) => Object.assign(new Error(text), { status: 503 });
@@ -102,27 +101,15 @@ export function createCallRecovery({
   let hasFailed = false;
   let advertised = false;
   let negotiated = false;
-  /** Since when the connection is being found anew. */
-  let since: number | null = null;
-  /** Caller: an offer is on its way, its answer is in place since then, it was taken back and that isn't said yet. */
-  let started = false;
-  let appliedAt: number | null = null;
-  let rollbackAck = false;
-  /** Callee: it has asked in this window; when it has answered last, and which offer. */
-  let requested = false;
-  let answeredAt: number | null = null;
-  let answeredRevision = 0;
+  const lost: RecoveryTools["lost"] = { since: null };
 
   const isOver = () => signal.aborted || !isCurrent();
-  const isDown = () => pc.connectionState === "disconnected" || pc.connectionState === "failed";
-  const isBack = () => pc.connectionState === "connected";
-  const isSpent = () => since !== null && clock() - since >= maxMs;
-  const hasSettled = (at: number) => clock() - at >= settleMs;
+  const isSpent = () => lost.since !== null && clock() - lost.since >= maxMs;
 
   /** Nothing takes longer than it may, nor than what is left of the window. */
   async function bounded<Result>(work: (request: Request) => Promise<Result>): Promise<Result> {
     if (isOver()) throw cancelled();
-    const leftMs = since === null ? requestTimeoutMs : since + maxMs - clock();
+    const leftMs = lost.since === null ? requestTimeoutMs : lost.since + maxMs - clock();
     const result = await withDeadline(
       Math.max(1, Math.min(requestTimeoutMs, leftMs)),
       () => untilAborted(signal, () => work({ signal }), cancelled),
@@ -170,75 +157,9 @@ export function createCallRecovery({
     }
   }
 
-  async function answerOffer(wasDown: boolean, { revision, restart }: RestartState): Promise<RecoveryStatus> {
-    if (restart?.offer) {
-      if (!canRenegotiate()) return "waiting-media";
-      if (await operate("answerRestart")) {
-        answeredAt = clock();
-        answeredRevision = revision;
-        requested = true;
-      }
-    }
-    if (isBack()) {
-      since = null;
-      requested = false;
-      answeredAt = null;
-    } else if (wasDown) {
-      const wasInVain = answeredAt !== null && revision === answeredRevision && hasSettled(answeredAt);
-      if (!requested || wasInVain) {
-        await bounded(transport.request);
-        requested = true;
-        answeredAt = null;
-      }
-    }
-    return wasDown ? "recovering" : "ready";
-  }
-
-  function rest(): void {
-    started = false;
-    appliedAt = null;
-  }
-
-  async function confirmRollback(): Promise<RecoveryStatus> {
-    await operate("confirmStableRestart");
-    rollbackAck = false;
-    rest();
-    return "retrying";
-  }
-
-  async function followOffer(): Promise<RecoveryStatus> {
-    try {
-      if (await operate("applyRestartAnswer")) appliedAt = clock();
-    } catch (error) {
-      if (!(error instanceof RestartExpiredError) || !error.retryable) throw error;
-      rollbackAck = true;
-      return confirmRollback();
-    }
-    if (appliedAt === null) return "recovering";
-    await operate("confirmStableRestart");
-    if (isBack()) {
-      since = null;
-      rest();
-      return "ready";
-    }
-    if (!isDown() || !hasSettled(appliedAt) || !canRenegotiate() || !peer.canRetryOfferCreation) return "recovering";
-    rest();
-    return "retrying";
-  }
-
-  async function offerAnew(wasDown: boolean, { requested: isAsked }: RestartState): Promise<RecoveryStatus> {
-    if (rollbackAck) return confirmRollback();
-    if (started) return followOffer();
-    if (!wasDown && !isAsked) {
-      since = null;
-      return "ready";
-    }
-    since ??= clock();
-    if (pc.signalingState !== "stable" || !canRenegotiate()) return "waiting-media";
-    started = true;
-    await operate("offerRestart");
-    return "recovering";
-  }
+  const request = async () => bounded(transport.request);
+  const tools: RecoveryTools = { pc, peer, clock, lost, canRenegotiate, operate, request };
+  const side = role === "caller" ? createOfferingSide(tools) : createAnsweringSide(tools);
 
   function judge(error: unknown): RecoveryStatus {
     if (hasFailed) return "failed";
@@ -247,15 +168,14 @@ export function createCallRecovery({
     if (role === "callee" && isExpired && error.retryable) return "waiting-offer";
     const isRefused = finalStatuses.includes(statusOf(error));
     if ((isExpired && error.requiresNewCall) || isRefused || isSpent()) return fail();
-    // nothing has left this device: the next offer is a fresh one
-    if (appliedAt === null && !rollbackAck && peer.canRetryOfferCreation) started = false;
+    side.retry();
     return "retrying";
   }
 
   async function step(): Promise<RecoveryStatus> {
     if (hasFailed) return "failed";
-    const wasDown = isDown();
-    if (wasDown) since ??= clock();
+    const wasDown = isDown(pc);
+    if (wasDown) lost.since ??= clock();
     if (isSpent()) return fail();
     try {
       if (!advertised) await bounded(transport.advertise);
@@ -263,7 +183,7 @@ export function createCallRecovery({
       const state = await bounded(transport.read);
       negotiated = state.supported;
       if (!negotiated) return "waiting-peer";
-      return await (role === "caller" ? offerAnew(wasDown, state) : answerOffer(wasDown, state));
+      return await side.look(wasDown, state);
     } catch (error) {
       return judge(error);
     }
@@ -274,8 +194,8 @@ export function createCallRecovery({
 
     get busy(): boolean {
       // a question while all is well changes nothing, and on a slow line there is nearly always one on its way
-      const isRepairing = isOperating || (running !== null && since !== null);
-      return !signal.aborted && !hasFailed && (isRepairing || started || rollbackAck);
+      const isRepairing = isOperating || (running !== null && lost.since !== null);
+      return !signal.aborted && !hasFailed && (isRepairing || side.isPending);
     },
 
     async tick(): Promise<RecoveryResult> {
