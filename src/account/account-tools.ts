@@ -11,6 +11,8 @@ export function openSection({ api, getOwner }: App): object {
   const line = document.querySelector(".own-line");
   const photoEntry = document.querySelector("#quilbaAvatar");
   const image = elementOf(html`<img alt="Моя аватарка">`) as HTMLImageElement;
+  // a file that is no picture leaves the camera's sign
+  image.onerror = () => image.remove();
   const tickets = createTickets(getOwner);
   let shownCaption = "";
 
