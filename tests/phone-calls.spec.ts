@@ -1,9 +1,18 @@
-import type { Page } from "@playwright/test";
+import type { LaunchOptions, Page } from "@playwright/test";
 import { test as callers, expect, expectFree, expectTalk, press, screen, startCall, state } from "./callers";
 import { insideShell } from "./native-shell";
 
 /** Boris has the Android app. */
-const test = callers.extend(insideShell);
+const test = callers.extend(insideShell).extend<object, { launchOptions: LaunchOptions }>({
+  // the shell lets its pages be heard before anybody has touched them
+  launchOptions: [
+    ({ launchOptions }, use) => {
+      const args = [...(launchOptions.args ?? []), "--autoplay-policy=no-user-gesture-required"];
+      return use({ ...launchOptions, args });
+    },
+    { scope: "worker" },
+  ],
+});
 
 const answer = "Ответить на входящий звонок";
 const calls = <Result>(page: Page, read: (phone: Phone["calls"]) => Result) =>
@@ -17,12 +26,13 @@ async function leaveApp(page: Page): Promise<void> {
   });
 }
 
-/** Android shows the call by itself, and the app opens with the press. */
+/** The call that Android tells of. */
+const ringingCall = (page: Page) =>
+  page.evaluate(async (): Promise<{ id: string; mode: string }> => (await (await fetch("/api/calls")).json()).items[0]);
+
 async function pressNotification(page: Page, action: "answer" | "reject"): Promise<void> {
-  await page.evaluate(async (action) => {
-    const { items } = await (await fetch("/api/calls")).json();
-    window.phone.calls.press(action, items[0]);
-  }, action);
+  const call = await ringingCall(page);
+  await page.evaluate(([action, call]) => window.phone.calls.press(action, call), [action, call] as const);
 }
 
 async function openApp(page: Page): Promise<void> {
@@ -34,15 +44,16 @@ async function openApp(page: Page): Promise<void> {
 
 const isWaiting = (anna: Page) => expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
 
-test("answered on the phone's notification, they talk, and the loudspeaker follows its button", async ({
+test("the app opens with the answer on the phone's notification, and the sound and the camera go through the phone", async ({
   anna,
   boris,
 }) => {
-  await leaveApp(boris);
+  const address = boris.url();
+  await boris.goto("about:blank");
   await startCall(anna);
   await isWaiting(anna);
-  await pressNotification(boris, "answer");
-  await openApp(boris);
+  await boris.addInitScript((call) => window.phone.calls.press("answer", call), await ringingCall(anna));
+  await boris.goto(address);
   await expectTalk({ anna, boris });
   expect(await calls(boris, ({ held, pressed, silenced }) => [held?.isVideo, pressed, silenced.length > 0])).toEqual([
     false,
@@ -68,6 +79,11 @@ test("answered on the phone's notification, they talk, and the loudspeaker follo
   await speaker.click();
   await expect(speaker).toHaveAccessibleName("Звук не подтверждён");
   await expect(boris.locator("#notice")).toHaveText("Не удалось переключить динамик");
+
+  await press(boris, "Включить видео");
+  await screen(anna).locator(".call-invite").getByRole("button", { name: "Включить видео" }).click();
+  await expect(screen(boris).locator('[data-call-video-role="main"]')).toBeVisible({ timeout: 30_000 });
+  expect(await calls(boris, ({ cameraPhase }) => cameraPhase)).toBe("commit");
 
   // the phone has heard first that Anna has hung up
   await calls(boris, (phone) => phone.tell("ended"));
