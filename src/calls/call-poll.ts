@@ -101,7 +101,7 @@ export function createCallPoll({ core, calls, getSettings, now = Date.now }: Cal
     job.recoveryNegotiated = state.negotiated;
     job.recoveryState = state;
     if (isLost) await end(mediaLost, true);
-    if (state.status === "waiting-media") {
+    if (state.status === "waiting-media" && job.disconnectedAt) {
       // the sound comes first: a question for a picture may stay open for as long as a lost call is waited for
       void job.videoUpgrade?.cancel();
       job.videoPromptCancel?.();
