@@ -66,7 +66,15 @@ test("a new message costs a long list and a long conversation no other row", asy
   await page.setViewportSize({ width: 1280, height: 800 });
   await openApp(page, service);
   // a style sheet that comes late would count
-  for (const name of ["parts", "notifications", "section-sounds", "photo-viewer", "call-screen"])
+  for (const name of [
+    "parts",
+    "notifications",
+    "section-sounds",
+    "photo-viewer",
+    "call-screen",
+    "app-updates",
+    "demo-keyboard-preview",
+  ])
     await page.waitForFunction(
       (sheet) => [...document.styleSheets].some(({ href }) => href?.endsWith(sheet)),
       `/${name}.css`,
