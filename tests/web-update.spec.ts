@@ -142,3 +142,27 @@ test("a heavy file comes with its first use, then stays through the next release
   await service.kill();
   expect(await read()).toBe("the world");
 });
+
+test.describe("on an iPhone", () => {
+  test.use({ userAgent: "Mozilla/5.0 (iPhone; CPU iPhone OS 18_0 like Mac OS X) AppleWebKit/605.1.15" });
+
+  test("the menu fetches the next release and opens it, though there is no package", async ({
+    service,
+    site,
+    context,
+    page,
+  }) => {
+    await service.signIn(context, "Аня");
+    await openApp(page, service);
+    await page.waitForFunction(() => navigator.serviceWorker.controller);
+    await buildNext(join(site, "now"), raised);
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("button", { name: "Проверить обновление" }).click();
+    const dialog = page.getByRole("dialog", { name: "Обновить приложение" });
+    await dialog.getByRole("button", { name: "Обновить QUILBA" }).click();
+    await expect(dialog).toContainText("Веб-версия обновлена.");
+    await dialog.getByRole("link", { name: "Открыть обновлённый QUILBA" }).click();
+    await expect(dialog).toHaveCount(0);
+    expect(await waits(page)).toBe(false);
+  });
+});

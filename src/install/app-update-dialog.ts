@@ -40,13 +40,17 @@ function showWebUpdate(): HTMLDialogElement {
   const dialog = openDialog(html`<dialog class="sheet" data-app-update-dialog aria-labelledby="appUpdateTitle">
       <h2 id="appUpdateTitle">Обновить приложение</h2>
       <p id="webUpdateStatus" role="status">Обновление с сайта. Удалять приложение с экрана iPhone не нужно.</p>
-      <a id="checkWebUpdate" class="primary" href="${updatePage}#web-update">Обновить QUILBA</a>
+      <button id="checkWebUpdate" class="primary" type="button">Обновить QUILBA</button>
       <a id="openWebVersion" class="text-button" href="/app" hidden>Открыть обновлённый QUILBA</a>
       <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
   bindWebUpdate({ isIdle: () => !updateMediaBusy() && !hasChosenFile() });
-  const [action] = dialog.getElementsByTagName("a");
-  // a page that has this check already keeps it: then the link leads to the page of updates
-  if (action && !action.dataset.bound) action.onclick = () => dismiss(dialog);
+  const [action] = dialog.getElementsByTagName("button");
+  // a page that has this check already keeps it
+  if (action && !action.dataset.bound)
+    action.onclick = () => {
+      dismiss(dialog);
+      location.assign(`${updatePage}#web-update`);
+    };
   return dialog;
 }
 
