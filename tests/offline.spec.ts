@@ -150,7 +150,8 @@ test("an image is loaded only for the account whose data the device holds", asyn
   await setPhoto(180);
   expect(await show(page, "/api/avatar?t=1")).toBe(180);
 
-  // another account signs in behind the back of the page
+  // another account signs in behind the back of the page, whose own polls would tell the device
+  await page.evaluate(() => Object.defineProperty(document, "hidden", { value: true }));
   const cookies = await context.cookies();
   await service.signIn(context, "Борис");
   await setPhoto(192);
