@@ -1,3 +1,4 @@
+import { askDevice, askDeviceRecord, shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 
 /** Whether this device lets the app use its microphone and its camera, and in which words to say why not. */
@@ -15,14 +16,7 @@ const anyRefused = (kind: MediaKind, access: Record<string, unknown>) =>
   (needsMicrophone(kind) && access.microphone === false) || (needsCamera(kind) && access.camera === false);
 
 /** What the Android shell answers; null in a browser, and in a shell that doesn't tell. */
-export function readMediaAccess(): Record<string, unknown> | null {
-  try {
-    const access: unknown = JSON.parse(String(window.QuilbaDevice?.mediaAccessState?.()));
-    return isRecord(access) ? access : null;
-  } catch {
-    return null;
-  }
-}
+export const readMediaAccess = () => askDeviceRecord(window.QuilbaDevice, "mediaAccessState");
 
 export const isGranted = (kind: MediaKind, access: Record<string, unknown> | null): boolean =>
   access !== null && everyNeeded(kind, access);
@@ -51,18 +45,7 @@ export function mediaPermissionMessage(kind: MediaKind = "микрофону", f
   return "Приложение не получило доступ. Если в настройках телефона разрешения уже выданы, повторите проверку после обновления приложения.";
 }
 
-/** The version of the shell in the user agent; undefined in a browser. */
-export const shellVersion = (): string | undefined => /QUILBANative\/([\d.]*)/.exec(navigator.userAgent)?.[1];
-
-function readVersion(): string {
-  try {
-    const version = window.QuilbaDevice?.version?.();
-    if (version) return String(version);
-  } catch {
-    // an older shell
-  }
-  return shellVersion() || "браузер";
-}
+const readVersion = () => String(askDevice(window.QuilbaDevice, "version") || shellVersion() || "браузер");
 
 const flag = (value: unknown): string => (value === true ? "разрешён" : value === false ? "не разрешён" : "нет ответа");
 

@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
+import { shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
-import { shellVersion } from "./media-access";
 
 /** How the app asks the phone that it runs on: by a member of the shell's bridge, or by a link that the shell takes. */
 

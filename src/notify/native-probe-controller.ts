@@ -1,4 +1,5 @@
 import { isId } from "../kit/ids";
+import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 
 /**
@@ -44,13 +45,8 @@ export interface ProbeControllerOptions extends ProbeOptions {
 const windowMs = 60_000;
 const dayMs = 86_400_000;
 
-export function nativeProbeSupported(device: QuilbaDevice | undefined): boolean {
-  try {
-    return device?.diagnosticProbeProtocol?.() === 1 && typeof device.diagnosticProbeReceipt === "function";
-  } catch {
-    return false;
-  }
-}
+export const nativeProbeSupported = (device: QuilbaDevice | undefined): boolean =>
+  askDevice(device, "diagnosticProbeProtocol") === 1 && typeof device?.diagnosticProbeReceipt === "function";
 
 const presentations = new Map<unknown, string>([
   ["notification-requested", "Android получил запрос на показ. Звук и видимость проверьте на телефоне."],
@@ -139,13 +135,8 @@ export function createNativeProbeController({
   }
 
   function readReceipt(owner: string): void {
-    let receipt: unknown;
-    try {
-      receipt = JSON.parse(String(device.diagnosticProbeReceipt?.(record?.probeId ?? "latest", owner) || "{}"));
-    } catch {
-      return;
-    }
-    if (!isRecord(receipt) || receipt.protocol !== 1) return;
+    const receipt = askDeviceRecord(device, "diagnosticProbeReceipt", record?.probeId ?? "latest", owner);
+    if (receipt?.protocol !== 1) return;
     const { probeId, receivedAt, presentation } = receipt;
     if (!isProbeId(probeId) || (record && record.probeId !== probeId)) return;
     if (typeof receivedAt !== "number" || !Number.isSafeInteger(receivedAt)) return;

@@ -1,6 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { uuid } from "../kit/ids";
 import { createLifetime } from "../kit/lifetime";
+import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { googleIsMissing, googleIsUpdating, readDisplayStatus } from "./call-display-status";
@@ -111,15 +112,6 @@ export async function readNativePushToken({
 
 const isToken = (token: string): boolean => /^[A-Za-z0-9_:-]{50,4096}$/.test(token);
 
-/** A member that is missing or fails knows no such protocol. */
-function knows(device: QuilbaDevice | undefined, protocol: "groupReminderProtocol" | "diagnosticProbeProtocol") {
-  try {
-    return device?.[protocol]?.() === 1;
-  } catch {
-    return false;
-  }
-}
-
 /** The network itself: what the page does to its own reads says nothing about a registration. */
 const network: Fetcher = (url, options) => fetch(url, options);
 
@@ -152,8 +144,8 @@ export async function connectNativePush({
     "Сервер ещё не поддерживает защищённые входящие этой демо-сборки",
   );
   insist(!isBound || device?.bindPushRefresh, "Обновите приложение для защищённой регистрации входящих");
-  const reminds = isBound && server.groupReminderProtocol === 1 && knows(device, "groupReminderProtocol");
-  const isTestable = server.diagnosticProtocol === 1 && knows(device, "diagnosticProbeProtocol");
+  const reminds = isBound && server.groupReminderProtocol === 1 && askDevice(device, "groupReminderProtocol") === 1;
+  const isTestable = server.diagnosticProtocol === 1 && askDevice(device, "diagnosticProbeProtocol") === 1;
 
   const token = await readToken();
   insist(isToken(token), "Не удалось получить адрес уведомлений устройства");
@@ -211,11 +203,7 @@ export async function disconnectNativePush({
   readToken,
   device = window.QuilbaDevice,
 }: DisconnectOptions): Promise<{ removed: true }> {
-  try {
-    device?.revokePushRefresh?.();
-  } catch {
-    // the server can take it off all the same
-  }
+  askDevice(device, "revokePushRefresh");
   const words = {
     fetcher,
     offline: "Для отключения уведомлений нужна связь с сервером",

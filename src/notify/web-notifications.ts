@@ -1,7 +1,7 @@
 import { fromBase64 } from "../kit/base64";
 import { withDeadline } from "../kit/deadline";
+import { shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
-import { shellVersion } from "../media/media-access";
 import { activeDemoPushRegistration, existingDemoPushRegistration } from "../push/demo-push-registration";
 import { currentOwner, needsInternet } from "./current-owner";
 import { createPushPermissionRequest } from "./push-permission";

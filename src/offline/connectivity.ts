@@ -1,3 +1,4 @@
+import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { createNetworkControls } from "./network-controls";
 import { createOfflineRecovery, type OfflineRecoveryOptions } from "./offline-recovery";
@@ -14,23 +15,8 @@ export interface ConnectivityOptions {
 /** An answer that was on its way when the network went may be told of after that. */
 const stragglerMs = 1000;
 
-/** A shell that throws has not answered. */
-export function isNativeOffline(events: Window): boolean {
-  if (events.__quilbaNativeOffline) return true;
-  try {
-    return events.QuilbaDevice?.isOffline?.() === true;
-  } catch {
-    return false;
-  }
-}
-
-export function tellNetworkRestored(device: QuilbaDevice | undefined): void {
-  try {
-    device?.networkRestored?.();
-  } catch {
-    // it only saves the shell a check of its own
-  }
-}
+export const isNativeOffline = (events: Window): boolean =>
+  events.__quilbaNativeOffline === true || askDevice(events.QuilbaDevice, "isOffline") === true;
 
 /** What the page believes at the moment. */
 export const isPageOffline = (): boolean => document.documentElement.classList.contains("quilba-offline");
@@ -75,7 +61,7 @@ export function createConnectivity({
     if (offline) probe.start();
     else probe.stop();
     if (!isBack) return;
-    tellNetworkRestored(events.QuilbaDevice);
+    askDevice(events.QuilbaDevice, "networkRestored");
     events.dispatchEvent(new Event("quilba-online"));
   }
 

@@ -2,9 +2,9 @@ import { withDeadline } from "../kit/deadline";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
-import { tellNetworkRestored } from "./connectivity";
 
 export interface NetworkCheckOptions {
   /** The menu that gets the entry. */
@@ -60,7 +60,7 @@ export function mountNetworkCheck({
 }: NetworkCheckOptions): HTMLElement | null {
   if (!target) return null;
 
-  function askDevice(bridge: QuilbaDevice, run: Lifetime): Promise<CheckResult> {
+  function askShell(bridge: QuilbaDevice, run: Lifetime): Promise<CheckResult> {
     const id = uuid();
     return new Promise((resolve) => {
       run.listen(events, "quilba-network-check", ({ detail }: CustomEvent<unknown>) => {
@@ -84,7 +84,7 @@ export function mountNetworkCheck({
   function bringBack(): void {
     events.__quilbaServerReachable = true;
     events.__quilbaNativeOffline = false;
-    tellNetworkRestored(device);
+    askDevice(device, "networkRestored");
     events.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: false } }));
   }
 
@@ -106,7 +106,7 @@ export function mountNetworkCheck({
       let text: string;
       try {
         const isNative = typeof device?.requestNetworkCheck === "function";
-        const answer = async () => (isNative ? askDevice(device, run) : askServer(run));
+        const answer = async () => (isNative ? askShell(device, run) : askServer(run));
         const late = () => new DOMException("", "TimeoutError");
         const result = await withDeadline(timeoutMs, answer, late);
         text = describe(result);

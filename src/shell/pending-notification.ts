@@ -1,14 +1,7 @@
+import { askDevice } from "../kit/native-device";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
 
-/** What the Android shell answers; an older one may lack the operation, or fail. */
-function askDevice(ask: (device: QuilbaDevice) => unknown): string {
-  try {
-    const answer = window.QuilbaDevice && ask(window.QuilbaDevice);
-    return typeof answer === "string" ? answer : "";
-  } catch {
-    return "";
-  }
-}
+const textOf = (answer: unknown): string => (typeof answer === "string" ? answer : "");
 
 /**
  * Where the notification leads that somebody has pressed, until it is open. The page was opened with it, its worker has
@@ -16,7 +9,7 @@ function askDevice(ask: (device: QuilbaDevice) => unknown): string {
  */
 export function createPendingNotification(fragment = location.hash) {
   let held = "";
-  const peekDevice = () => askDevice((device) => device.peekMessageNotification?.());
+  const peekDevice = () => textOf(askDevice(window.QuilbaDevice, "peekMessageNotification"));
 
   const pending = {
     hold(target: string): void {
@@ -32,7 +25,8 @@ export function createPendingNotification(fragment = location.hash) {
 
     /** Answers an empty text when another one waits by now, or another window has taken it. */
     take(expected: string): string {
-      if (peekDevice() === expected) return askDevice((device) => device.consumeMessageNotification?.(expected));
+      if (peekDevice() === expected)
+        return textOf(askDevice(window.QuilbaDevice, "consumeMessageNotification", expected));
       if (held !== expected) return "";
       held = "";
       return expected;

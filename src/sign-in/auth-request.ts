@@ -1,3 +1,4 @@
+import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { type Fetcher, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 
@@ -45,14 +46,6 @@ export interface AuthRequestOptions {
   monotonicNow?: () => number;
 }
 
-function dropPushGrant(): void {
-  try {
-    window.QuilbaDevice?.revokePushRefresh?.();
-  } catch {
-    // the shell's trouble must not keep anybody signed in
-  }
-}
-
 /** Reads `/auth/` plus the action; with `data`, null too, posts it. */
 export async function authRequest(
   action: string,
@@ -61,7 +54,7 @@ export async function authRequest(
 ): Promise<unknown> {
   const isWrite = data !== undefined;
   if (!(isWrite ? writes : reads).has(action)) throw new Error("Неизвестное действие входа");
-  if (isWrite && leavesAccount.has(action)) dropPushGrant();
+  if (isWrite && leavesAccount.has(action)) askDevice(window.QuilbaDevice, "revokePushRefresh");
 
   const options: RequestInit = isWrite
     ? { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(data) }

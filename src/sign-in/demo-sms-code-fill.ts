@@ -1,3 +1,4 @@
+import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { cancelTimer as cancelPageTimer, scheduleTimer } from "./server-pause";
 
@@ -50,11 +51,7 @@ export function createSmsCodeFill({
     const { id, timer } = current;
     current = null;
     cancelTimer(timer);
-    try {
-      device?.cancelSmsCode?.(id);
-    } catch {
-      // it listens in vain until its own time is up
-    }
+    askDevice(device, "cancelSmsCode", id);
   }
 
   function end(state: "manual" | "timeout"): void {
