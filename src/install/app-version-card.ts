@@ -7,6 +7,7 @@ import {
   readOfferedRelease,
 } from "./android-release-read";
 import {
+  type InstalledAndroidBuild,
   installedAndroidRelease,
   isBuildCode,
   isDemoUpdateContext,
@@ -94,6 +95,32 @@ function describeOther({ events, device, version }: Place): Words | null {
   return null;
 }
 
+function describeInstalled({ device, version }: Place, { code }: InstalledAndroidBuild): string {
+  if (!device) return "Открыта веб-версия QUILBA. Номер установленного APK здесь недоступен.";
+  if (!version && !isBuildCode(code))
+    return "Установленная версия Android не определена. Проверьте сведения о приложении в настройках телефона.";
+  return `Установленная версия Android: ${version || `сборка ${code}`}`;
+}
+
+/** For the Android app, and for a browser's tab that leads to it. */
+function describeRelease(place: Place, build: InstalledAndroidBuild, release: Partial<MobileRelease> | null): Words {
+  const { events, device, version } = place;
+  const installed = describeInstalled(place, build);
+  if (!isOffer(release))
+    return {
+      installed,
+      available:
+        "Не удалось проверить обновление. Установленный номер указан выше; проверку можно повторить на странице версий.",
+    };
+  const available = `Доступная версия Android: ${release.version}`;
+  const isKnown = version !== "" || isBuildCode(build.code);
+  if (device && isKnown && !newerAndroidRelease(release, { ...build, version }))
+    return { installed: `${installed}. Версия актуальна.`, available };
+  const text = `${device ? "Обновить Android до" : "Установить приложение Android"} ${release.version}`;
+  const press = () => showAppUpdateDialog(release, { events, device });
+  return { installed, available, action: { text, href: "/android-update.html", press } };
+}
+
 /** The files of an installed web app. They take over later: by the card in the chat list, or at the next opening. */
 async function checkInterface({ navigator }: Window): Promise<string> {
   try {
@@ -145,7 +172,8 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
 
   const build = installedAndroidRelease(device);
   const version = build.version || shellVersion(events.navigator.userAgent) || "";
-  const other = describeOther({ events, device, version });
+  const place = { events, device, version };
+  const other = describeOther(place);
   if (other) return show(other);
 
   if (!device && isInstalledWebApp(events)) {
@@ -163,30 +191,7 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
     });
   }
 
-  const name = version || (isBuildCode(build.code) ? `сборка ${build.code}` : "");
-  const nativeLine = name
-    ? `Установленная версия Android: ${name}`
-    : "Установленная версия Android не определена. Проверьте сведения о приложении в настройках телефона.";
-  const installed = device ? nativeLine : "Открыта веб-версия QUILBA. Номер установленного APK здесь недоступен.";
-  show({ installed, available: "Проверяем доступную версию…" });
+  show({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
   const release = await readRelease().catch(() => null);
-  if (!isCurrent()) return;
-  if (!isOffer(release))
-    return show({
-      installed,
-      available:
-        "Не удалось проверить обновление. Установленный номер указан выше; проверку можно повторить на странице версий.",
-    });
-  const available = `Доступная версия Android: ${release.version}`;
-  if (device && name && !newerAndroidRelease(release, { ...build, version }))
-    return show({ installed: `${installed}. Версия актуальна.`, available });
-  show({
-    installed,
-    available,
-    action: {
-      text: `${device ? "Обновить Android до" : "Установить приложение Android"} ${release.version}`,
-      href: "/android-update.html",
-      press: () => showAppUpdateDialog(release, { events, device }),
-    },
-  });
+  if (isCurrent()) show(describeRelease(place, build, release));
 }

@@ -1,7 +1,7 @@
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { askDevice, isInsideApp } from "../kit/native-device";
-import { isRecord } from "../kit/records";
+import { isRecord, messageOf } from "../kit/records";
 import { placeChatUpdateCard, styleChatUpdateCard } from "../offline/chat-update-card";
 import { type MobileRelease, readOfferedRelease } from "./android-release-read";
 import {
@@ -87,7 +87,8 @@ export function installUpdateBanner({
   let acknowledged = 0;
 
   function show(text: string, isPressable = true): void {
-    label.textContent = text;
+    // each change is read out
+    if (label.textContent !== text) label.textContent = text;
     button.disabled = !isPressable;
     observer.observe(page, { childList: true, subtree: true });
     placeChatUpdateCard(card, page);
@@ -180,7 +181,11 @@ export function installUpdateBanner({
   }
 
   button.onclick = () => {
-    if (release) showAppUpdateDialog(release, { events, device });
+    try {
+      if (release) showAppUpdateDialog(release, { events, device });
+    } catch (error) {
+      show(messageOf(error));
+    }
   };
   life.own(() => installed.delete(page));
   life.own(hide);
