@@ -215,6 +215,8 @@ for (const isTalking of [false, true])
     await expect(screen(boris)).toBeHidden();
     await expectFree(boris);
     if (!isTalking) await press(anna, "Завершить");
+    // nobody can end it in his name any more: she waits for him as for one who has lost power
+    await expect(screen(anna)).toBeHidden({ timeout: 60_000 });
     await expectFree(anna);
     await expect(screen(window)).toBeHidden();
   });
