@@ -116,6 +116,10 @@ test("without a package nobody is offered one", async ({ service, context, page 
   await openApp(page, service);
   await ways["the menu"]?.(page);
   await expect(page.locator("#notice")).toHaveText("Не удалось проверить обновление");
+  await context.setOffline(true);
+  await ways["the menu"]?.(page);
+  await expect(page.locator("#notice")).toHaveText(/^Не удалось связаться с сервером/);
+  await context.setOffline(false);
   await page.getByRole("button", { name: "Разделы" }).click();
   await expect(page.locator("[data-available-version]")).toContainText("Не удалось проверить обновление.");
   await expect(page.locator("[data-version-action]")).toBeHidden();

@@ -2,6 +2,7 @@ import { elementOf, html } from "../kit/html";
 import { askDevice, isInsideApp } from "../kit/native-device";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { readFailed } from "../kit/request-json";
 import type { App } from "../shell/app";
 
 async function followPhone(): Promise<void> {
@@ -23,7 +24,7 @@ export function openSection({ notice }: App): void {
       const { openAppUpdateDialog } = await onDemand(import("./app-update-dialog"));
       await openAppUpdateDialog();
     } catch (error) {
-      notice(messageOf(error));
+      notice(messageOf(error, readFailed));
     } finally {
       entry.disabled = false;
     }
