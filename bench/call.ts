@@ -39,8 +39,9 @@ const code = await bundleModule(fileURLToPath(new URL("_call-page.ts", import.me
 /** The microphone's own beeps come only twice a second. */
 async function openPage(browser: Browser, hz: number): Promise<Page> {
   const context = await browser.newContext({ viewport: { width: 390, height: 844 } });
-  await context.addInitScript(speakTone, hz);
-  await context.addInitScript({ content: `(() => { ${code.replace(/^export .*$/m, "")} })()` });
+  // what runs this file gives each function its name, and pages don't know how
+  const tone = `const __name = (work) => work; (${speakTone})(${hz});`;
+  await context.addInitScript({ content: `(() => { ${tone} ${code.replace(/^export .*$/m, "")} })()` });
   return context.newPage();
 }
 

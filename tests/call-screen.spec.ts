@@ -20,6 +20,8 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
   for (const goBack of [() => boris.keyboard.press("Escape"), () => boris.goBack()]) {
     await goBack();
     await expect(screen(boris)).toBeHidden();
+    // the line above the app covers nothing of it
+    await boris.locator('.bottom [data-route="chats"]').click({ trial: true });
     await comeBack(boris).click();
   }
   await expectTalk({ anna, boris });
