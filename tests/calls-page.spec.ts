@@ -38,6 +38,7 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
   await expect(tab.locator("[data-missed-count]")).toHaveText("1");
   await tab.click();
   await expect(page.locator("[data-call-history] .call-person")).toContainText(/Борис.*Видео · .* · Пропущен/);
+  await expect(tab.locator("[data-missed-count]")).toBeHidden();
   await expect(people(page).first()).toHaveText(/Боря с работы.*Мой контакт/);
   const stranger = people(page).filter({ hasText: /Вера.*Участник QUILBA · Входящие отключены/ });
   await expect(stranger.getByRole("button", { name: "Аудиозвонок" })).toBeDisabled();

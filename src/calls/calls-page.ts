@@ -27,7 +27,7 @@ function historyRow({ peer, name, mode, status, created }: CallHistoryItem): Mar
   const time = `${shortDate(created)}, ${clock(created)}:${seconds}`;
   const line = [kind === "video" ? "Видео" : "Аудио", time, statuses[status] ?? status].join(" · ");
   const attribute = kind === "video" ? html`data-video-call="${peer}"` : html`data-audio-call="${peer}"`;
-  return html`<div class="call-person">${avatar(peer, name)}<b dir="auto">${name}</b><small>${line}</small><button type="button" data-call-status="${status}" ${attribute} data-call-name="${name}" aria-label="Позвонить ${name}">${callIcon(kind)}</button></div>`;
+  return html`<div class="call-person">${avatar(peer, name)}<b dir="auto">${name}</b><small>${line}</small><button type="button" data-call-status="${status}" data-call-created="${created}" ${attribute} data-call-name="${name}" aria-label="Позвонить ${name}">${callIcon(kind)}</button></div>`;
 }
 
 function contactRow({ contact, position, count }: ContactPlace): Markup {
@@ -104,6 +104,8 @@ export function openSection({ api, state, main, getOwner }: App) {
       if (errors.history) history.textContent = "История звонков временно недоступна";
       else if (rows.length === 0) history.textContent = "Звонков пока нет.";
       else fill(history, html`${rows}`);
+      // what was missed counts as seen
+      window.dispatchEvent(new Event("quilba-call-history"));
     }
 
     function drawPeople(data: CallPageData): void {
@@ -144,7 +146,8 @@ export function openSection({ api, state, main, getOwner }: App) {
         isRefreshing = false;
       }
     }
-    for (const event of ["focus", "online", "quilba-call-over"]) life.listen(window, event, refreshHistory);
+    for (const event of ["focus", "online", "quilba-call-over", "quilba-missed-calls"])
+      life.listen(window, event, refreshHistory);
     life.listen(document, "visibilitychange", refreshHistory);
 
     await loadCallPageData({

@@ -27,6 +27,21 @@ function showCount({ unread }: MissedCallSnapshot): void {
   badge.ariaLabel = `Пропущенных звонков: ${unread}`;
 }
 
+/** Nobody lets it ring for longer. */
+const ringMs = 70_000;
+
+/** The call stands in view on the page of calls, where only its begin is known. */
+function isInHistory({ peer, finished }: MissedCall): boolean {
+  const rows = document.querySelectorAll<HTMLElement>('[data-call-history] [data-call-status="missed"]');
+  return [...rows].some((row) => {
+    const { audioCall, videoCall, callCreated } = row.dataset;
+    const rangMs = finished - Number(callCreated);
+    if ((audioCall || videoCall) !== peer || rangMs < 0 || rangMs > ringMs || !document.hasFocus()) return false;
+    const { left, top, width, height } = row.getBoundingClientRect();
+    return row.contains(document.elementFromPoint(left + width / 2, top + height / 2));
+  });
+}
+
 /** What the account has missed: on the page's bar, on the app's icon, and among the messages until it is seen there. */
 export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOptions) {
   const { api, getOwner } = app;
@@ -40,18 +55,25 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     onChange(snapshot) {
       showCount(snapshot);
       onChange();
+      window.dispatchEvent(new Event("quilba-missed-calls"));
     },
   });
 
   /** What fails here is tried again with the next refresh. */
   async function markVisibleMissedCalls(): Promise<void> {
-    const isUnread = ({ peer, read_at }: MissedCall) => peer === openPeer && !read_at;
-    if (isMarking || document.hidden || app.state.route !== "chats" || !calls.get().items.some(isUnread)) return;
-    const ids = getVisible();
-    if (ids.length === 0) return;
+    const { route } = app.state;
+    const unread = calls.get().items.filter(({ read_at }) => !read_at);
+    if (isMarking || document.hidden || unread.length === 0) return;
     isMarking = true;
     try {
-      await calls.markVisibleRead(openPeer, ids);
+      if (route === "chats" && unread.some(({ peer }) => peer === openPeer))
+        await calls.markVisibleRead(openPeer, getVisible());
+      // who has called may have no conversation yet
+      const listed = route === "calls" ? unread.filter(isInHistory) : [];
+      for (const person of new Set(listed.map(({ peer }) => peer))) {
+        const ids = listed.filter(({ peer }) => peer === person).map(({ id }) => id);
+        await calls.markVisibleRead(person, ids);
+      }
     } catch {
       // the server still counts them as unread
     } finally {
@@ -83,6 +105,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
   for (const event of ["online", "focus", "quilba-account-context-changed"])
     window.addEventListener(event, refreshMissedCalls);
   document.addEventListener("visibilitychange", refreshMissedCalls);
+  window.addEventListener("quilba-call-history", look);
   document.addEventListener("scroll", look, { capture: true, passive: true });
   void refreshMissedCalls();
 
