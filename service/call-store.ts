@@ -73,6 +73,13 @@ export function endForgotten({ run, now }: Service): void {
      where status = 'active' and finished is null and seen + ${forgottenMs} <= ?`,
     now(),
   );
+  // who is signed out has left the call, and can't say so any more
+  run(
+    `update calls set status = iif(status = 'ringing', 'missed', 'ended'), finished = ?
+     where finished is null and status in ('ringing', 'active') and (caller_session not in (select id from sessions)
+       or status = 'active' and callee_session not in (select id from sessions))`,
+    now(),
+  );
 }
 
 /** A device that is in the call asks for it. */

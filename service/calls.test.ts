@@ -54,6 +54,16 @@ test("two people find each other, talk and part", async () => {
   ]);
 });
 
+test("who is signed out in a talk leaves nobody behind in it", async () => {
+  const { anna, boris, start, act, list } = openCalls();
+  const { id } = (await start(anna, boris)).body;
+  await act(boris, "accept", id, { answer });
+  expect(await list(anna, id)).toHaveLength(1);
+  const [session] = (await boris.get("/auth/sessions")).body;
+  await boris.post("/auth/logout", { all: true, expectedSession: session.id });
+  expect(await list(anna, id)).toEqual([]);
+});
+
 test("whoever talks or rings is busy for others, and also for who calls back at the same moment", async () => {
   const { anna, boris, vera, start, act, list } = openCalls();
   const { id } = (await start(anna, boris)).body;
