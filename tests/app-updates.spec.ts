@@ -1,6 +1,7 @@
 import type { Page } from "@playwright/test";
 import { publishPackage } from "./android-package";
 import { expect, test } from "./native-shell";
+import { openChat } from "./recordings";
 import { openApp } from "./service";
 
 /** The Android app is updated: from each place that offers it, by every kind of shell. */
@@ -51,6 +52,28 @@ for (const [place, open] of Object.entries(ways))
     await expect(page.locator(".inbox")).toBeVisible();
     await expect(card(page)).toHaveCount(0);
   });
+
+test.describe("on a tablet", () => {
+  test.use({ viewport: { width: 1280, height: 800 } });
+
+  test("an update waits for the end of a recording", async ({ service, context }) => {
+    publishPackage(service.data, "3.1", 342);
+    const page = await openChat(context, service);
+    await page.getByRole("button", { name: "Записать голосовое сообщение" }).click();
+    await expect(page.locator("#recordVoice")).toHaveAttribute("data-recording", "1");
+    await ways["the menu"]?.(page);
+    const fetchPackage = dialog(page).getByRole("link", { name: "Скачать и проверить" });
+    await fetchPackage.click();
+    await expect(dialog(page)).toContainText("Завершите звонок или запись перед обновлением приложения");
+    expect(await asked(page)).toEqual([]);
+    await dialog(page).getByRole("button", { name: "Закрыть" }).click();
+    await page.getByRole("button", { name: "Остановить запись" }).click();
+    await expect(page.locator("[data-recording]")).toHaveCount(0);
+    await ways["the menu"]?.(page);
+    await fetchPackage.click();
+    await expect(dialog(page).getByRole("link", { name: "Установить обновление" })).toBeVisible();
+  });
+});
 
 const older = {
   "takes the path alone": { kind: "path", name: "openAppUpdate", hasDigest: false },
