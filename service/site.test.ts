@@ -40,6 +40,8 @@ test("a page goes over the wire once", async () => {
 
 test.each([
   ["/login", true, 302],
+  ["/login?from=website", true, 302],
+  ["/login?from=android", true, 302],
   ["/login", false, 200],
   ["/login?switch=1", true, 200],
   ["/account", true, 200],

@@ -51,6 +51,9 @@ const ownPages = fileURLToPath(new URL("pages", import.meta.url));
 const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><title>QUILBA</title>
 <p>Для входа нужен JavaScript. Включите его в настройках браузера и <a href="/login">откройте страницу снова</a>.</p>`;
 
+/** So one comes to the sign-in page from outside. Whoever is signed in goes on to the app; "?switch=1" wants the page. */
+const newcomerQueries = new Set(["", "?from=website", "?from=android"]);
+
 export function siteRoutes(app: Hono<Env>, service: Service): void {
   const { settings } = service;
   const packedFiles = new Map<string, Buffer>();
@@ -81,8 +84,8 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
   app.post("/demo/js-required", (context) => context.html(scriptsNeeded));
 
   app.get("/login", async (context, next) => {
-    const isPlain = new URL(context.req.url).search === "";
-    if (isPlain && readSession(service, context)) return context.redirect("/");
+    const leadsToApp = newcomerQueries.has(new URL(context.req.url).search);
+    if (leadsToApp && readSession(service, context)) return context.redirect("/");
     await next();
   });
   app.use("/:page{login|account|statistics|feedback}", async (context, next) => {

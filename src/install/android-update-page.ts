@@ -1,0 +1,3 @@
+import { prepareAndroidUpdate } from "./android-update";
+
+void prepareAndroidUpdate();

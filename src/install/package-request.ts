@@ -1,0 +1,102 @@
+import { messageOf } from "../kit/records";
+import type { MobileRelease } from "./android-release-read";
+import { androidUpdateAction, nativeUpdateInstallerAvailable } from "./android-settings";
+
+/** The package on the update page: it goes to the shell, or into the browser's downloads, and only once. */
+
+export type RequestStore = Pick<Storage, "getItem" | "setItem">;
+
+export interface PackageRequestOptions {
+  page: Document;
+  device?: QuilbaDevice;
+  /** Remembers for as long as the tab is open what was asked for. */
+  storage?: RequestStore;
+  /** Whoever comes from the app has said already that he wants it. */
+  isWantedAtOnce: boolean;
+}
+
+/** A browser may refuse the storage, or have no room in it: then every visit is the first one. */
+function createMark(sha256: string, storage?: RequestStore) {
+  const key = `quilba-apk-requested-${sha256}`;
+  const attempt = <Result>(work: (store: RequestStore) => Result) => {
+    try {
+      return work(storage ?? sessionStorage);
+    } catch {
+      return undefined;
+    }
+  };
+  return {
+    isSet: () => attempt((store) => store.getItem(key)) === "1",
+    set: () => attempt((store) => store.setItem(key, "1")),
+  };
+}
+
+/** Binds the link `download`, which leads to the package already. */
+export function offerPackage(
+  { url, sha256, version }: MobileRelease,
+  { page, device, storage, isWantedAtOnce }: PackageRequestOptions,
+): void {
+  const link = page.getElementById("download") as HTMLAnchorElement;
+  const status = page.getElementById("status") as HTMLElement;
+  const words = link.textContent;
+  const hasInstaller = nativeUpdateInstallerAvailable(device);
+  const mark = createMark(sha256, storage);
+  let isRequested = mark.isSet();
+
+  const repeat = page.createElement("button");
+  repeat.id = "repeatAndroidDownload";
+  repeat.type = "button";
+  repeat.className = "secondary";
+  repeat.textContent = hasInstaller ? "Повторить попытку обновления" : "Загрузить файл ещё раз";
+  repeat.hidden = true;
+  link.after(repeat);
+
+  function markRequested(): void {
+    isRequested = true;
+    status.textContent = hasInstaller
+      ? "Обновление передано Android. Дождитесь системного окна установки."
+      : "Загрузка запрошена. Откройте файл в «Загрузках» браузера и подтвердите установку Android. Повторное нажатие не создаст ещё один файл.";
+    link.textContent = "Показать, что делать дальше";
+    repeat.hidden = false;
+    mark.set();
+  }
+
+  /** True when the download is left to the browser. */
+  function begin(): boolean {
+    markRequested();
+    return !hasInstaller || !androidUpdateAction(url, device, sha256);
+  }
+
+  link.onclick = (event) => {
+    if (isRequested) {
+      event.preventDefault();
+      page.getElementById("instructions")?.scrollIntoView({ block: "center" });
+      return;
+    }
+    if (hasInstaller) event.preventDefault();
+    try {
+      begin();
+    } catch (error) {
+      isRequested = false;
+      link.textContent = words;
+      status.textContent = messageOf(error, "Не удалось начать обновление. Повторите попытку.");
+    }
+  };
+
+  repeat.onclick = () => {
+    if (repeat.disabled) return;
+    repeat.disabled = true;
+    isRequested = false;
+    link.click();
+    setTimeout(() => {
+      repeat.disabled = false;
+    }, 2000);
+  };
+
+  if (isRequested) {
+    markRequested();
+    status.textContent =
+      "Обновление уже запрашивали. Проверьте установщик Android или «Загрузки». Если загрузка не удалась, выберите повторную попытку ниже.";
+  } else if (!isWantedAtOnce) status.textContent = `Доступна Android ${version}.`;
+  else if (begin()) (page.getElementById("transfer") as HTMLIFrameElement).src = url;
+}
