@@ -14,12 +14,14 @@ export const talking = "Разговор · запись не ведётся";
 export function speakTone(hz: number): void {
   const ask = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
   const opened: MediaStreamTrack[] = [];
+  let context: AudioContext | undefined;
   Object.assign(window, { countOpenTracks: () => opened.filter((track) => track.readyState === "live").length });
   navigator.mediaDevices.getUserMedia = async (wanted) => {
     const stream = await ask(wanted);
     opened.push(...stream.getVideoTracks());
     if (!wanted?.audio) return stream;
-    const context = new AudioContext();
+    // the browser has only 50 of them
+    context ??= new AudioContext();
     const tone = new OscillatorNode(context, { frequency: hz });
     const out = new MediaStreamAudioDestinationNode(context);
     tone.connect(out);
