@@ -1,0 +1,3 @@
+import { startDownloadPage } from "./download-page";
+
+startDownloadPage();
