@@ -38,18 +38,6 @@ test("an entry finds its member, and only its owner can change it", async () => 
   expect(await members()).toEqual([]);
 });
 
-test("numbers are found as the phone has them written", async () => {
-  const contacts = [
-    { key: "a", phones: ["нет", "8 916 123 45 67"] },
-    { key: "b", phones: ["+7 (999) 000-00-00"] },
-  ];
-  const reply = await anna.post("/api/address-book/phone-members", { contacts });
-  expect(reply.body).toEqual([
-    ["a", { id: boris.account }],
-    ["b", null],
-  ]);
-});
-
 test("a shared contact is one message", async () => {
   const contact = (await save({ phone: "+79161234567" })).body.id;
   const target = (await anna.post("/api/chats", { peer: boris.account })).body.id;

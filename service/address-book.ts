@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { parsePhoneNumberFromString } from "libphonenumber-js";
-import { isRecord } from "../src/kit/records";
-import { idOf, listOf, neededText, readBody, textOf } from "./body";
+import { idOf, neededText, readBody, textOf } from "./body";
 import { addMessage, openChat } from "./chats";
 import { once } from "./once";
 import { acceptedFrom, isBlocked } from "./privacy";
@@ -119,21 +118,5 @@ export function routes(app: Hono<Env>, service: Service): void {
       return { ok: true };
     });
     return context.json(reply);
-  });
-
-  app.post("/api/address-book/phone-members", async (context) => {
-    const { account } = context.var;
-    const contacts = listOf((await readBody(context)).contacts, 500, (value) => {
-      if (!isRecord(value)) throw new Refusal(400, "Неверный запрос.");
-      return { key: textOf(value.key, 80), phones: listOf(value.phones, 50, (phone) => textOf(phone, 100)) };
-    });
-    const find = (phone: string) =>
-      one<{ id: string }>("select account as id from logins where contact = ?", numberOf(phone) || " ");
-    return context.json(
-      contacts.map(({ key, phones }) => {
-        const found = phones.map(find).find((member) => member && !isBlocked(service, account, member.id));
-        return [key, found ?? null];
-      }),
-    );
   });
 }

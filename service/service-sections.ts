@@ -21,6 +21,7 @@ export * as notes from "./notes";
 export * as once from "./once";
 export * as outbox from "./outbox";
 export * as people from "./people";
+export * as phoneMembers from "./phone-members";
 export * as pins from "./pins";
 export * as privacy from "./privacy";
 export * as profile from "./profile";
