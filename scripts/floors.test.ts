@@ -25,8 +25,8 @@ const floors = [
   ["shell"],
 ];
 
-/** The JSON client fetches it on demand, on the review build only. */
-const exception = "offline/review-requests";
+/** The JSON client fetches them on demand, on the review build and in the Android shell only. */
+const exceptions = ["offline/review-requests", "offline/native-requests"];
 
 /** They put a page and the worker together. Nothing may need them. */
 const roofs = ["shell/live", "worker/sw"];
@@ -54,7 +54,9 @@ test("every room has a floor", () => {
 });
 
 test("imports go down", () => {
-  const up = imports.filter(({ from, to }) => floor(to) > floor(from) && to !== exception && !roofs.includes(from));
+  const up = imports.filter(
+    ({ from, to }) => floor(to) > floor(from) && !exceptions.includes(to) && !roofs.includes(from),
+  );
   expect(up).toEqual([]);
 });
 

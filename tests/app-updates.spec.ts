@@ -43,7 +43,8 @@ for (const [place, open] of Object.entries(ways))
       ["installPreparedAppUpdate", "/quilba-3.1.apk", sha256],
     ]);
 
-    await page.reload();
+    // a press before the account is known only starts the app once more
+    await openApp(page, service);
     await page.getByRole("button", { name: "Разделы" }).click();
     await expect(page.locator("[data-installed-version]")).toHaveText(
       "Установленная версия Android: 3.1. Версия актуальна.",

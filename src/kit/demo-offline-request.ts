@@ -1,4 +1,5 @@
 import type { ReviewRequestOptions } from "../offline/review-requests";
+import { nativeOfflineRequest } from "./native-offline-request";
 import type { Fetcher } from "./request-json";
 
 /**
@@ -30,7 +31,7 @@ function isOwnAddress(address: string, origin: string): boolean {
 
 export function createDemoOfflineRequest({
   origin = pageOrigin,
-  fallback = (address, options) => fetch(address, options),
+  fallback = nativeOfflineRequest,
   ...layer
 }: DemoOfflineRequestOptions = {}): Fetcher {
   let requests: Promise<Fetcher> | undefined;

@@ -46,3 +46,10 @@ if (workers) {
   else afterFirstScreen(registerShell);
   schedulePreparation({ workers, isOffline });
 }
+
+// in the Android shell the first page has no worker that would answer for its pictures
+if (window.QuilbaDevice && !workers?.controller)
+  import("./native-offline-media-ui").then(
+    ({ bindNativeOfflineMedia }) => bindNativeOfflineMedia(),
+    () => undefined,
+  );

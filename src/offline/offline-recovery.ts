@@ -21,7 +21,7 @@ export function createOfflineRecovery({
   onReachable,
   delay = 5000,
   timeout = 4000,
-  setTimer = (work, ms) => setTimeout(work, ms),
+  setTimer = (work, ms) => window.setTimeout(work, ms),
   clearTimer = (timer) => clearTimeout(timer),
 }: OfflineRecoveryOptions) {
   let isEnabled = false;

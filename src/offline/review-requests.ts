@@ -1,17 +1,11 @@
 import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
-import { type NetworkStateDetail, offlineJsonPath } from "../worker/offline-policy";
-import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
+import { offlineJsonPath } from "../worker/offline-policy";
 import { signInEffect } from "../worker/sign-in-writes";
+import { createPageHandlers, type PageHandlerOptions } from "./page-handlers";
 
-export interface ReviewRequestOptions {
+export interface ReviewRequestOptions extends PageHandlerOptions {
   origin: string;
-  fetcher?: (address: string | Request, options?: RequestInit) => Promise<Response>;
-  store?: OfflineHandlerOptions["store"];
-  online?: () => boolean;
-  notify?: (offline: boolean, saved?: number, detail?: Partial<NetworkStateDetail>) => void;
-  readTimeoutMs?: number;
-  cachedReadTimeoutMs?: number;
 }
 
 /** The page's own road to the server on a review origin: saved reads answered here, the owner parked before sign-ins. */
@@ -19,20 +13,9 @@ export function createReviewRequests({
   origin,
   fetcher = (address, options) => fetch(address, options),
   store = offlineStore,
-  online = () => navigator.onLine,
-  notify = (offline, saved, detail) =>
-    window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { ...detail, offline, saved } })),
-  readTimeoutMs = 8000,
-  cachedReadTimeoutMs = 50,
+  ...more
 }: ReviewRequestOptions): Fetcher {
-  const saved = createOfflineHandlers({
-    fetcher,
-    store,
-    isOnline: online,
-    notify,
-    readTimeoutMs,
-    cachedReadTimeoutMs,
-  });
+  const saved = createPageHandlers({ ...more, fetcher, store });
   /** A write has reached the server under this epoch: the next read must see it. */
   let freshReadEpoch: number | null = null;
   let freshReadRevision = 0;

@@ -229,7 +229,20 @@ export function createOfflineHandlers({
     }
   }
 
+  /** The server has answered a write. */
+  function written(path: string): void {
+    record(true);
+    retry.clearAll();
+    // whoever has changed something wants to see it
+    isSlow = false;
+    writtenSince.written(path);
+    notify(false);
+  }
+
   return {
+    /** For a write that went another way. */
+    written,
+
     /** Answers a GET of saved data. */
     async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
       const identity = await store.offlineIdentity().catch(() => null);
@@ -294,12 +307,7 @@ export function createOfflineHandlers({
           "Подтверждение отправки не получено. Текст остаётся в черновике; проверьте результат после подключения перед повторной отправкой.",
         );
       }
-      record(true);
-      retry.clearAll();
-      // whoever has changed something wants to see it
-      isSlow = false;
-      writtenSince.written(url.pathname);
-      notify(false);
+      written(url.pathname);
       // the reply counts, whatever the device makes of it
       if (identity) await followWrittenAccount(store, url, response, identity, network).catch(() => undefined);
       return response;

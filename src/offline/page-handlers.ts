@@ -1,0 +1,24 @@
+import * as offlineStore from "../store/offline-store";
+import type { NetworkStateDetail } from "../worker/offline-policy";
+import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
+
+export interface PageHandlerOptions {
+  fetcher?: (address: string | Request, options?: RequestInit) => Promise<Response>;
+  store?: OfflineHandlerOptions["store"];
+  online?: () => boolean;
+  notify?: (offline: boolean, saved?: number, detail?: Partial<NetworkStateDetail>) => void;
+  readTimeoutMs?: number;
+  cachedReadTimeoutMs?: number;
+}
+
+/** The saved-data answers inside a page that no service worker stands before. They wait only a moment for the network. */
+export const createPageHandlers = ({
+  fetcher = (address, options) => fetch(address, options),
+  store = offlineStore,
+  online = () => navigator.onLine,
+  notify = (offline, saved, detail) =>
+    window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { ...detail, offline, saved } })),
+  readTimeoutMs = 8000,
+  cachedReadTimeoutMs = 50,
+}: PageHandlerOptions) =>
+  createOfflineHandlers({ fetcher, store, isOnline: online, notify, readTimeoutMs, cachedReadTimeoutMs });
