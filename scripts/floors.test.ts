@@ -28,8 +28,8 @@ const floors = [
 /** The JSON client fetches them on demand, on the review build and in the Android shell only. */
 const exceptions = ["offline/review-requests", "offline/native-requests"];
 
-/** They put a page and the worker together. Nothing may need them. */
-const roofs = ["shell/live", "worker/sw"];
+/** They put the pages and the worker together. Nothing may need them. */
+const roofs = ["shell/live", "worker/sw", "contacts/contacts"];
 
 const source = resolve("src");
 const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter(
@@ -69,5 +69,5 @@ test("a section takes from another one only what draws nothing", () => {
   const drawing = new Set(imports.filter(({ to }) => to === "kit/html").map(({ from }) => from));
   const isSection = (path: string) => sections.includes(room(path));
   const foreign = imports.filter(({ from, to }) => isSection(from) && isSection(to) && room(from) !== room(to));
-  expect(foreign.filter(({ to }) => drawing.has(to))).toEqual([]);
+  expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);
 });

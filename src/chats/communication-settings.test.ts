@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import type { OwnProfile, State } from "../shell/app";
 import { testApp } from "../shell/app-testing";
-import { hasUnsavedForm } from "../shell/edited-forms";
 import { openCommunicationSettings, openSection } from "./communication-settings";
 
 const dialog = () => document.querySelector<HTMLDialogElement>("dialog.sheet") as HTMLDialogElement;

@@ -1,8 +1,8 @@
 import { withDeadline } from "../kit/deadline";
+import { hasUnsavedForm } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
-import { hasUnsavedForm } from "./edited-forms";
 
 export interface AccountDepartureOptions {
   getOwner: () => string | null;

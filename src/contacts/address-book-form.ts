@@ -1,0 +1,99 @@
+import { ask } from "../kit/dialogs";
+import { messageOf } from "../kit/records";
+import { saveBlob } from "../media/save-blob";
+import type { AddressBookContact } from "./address-book";
+import type { ContactFields } from "./contact-book";
+import { mountContactCountries } from "./contact-countries";
+import { contactVcard } from "./demo-contact-book";
+
+export interface ContactFormOptions {
+  form: HTMLFormElement;
+  tell: (text: string) => void;
+  save: (fields: ContactFields) => Promise<AddressBookContact>;
+  onSaved: (contact: AddressBookContact) => void;
+}
+
+const written = ["id", "name", "phone", "email", "comment", "info"] as const;
+
+const outcomes = {
+  phone:
+    "Контакт сохранён в демо QUILBA. Подготовлен файл контакта: откройте его на телефоне и подтвердите сохранение в телефонной книге.",
+  quilba: "Сохранено только в демо QUILBA. Уведомления никому не отправлены.",
+};
+
+/** The form of an entry, new or old. It is there while somebody writes in it. */
+export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptions) {
+  const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+  const read = () => Object.fromEntries(new FormData(form)) as unknown as ContactFields;
+  /** What it held when it was opened. */
+  let opened = "";
+  mountContactCountries(form.elements.namedItem("phone_country") as HTMLSelectElement);
+
+  function show(): void {
+    opened = JSON.stringify(read());
+    form.hidden = false;
+    form.scrollIntoView({ block: "nearest" });
+    field("name").focus();
+  }
+
+  function close(): void {
+    // a hidden field keeps its value when its form is reset
+    field("id").value = "";
+    form.reset();
+    form.hidden = true;
+  }
+
+  async function cancel(): Promise<void> {
+    const isLost =
+      JSON.stringify(read()) !== opened &&
+      !(await ask({
+        title: "Закрыть без сохранения?",
+        text: "Введённые изменения не сохранятся.",
+        ...{ yes: "Закрыть", no: "Вернуться", isHarmful: true },
+      }));
+    if (!isLost) close();
+  }
+
+  async function saveForm(isForPhone: boolean): Promise<void> {
+    const fields = read();
+    const saved = await save(fields);
+    // from here on it is saved, whatever becomes of the file
+    close();
+    onSaved(saved);
+    if (isForPhone) {
+      const card = new Blob([contactVcard({ ...fields, ...saved })], { type: "text/vcard;charset=utf-8" });
+      await saveBlob(card, "QUILBA-contact.vcf");
+    }
+    tell(isForPhone ? outcomes.phone : outcomes.quilba);
+  }
+
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    const { submitter } = event;
+    const buttons = [...form.querySelectorAll("button")];
+    for (const button of buttons) button.disabled = true;
+    tell("");
+    await saveForm(submitter instanceof HTMLButtonElement && submitter.value === "phone").catch((error: unknown) =>
+      tell(messageOf(error)),
+    );
+    for (const button of buttons) button.disabled = false;
+  };
+  const button = form.querySelector<HTMLButtonElement>("[data-cancel]");
+  if (button) button.onclick = cancel;
+
+  return {
+    add(): void {
+      // what was begun is gone on with
+      if (form.hidden) show();
+      else field("name").focus();
+    },
+    edit(contact: AddressBookContact): void {
+      for (const name of written) field(name).value = contact[name];
+      show();
+    },
+    /** The entry is gone. */
+    forget(id: string): void {
+      if (field("id").value === id) close();
+    },
+  };
+}

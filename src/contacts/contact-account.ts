@@ -1,0 +1,46 @@
+import { createAccountApi } from "../account/account-api";
+import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { statusOf } from "../kit/records";
+import { createAccountDeparture } from "../offline/account-departure";
+import type { Api } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+
+export interface PageAccount {
+  /** Its id. */
+  owner: string;
+  /** Names the account in every request, whoever has signed in since. */
+  api: Api;
+  /** For a failure that came another way: when it tells that the account has gone, the page goes, too. */
+  follow: (error: unknown) => void;
+}
+
+/** The account that the page was opened for. The page ends with it: no name of it is left for whoever comes next. */
+export async function openPageAccount(): Promise<PageAccount> {
+  let owner: string | null = null;
+  const departure = createAccountDeparture({ getOwner: () => owner });
+  const request = createAccountApi({ fetcher: demoOfflineRequest });
+  const { id } = await request.identity();
+  owner = id;
+  // The worker opens the device for the account that the server names. Until there is one, the page does.
+  if (!navigator.serviceWorker?.controller)
+    await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
+
+  document.addEventListener("visibilitychange", departure.check);
+  for (const event of ["focus", "pageshow"]) window.addEventListener(event, departure.check);
+  // another window has changed the account, and this one is still in view
+  new BroadcastChannel("quilba-offline-owner").onmessage = departure.check;
+
+  function follow(error: unknown): void {
+    if (statusOf(error) === 401) void departure.signedOut();
+    if (statusOf(error) === 409) void departure.otherAccount();
+  }
+  const api: Api = async (path, body) => {
+    try {
+      return await request(path, body);
+    } catch (error) {
+      follow(error);
+      throw error;
+    }
+  };
+  return { owner: id, api, follow };
+}

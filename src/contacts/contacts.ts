@@ -1,0 +1,145 @@
+import { openPublicContactProfile } from "../account/demo-public-profile";
+import { ask } from "../kit/dialogs";
+import { elementOf, html } from "../kit/html";
+import { createLifetime, endWithPage } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { AddressBookContact, AddressBookMatch } from "./address-book";
+import { mountContactForm } from "./address-book-form";
+import { openPageAccount } from "./contact-account";
+import { createContactBook } from "./contact-book";
+import { mountContactList } from "./contact-list";
+import { createContactLoader } from "./contact-loader";
+import { createMemberCheck, joinMatches } from "./contact-members";
+import type { ContactActions } from "./contact-menu";
+import type { ContactsPage } from "./contacts-page";
+import { openSavedContact } from "./saved-contact";
+
+/** The page of contacts puts its parts together: the book, its list, the form, and what one can do with an entry. */
+
+const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const main = part("#main");
+const search = part<HTMLInputElement>("#search");
+const life = createLifetime();
+endWithPage(life);
+
+function tell(text: string): void {
+  part("#status").textContent = text;
+}
+
+async function start(): Promise<void> {
+  const account = await openPageAccount();
+  const { owner, api } = account;
+  const book = createContactBook(account);
+  let contacts: readonly AddressBookContact[] = [];
+  let matches = new Map<string, AddressBookMatch>();
+  /** What is shown is no older than the page's last look at the server. */
+  let isFresh = false;
+
+  function showContacts(next: readonly AddressBookContact[]): void {
+    const before = new Map(contacts.map((contact) => [contact.id, contact]));
+    contacts = next;
+    // who is known by the same number and address is still the same
+    const known = next.filter(({ id, phone, email }) => {
+      const old = before.get(id);
+      return old?.phone === phone && old.email === email;
+    });
+    matches = new Map(known.flatMap(({ id }) => (matches.has(id) ? [[id, matches.get(id) as AddressBookMatch]] : [])));
+    list.showContacts(contacts);
+    list.showMembers(matches, "checking");
+  }
+
+  const load = createContactLoader({
+    readContacts: book.read,
+    readMembers: createMemberCheck(account),
+    showContacts(read) {
+      isFresh = read.isFresh;
+      if (main.ariaBusy) tell("");
+      main.ariaBusy = null;
+      showContacts(read.contacts);
+    },
+    showMembers(check) {
+      if (Array.isArray(check)) return list.showMembers(matches, "unknown");
+      matches = joinMatches(contacts, check);
+      list.showMembers(matches, check.checked ? "checked" : "unknown");
+    },
+  });
+
+  const page: ContactsPage = { ...account, book, tell, load, getContacts: () => contacts };
+
+  /** For what nobody waits for: a failure is told. */
+  const run = async (work: () => Promise<unknown>): Promise<void> => {
+    await work().catch((error: unknown) => tell(messageOf(error, "Не удалось загрузить контакты.")));
+  };
+
+  const form = mountContactForm({
+    form: part("#form"),
+    tell,
+    save: book.save,
+    onSaved(saved) {
+      const isNew = contacts.every(({ id }) => id !== saved.id);
+      showContacts(isNew ? [...contacts, saved] : contacts.map((old) => (old.id === saved.id ? saved : old)));
+      // it is saved and shown: when the list can't be read again, nothing is missing
+      load().catch(() => undefined);
+    },
+  });
+
+  const actions: ContactActions = {
+    edit: (contact) =>
+      run(async () => {
+        // an old copy that is written back undoes what was saved since
+        if (!isFresh) await load();
+        const current = contacts.find(({ id }) => id === contact.id);
+        if (!isFresh) tell("Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.");
+        else if (current) form.edit(current);
+        else tell("Этого контакта уже нет в адресной книге.");
+      }),
+    delete: (contact) =>
+      run(async () => {
+        const isMeant = await ask({
+          title: "Удалить контакт?",
+          text: "Удалить этот контакт только из QUILBA?",
+          ...{ yes: "Удалить", isHarmful: true },
+        });
+        if (!isMeant) return;
+        await book.remove(contact.id);
+        form.forget(contact.id);
+        showContacts(contacts.filter(({ id }) => id !== contact.id));
+        tell("Контакт удалён.");
+        load().catch(() => undefined);
+      }),
+    recheck: () => run(load),
+  };
+
+  const list = mountContactList({
+    ...{ root: part("#list"), scroller: main, search, actions, life },
+    open: (row) =>
+      openSavedContact(row, (peer, isCurrent) => {
+        void openPublicContactProfile({ peer, read: (path) => api(path, undefined, owner), isCurrent });
+      }),
+  });
+
+  const add = elementOf(
+    html`<button class="invite-row" type="button"><span class="glyph">＋ </span>Добавить контакт</button>`,
+  );
+  add.onclick = form.add;
+  part(".contact-tools").append(add);
+
+  window.quilbaBack = async () => {
+    if (!list.closeMenus()) location.replace("/app#chats");
+  };
+  window.addEventListener("online", () => {
+    if (!isFresh) load().catch(() => undefined);
+  });
+  main.ariaBusy = "true";
+  tell("Загружаем контакты…");
+  await run(page.load);
+  main.ariaBusy = null;
+}
+
+part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {
+  event.preventDefault();
+  search.dispatchEvent(new Event("input", { bubbles: true }));
+  // the on-screen keyboard makes room for what was found
+  search.blur();
+};
+start().catch((error: unknown) => tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));

@@ -1,0 +1,40 @@
+import { isRecord } from "../kit/records";
+import type { AddressBookContact, AddressBookMatch } from "./address-book";
+
+/**
+ * Who of the entries is a member, by what the members show to everybody. A name proves nothing, and an entry that fits two
+ * of them fits none.
+ */
+
+const phoneKey = (phone: unknown): string => (typeof phone === "string" ? phone.replace(/\D/g, "") : "");
+const emailKey = (email: unknown): string => (typeof email === "string" ? email.trim().toLowerCase() : "");
+
+const isTrue = (value: unknown): boolean => value === true || value === 1;
+
+export function matchPublicContactProfiles(
+  contacts: readonly AddressBookContact[],
+  people: unknown,
+): AddressBookMatch[] {
+  const byKey = new Map<string, Map<string, Record<string, unknown>>>();
+  function enter(key: string, id: string, person: Record<string, unknown>): void {
+    if (!key) return;
+    const persons = byKey.get(key) ?? new Map();
+    byKey.set(key, persons.set(id, person));
+  }
+  for (const person of Array.isArray(people) ? people.filter(isRecord) : []) {
+    if (typeof person.id !== "string") continue;
+    enter(phoneKey(person.phone), person.id, person);
+    enter(emailKey(person.public_email), person.id, person);
+  }
+  return contacts.flatMap(({ id, phone, email }) => {
+    const found = new Map([...(byKey.get(phoneKey(phone)) ?? []), ...(byKey.get(emailKey(email)) ?? [])]);
+    const [first] = found;
+    if (!first || found.size > 1) return [];
+    const [member, { allow_calls, allow_messages }] = first;
+    const allowsCalls = isTrue(allow_calls);
+    return {
+      ...{ contact: id, member, canCall: allowsCalls },
+      ...{ allow_calls: allowsCalls, allow_messages: isTrue(allow_messages) },
+    };
+  });
+}

@@ -1,0 +1,83 @@
+import type { Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { Lifetime } from "../kit/lifetime";
+import { phonebookWindow } from "./phonebook-window";
+
+export interface LongListOptions<Row> {
+  /** Takes the rows. */
+  list: HTMLElement;
+  /** What scrolls the list: it has no scrolling of its own. */
+  scroller: HTMLElement;
+  /** In px, as a first guess: larger type makes larger rows. */
+  rowHeight: number;
+  /** The attribute of a row that holds its key. */
+  attribute: string;
+  key: (row: Row) => string;
+  draw: (row: Row) => Markup;
+  life: Lifetime;
+}
+
+/** How far the list has gone above the upper edge of what scrolls it. */
+const scrollTopOf = (list: Element, scroller: Element): number =>
+  Math.max(0, scroller.getBoundingClientRect().top + scroller.clientTop - list.getBoundingClientRect().top);
+
+/** Equally high rows, however many: only those near the view are in the page. */
+export function mountLongList<Row>({ list, scroller, attribute, key, draw, life, ...options }: LongListOptions<Row>) {
+  let rows: readonly Row[] = [];
+  let { rowHeight } = options;
+  let frame = 0;
+
+  function drawRows(scrollTop: number): void {
+    const shown = phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight });
+    const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
+    patchList(list, shown.rows, attribute, key, draw);
+    list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
+    // who went on with the keyboard goes on from here
+    if (focused && document.activeElement !== focused)
+      (focused.isConnected ? focused : list).focus({ preventScroll: true });
+  }
+
+  function follow(scrollTop = scrollTopOf(list, scroller)): void {
+    if (life.ended) return;
+    drawRows(scrollTop);
+    const height = list.firstElementChild?.getBoundingClientRect().height;
+    if (!height || Math.abs(height - rowHeight) < 0.5) return;
+    rowHeight = height;
+    drawRows(scrollTop);
+  }
+
+  function schedule(): void {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(() => follow());
+  }
+
+  life.listen(scroller, "scroll", schedule, { passive: true });
+  const size = new ResizeObserver(schedule);
+  size.observe(scroller);
+  life.own(() => {
+    size.disconnect();
+    cancelAnimationFrame(frame);
+  });
+
+  /** Where the list has to stand so that the reader keeps his place. */
+  function placeAfter(before: readonly Row[], position: number): number {
+    const anchor = before[Math.floor(position / rowHeight)];
+    const id = anchor && key(anchor);
+    const index = rows.findIndex((row) => key(row) === id);
+    if (index >= 0) return index * rowHeight + (position % rowHeight);
+    return Math.min(position, Math.max(0, rows.length * rowHeight - scroller.clientHeight));
+  }
+
+  return {
+    /** Other rows begin at their top; the same ones, read anew, stay where the reader is. */
+    set(next: readonly Row[], { isOther = false } = {}): void {
+      if (life.ended) return;
+      const before = rows;
+      const position = scrollTopOf(list, scroller);
+      rows = next;
+      const wanted = position > 0 && !isOther ? placeAfter(before, position) : 0;
+      follow(wanted);
+      if (wanted !== position) scroller.scrollTop += wanted - position;
+    },
+  };
+}
