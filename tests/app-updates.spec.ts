@@ -22,6 +22,11 @@ const ways: Record<string, (page: Page) => Promise<void>> = {
     await page.getByRole("button", { name: "Разделы" }).click();
     await page.getByRole("link", { name: "Обновить Android до 3.1" }).click();
   },
+  async "the page of updates"(page) {
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("link", { name: "Обновление QUILBA" }).click();
+    await page.getByRole("link", { name: "Проверить обновление" }).click();
+  },
 };
 
 for (const [place, open] of Object.entries(ways))
