@@ -77,7 +77,8 @@ export function routes(app: Hono<Env>, { one, all }: Service): void {
     const people = all<Person>(`${visiblePeople} order by name`, { account: context.var.account })
       .map((row) => publicPerson(row, from))
       .filter((person) => {
-        const isNamed = fold(person.name).includes(text) || fold(person.nickname).includes(text);
+        // what somebody offers stands in his own words about himself
+        const isNamed = [person.name, person.nickname, person.bio].some((field) => fold(field).includes(text));
         const isNumber = /^\d{4,}$/.test(digits) && String(person.phone).includes(digits.replace(/^8(?=\d{10}$)/, "7"));
         const isIn = (field: "country" | "district" | "city") =>
           !query[field] ||

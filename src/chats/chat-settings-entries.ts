@@ -5,6 +5,7 @@ import { chatPreferencePanel } from "./chat-preference-panel";
 import { chatPreferences } from "./chat-preferences";
 import type { InboxRow } from "./chat-records";
 import { isMuted } from "./chat-row";
+import { displayChatName } from "./chat-screen";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
 
 /**
@@ -18,6 +19,14 @@ const toggle = (field: "pinned" | "favorite" | "archived") => async (menu: ChatM
 };
 
 const first: ChatMenuEntry[] = [
+  {
+    action: "info",
+    icon: "person",
+    label: "О контакте",
+    isFor: ({ scope, peer }) => scope === "chat" && Boolean(peer),
+    run: ({ app, row }) =>
+      app.press({ contactCard: row.peer ?? "", contactName: displayChatName(row), contactCity: row.city ?? "" }),
+  },
   mediaEntry,
   searchEntry,
   {

@@ -36,8 +36,8 @@ const button = ({ action, icon, label, isHarmful }: ChatMenuEntry, row: InboxRow
     typeof label === "function" ? label(row) : label
   }</button>`;
 
-/** Everything that can be done with the open conversation as a whole. */
-export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): void {
+/** Everything that can be done with the open conversation as a whole: the menu, or at once one entry of it. */
+export async function chatSettings(options: ChatSettingsOptions, thread: OpenThread, action?: string): Promise<void> {
   const { app, changeRow } = options;
   const { owner, address } = thread;
   const row = app.state.chats.find(({ id }) => id === address.target);
@@ -75,5 +75,7 @@ export function chatSettings(options: ChatSettingsOptions, thread: OpenThread): 
       if (action === "ttl") options.refresh(thread).catch(() => undefined);
     },
   };
-  menu.openPage("first");
+  const entry = chatSettingsPages.first.entries.find((one) => one.action === action);
+  if (entry) await entry.run(menu, { ...row });
+  else menu.openPage("first");
 }

@@ -47,7 +47,7 @@ function open(more: Partial<InboxRow> = {}): InboxRow {
     changeRow: (_id, fields) => Object.assign(row, fields),
     refresh: async () => undefined,
   };
-  chatSettings(options as ChatSettingsOptions, thread);
+  void chatSettings(options as ChatSettingsOptions, thread);
   return row;
 }
 

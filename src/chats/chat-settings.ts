@@ -19,10 +19,11 @@ export interface ChatSettingsOptions {
 /** The way to the menu of the open conversation, which comes when it is first opened. */
 export const createChatSettings =
   (options: ChatSettingsOptions) =>
-  async (thread: OpenThread): Promise<void> => {
+  /** With an action: goes right to what that entry of the menu does. */
+  async (thread: OpenThread, action?: string): Promise<void> => {
     try {
       const { chatSettings } = await onDemand(import("./chat-settings-menu"));
-      chatSettings(options, thread);
+      await chatSettings(options, thread, action);
     } catch (error) {
       options.app.notice(messageOf(error));
     }

@@ -158,6 +158,10 @@ export function createConversation(options: ConversationOptions) {
     async selectMessages(id?: string): Promise<void> {
       if (opened) await parts?.select(opened, id);
     },
+    /** What the menu of the conversation does under this name; the menu itself for any other. */
+    async openSettings(action: string): Promise<void> {
+      if (opened?.isOpen()) await parts?.openSettings(opened, action);
+    },
     async forwardMessage(id: string): Promise<void> {
       if (opened) await parts?.forward(opened, id);
     },

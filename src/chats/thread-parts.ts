@@ -177,6 +177,7 @@ export function createThreadParts(
     change,
     reply: replies.begin,
     select,
+    openSettings,
     seenMissedCalls: (thread: OpenThread, searching: boolean): string[] =>
       visibleMissedCallIds({ element: thread.part("messages"), searching }),
     async forward(thread: OpenThread, id: string): Promise<void> {

@@ -249,6 +249,7 @@ const press = bindButtonActions(
     messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
     historyJump: conversation.jumpToReplyOriginal,
+    contactAction: conversation.openSettings,
     ...chatList.actions,
     ...outbox.actions,
     ...sections.actions,

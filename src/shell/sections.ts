@@ -20,10 +20,11 @@ export const sections = [
   section({ routes: { places: {} }, style: "information", load: () => import("./places") }),
   section({ routes: { clinics: {} }, style: "information", load: () => import("./clinics") }),
   section({
-    routes: { people: {} },
+    routes: { people: {}, couriers: {}, beauty: {} },
     style: "people-directory",
     load: () => import("../contacts/people-directory"),
   }),
+  section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({
     routes: { privacy: {} },
     actions: ["contact", "block", "privacyRemove"],

@@ -1,0 +1,143 @@
+import { clock, shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { signsOf } from "../kit/signs";
+import type { App } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+import {
+  type ContactLoad,
+  loadContactSnapshot,
+  type PeerContactProfile,
+  publicContactSnapshot,
+} from "./contact-snapshot";
+
+/** «О контакте»: who the other person of a chat is, and what can be done with him. */
+
+type CardInput = Omit<PeerContactProfile, "id"> & { peer: string };
+
+interface CardState {
+  isLoading?: boolean;
+  /** What there is to say of the data; nothing when they are fresh. */
+  status?: string;
+  /** The server no longer shows him. */
+  isUnavailable?: boolean;
+}
+
+/** What the menu of the chat does, said once more here. */
+const entries = [
+  ["media", "photo", "Медиа, ссылки и документы"],
+  ["starred", "star", "Избранные сообщения"],
+  ["mute", "bell", "Уведомления"],
+  ["theme", "theme", "Тема чата"],
+  ["back", "back", "Назад к меню"],
+] as const;
+
+export function contactCardHtml(card: CardInput, { isLoading, status = "", isUnavailable }: CardState = {}): Markup {
+  const { peer, nickname, phone, bio, city, allow_calls: takesCalls = true } = card;
+  const name = card.name?.trim() ?? "";
+  const off = (isUnavailable || !takesCalls) && html` disabled`;
+  const number = isLoading ? "Проверяем данные контакта…" : phone || "Номер не указан или скрыт владельцем";
+  return html`<section id="peerContactCard">
+    <span class="avatar" data-peer-avatar="${peer}">${signsOf(name)[0]?.toLocaleUpperCase("ru") ?? "?"}</span>
+    <h3 dir="auto">${name || "Контакт"}</h3>
+    ${nickname && html`<p>@${nickname}</p>`}
+    <p>${number}</p>
+    <p role="status">${status}</p>
+    ${[bio, city].map((text) => text && html`<p class="about" dir="auto">${text}</p>`)}
+    <div class="plates"><button type="button" data-icon="call" data-audio-call="${peer}" data-call-name="${name}"${off}>Аудиозвонок</button><button type="button" data-icon="video" data-video-call="${peer}" data-call-name="${name}"${off}>Видеозвонок</button><button type="button" data-icon="search" data-close data-contact-action="search">Поиск</button></div>
+    ${entries.map(([action, icon, label]) => html`<button class="choice" type="button" data-icon="${icon}" data-contact-action="${action}">${label}</button>`)}
+  </section>`;
+}
+
+export interface ContactCardOptions extends Pick<App, "api" | "modal"> {
+  /** The other one, as the chat list shows him. */
+  chat: { peer: string; name: string; city: string };
+  owner: string;
+  /** The same account still looks at the same conversation. */
+  isCurrent: () => boolean;
+  store?: ContactLoad["store"];
+}
+
+const unconfirmed = "Нет подтверждённого соединения. Данные могут быть устаревшими.";
+
+/** Done when the card has its last content. */
+export async function openContactCard({
+  chat,
+  owner,
+  api,
+  modal,
+  isCurrent: isThere,
+  store = offlineStore,
+}: ContactCardOptions): Promise<void> {
+  const { peer } = chat;
+  const dialog = modal("О контакте", html`<div>${contactCardHtml(chat, { isLoading: true })}</div>`);
+  const card = dialog.querySelector("#peerContactCard") as HTMLElement;
+  const place = card.parentElement as HTMLElement;
+  const isCurrent = () => dialog.open && card.isConnected && isThere();
+
+  // what is left of a card must not call anybody
+  card.addEventListener("click", (event) => {
+    if (isCurrent()) return;
+    event.preventDefault();
+    event.stopPropagation();
+  });
+
+  /** The card stays the same element, with the photo that has come meanwhile and the pressed button. */
+  function paint(profile: PeerContactProfile | null, state: CardState = {}): void {
+    if (!isCurrent()) return;
+    const shown = { ...chat, ...profile, name: chat.name || profile?.name };
+    patchList(
+      place,
+      [shown],
+      "id",
+      () => card.id,
+      (input) => contactCardHtml(input, state),
+    );
+  }
+
+  const request = () => api(`peer-contact?${new URLSearchParams({ peer })}`, undefined, owner);
+  let copy: { profile: PeerContactProfile | null; label: string } | undefined;
+  try {
+    const result = await loadContactSnapshot({
+      ...{ owner, peer, store, request, isCurrent },
+      onValue(profile, detail) {
+        if (detail.kind === "denied") paint(null, { status: "Данные контакта больше недоступны", isUnavailable: true });
+        else if (detail.kind === "fresh") paint(profile);
+        else {
+          const when = detail.saved === null ? "" : ` от ${shortDate(detail.saved)}, ${clock(detail.saved)}`;
+          copy = { profile, label: `Сохранённая копия${when}.` };
+          paint(profile, { status: `${copy.label} Проверяем соединение…` });
+        }
+      },
+    });
+    if (result === "cached" && copy) paint(copy.profile, { status: `${copy.label} ${unconfirmed}` });
+    if (result === "unavailable")
+      paint(null, { status: "Не удалось загрузить данные. Сохранённой карточки пока нет." });
+  } catch {
+    // a browser that keeps nothing shows what the server says
+    const reply = await request().catch(() => null);
+    const profile = publicContactSnapshot(reply, peer);
+    paint(profile, profile ? {} : { status: "Не удалось обновить данные. Попробуйте открыть карточку снова." });
+  }
+}
+
+export function openSection({ api, modal, state, getOwner, takeTicket }: App) {
+  return {
+    actions: {
+      async contactCard(peer: string, { dataset }: HTMLElement): Promise<void> {
+        const owner = getOwner();
+        if (!owner) return;
+        const { chat: opened } = state;
+        const ticket = takeTicket();
+        const chat = { peer, name: dataset.contactName ?? "", city: dataset.contactCity ?? "" };
+        await openContactCard({
+          chat,
+          owner,
+          api,
+          modal,
+          isCurrent: () => ticket.isCurrent() && state.chat === opened,
+        });
+      },
+    },
+  };
+}
