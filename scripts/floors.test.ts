@@ -12,6 +12,7 @@ const sections = [
   "install",
   "notify",
   "sign-in",
+  "site",
   "sounds",
   "statistics",
 ];

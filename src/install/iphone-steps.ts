@@ -1,7 +1,8 @@
 import { elementsOf, html } from "../kit/html";
 
 export interface IphoneStepsOptions {
-  button: HTMLElement;
+  /** What the steps fold out of, where they do. */
+  button?: HTMLElement;
   status: HTMLElement;
   help: HTMLElement;
 }
@@ -9,7 +10,7 @@ export interface IphoneStepsOptions {
 /** No page can put itself on the home screen of an iPhone: it can only tell how, and only Safari does it. */
 export function renderIosSteps({ button, status, help }: IphoneStepsOptions): void {
   help.hidden = false;
-  button.ariaExpanded = "true";
+  if (button) button.ariaExpanded = "true";
   status.textContent = "Добавьте значок QUILBA на главный экран через Safari.";
   help.replaceChildren(
     ...elementsOf(html`
