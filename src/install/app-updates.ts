@@ -4,6 +4,7 @@ import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { App } from "../shell/app";
+import { isInstalledWebApp, isNativeApp } from "./native-app";
 
 async function followPhone(): Promise<void> {
   const parts = [import("./phone-settings"), import("./update-banner")] as const;
@@ -12,8 +13,22 @@ async function followPhone(): Promise<void> {
   installUpdateBanner();
 }
 
+/** From a browser's tab to the page that puts the app on the device in hand, or on the next one. */
+function offerInstallation(menu: Element | null): void {
+  if (isNativeApp() || isInstalledWebApp()) return;
+  const entry = elementOf(
+    html`<button id="installApp" type="button" data-icon="android" aria-label="Установить Квилба на главный экран">На телефон</button>`,
+  );
+  entry.onclick = () => location.assign("/download.html");
+  menu?.append(entry);
+  // the browser's own offer would cover the chats; the download page makes it when somebody asks for it
+  window.addEventListener("beforeinstallprompt", (event) => event.preventDefault());
+  window.addEventListener("appinstalled", () => entry.remove());
+}
+
 /** Updates on the app page: the menu's way to them, and what the Android app tells by itself. */
 export function openSection({ notice }: App): void {
+  const menu = document.querySelector(".header-menu");
   const entry = elementOf(
     html`<button type="button" data-icon="refresh"><span class="glyph">↻ </span>Проверить обновление</button>`,
   ) as HTMLButtonElement;
@@ -29,7 +44,8 @@ export function openSection({ notice }: App): void {
       entry.disabled = false;
     }
   };
-  document.querySelector(".header-menu")?.append(entry);
+  menu?.append(entry);
+  offerInstallation(menu);
 
   if (isInsideApp()) void followPhone();
 }

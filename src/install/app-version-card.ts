@@ -16,6 +16,7 @@ import {
   newerAndroidRelease,
 } from "./android-settings";
 import { showAppUpdateDialog } from "./app-update-dialog";
+import { isInstalledWebApp } from "./native-app";
 
 /** Which version this device has, which one there is, and the way from one to the other. */
 
@@ -40,14 +41,6 @@ interface Place {
   device: QuilbaDevice | undefined;
   /** Of the Android app; "" when nobody knows it. */
   version: string;
-}
-
-function isInstalledWebApp({ matchMedia, navigator }: Window): boolean {
-  try {
-    return matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
-  } catch {
-    return false;
-  }
 }
 
 function isVersion(version: unknown): version is string {

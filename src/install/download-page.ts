@@ -3,16 +3,13 @@ import { createShellRegistration } from "../offline/shell-registration";
 import { isDemoUpdateContext, isIosDevice } from "./android-settings";
 import { mountInvitation } from "./invitation";
 import { renderIosSteps } from "./iphone-steps";
-import { isNativeApp } from "./native-app";
+import { isInstalledWebApp, isNativeApp } from "./native-app";
 import { createPackageCheck, type PackageCheckOptions } from "./package-check";
 import { bindWebInstall } from "./web-install";
 
 /** The one page that tells every device how to get the app: what suits the device in hand comes first. */
 
 const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
-
-const isStandalone = (): boolean =>
-  matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
 
 const moveToTop = (section: HTMLElement) => document.querySelector("main > h1")?.after(section);
 
@@ -61,7 +58,7 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
   const isNative = isNativeApp();
   const isAndroid = /android/i.test(navigator.userAgent);
   const isIos = isIosDevice();
-  const isInstalled = isNative || isStandalone();
+  const isInstalled = isNative || isInstalledWebApp();
   const isDemo = isDemoUpdateContext();
   const button = part<HTMLButtonElement>("installApp");
   const status = part("installStatus");

@@ -1,4 +1,4 @@
-/** The pages of the site inside the Android app: there is nothing to install, and the way in is another one. */
+/** Where there is nothing left to install. */
 
 interface Place {
   navigator: { userAgent: string };
@@ -10,6 +10,15 @@ export const isNativeApp = ({ navigator, QuilbaDevice, QuilbaPlugins }: Place = 
   /(^|\s)QUILBANative\/\d+(\.\d+)*(\s|$)/.test(navigator.userAgent) ||
   QuilbaDevice?.version !== undefined ||
   QuilbaPlugins !== undefined;
+
+/** It was put on the home screen, or into a window of its own. */
+export function isInstalledWebApp({ matchMedia, navigator }: Window = window): boolean {
+  try {
+    return matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
+  } catch {
+    return false;
+  }
+}
 
 /** Takes it off the page, for the eye and for who listens. */
 export function putAway(element: HTMLElement): void {

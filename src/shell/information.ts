@@ -58,6 +58,7 @@ export function openSection(app: App) {
           html`${head("Ваш QUILBA")}
             <div class="tiles joined">${tiles(sections)}
               <a class="tile" href="/account" data-icon="key"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
+            <nav class="tiles joined" aria-label="Платные услуги"><a class="tile" href="/catalog.html" data-icon="price"><span class="glyph">₽ </span>Каталог услуг</a></nav>
             ${versionCard}
             <section class="card feedback-card">
               <h2 data-icon="mail"><span class="glyph">✉ </span>Обратная связь</h2>

@@ -8,7 +8,8 @@ export const versionCard = html`<section class="card section-version">
     <p data-available-version role="status"></p>
     <button class="secondary" type="button" data-version-check>Проверить обновление</button>
     <a class="primary" href="/android-update.html" data-version-action>Скачать Android</a>
-    <p class="links"><a class="text-button" href="/home.html">Наш сайт</a> <a class="text-button" href="/download.html#ios">Установка на iPhone</a></p></section>`;
+    <p class="links"><a class="text-button" href="/home.html" target="_blank" rel="noopener" data-icon="out"><span class="glyph">↗ </span>Наш сайт</a>
+      <a class="text-button" href="/download.html#ios">Установка на iPhone</a></p></section>`;
 
 export async function fillVersionCard({ main, takeTicket }: App): Promise<void> {
   const card = main.querySelector<HTMLElement>(".section-version");
