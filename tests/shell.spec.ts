@@ -213,11 +213,18 @@ test.describe("on a phone", () => {
     await openApp(page, service);
     const touch = await context.newCDPSession(page);
     const swipe = async (from: number, to: number, y: number) => {
-      const at = (x: number) => [{ x, y }];
-      await touch.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: at(from) });
-      await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at((from + to) / 2) });
-      await touch.send("Input.dispatchTouchEvent", { type: "touchMove", touchPoints: at(to) });
-      await touch.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+      // the finger's own clock: a busy machine may take longer over four touches than a swipe lasts
+      const began = Date.now() / 1000;
+      const send = (type: "touchStart" | "touchMove" | "touchEnd", x: number | null, after: number) =>
+        touch.send("Input.dispatchTouchEvent", {
+          type,
+          touchPoints: x === null ? [] : [{ x, y }],
+          timestamp: began + after,
+        });
+      await send("touchStart", from, 0);
+      await send("touchMove", (from + to) / 2, 0.05);
+      await send("touchMove", to, 0.1);
+      await send("touchEnd", null, 0.15);
     };
     await swipe(300, 100, 400);
     await expect(title(page)).toHaveText("Звонки");
