@@ -3,6 +3,7 @@ import { calls } from "./native-shell/calls";
 import { documentSaver } from "./native-shell/document-saver";
 import { mediaPermissions } from "./native-shell/media-permissions";
 import { notifications } from "./native-shell/notifications";
+import { phoneContacts } from "./native-shell/phone-contacts";
 import { sharePlugins } from "./native-shell/share-plugins";
 import { updates } from "./native-shell/updates";
 import { test as base } from "./service";
@@ -14,7 +15,7 @@ import { test as base } from "./service";
  *
  * Tests of a single module can call a part, too.
  */
-const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls, updates];
+const parts = [documentSaver, sharePlugins, mediaPermissions, notifications, calls, updates, phoneContacts];
 
 declare global {
   interface Window {

@@ -59,8 +59,20 @@ interface QuilbaDocumentSave {
 interface QuilbaPlugins {
   filesystem?: QuilbaFilesystem;
   share?: QuilbaShare;
-  /** Its `openSettings` opens what Android lets the app do. */
-  PhoneContacts?: { openSettings(): Promise<unknown> };
+  PhoneContacts?: QuilbaPhoneContacts;
+}
+
+/** The phone's own book. An older shell lacks some of it. */
+interface QuilbaPhoneContacts {
+  /** Opens what Android lets the app do. */
+  openSettings(): Promise<unknown>;
+  /** The entries, or a record with them. It asks the person for access when it has to. */
+  read?(): Promise<unknown>;
+  /** The same without a question: it fails when the app has no access. */
+  readGranted?(): Promise<unknown>;
+  /** `contacts` is "granted", "limited" (to those that the person has chosen), or anything else for no access. */
+  checkPermissions?(): Promise<{ contacts?: unknown }>;
+  addListener?(event: "contactsChanged", listener: () => void): Promise<{ remove(): Promise<unknown> }>;
 }
 
 /** The app's cache folder: every path begins there. Bytes travel in Base64. */

@@ -1,0 +1,69 @@
+import { isRecord } from "../kit/records";
+
+/** One entry of the phone's own book. */
+export interface PhonebookEntry {
+  /** Its place in the phone's list. */
+  key: string;
+  /** The phone's own id for it, or "". */
+  deviceId: string;
+  name: string;
+  phones: string[];
+  emails: string[];
+}
+
+export interface PhonebookIndex {
+  size: number;
+  /** All that match, in the phone's order. */
+  search(query?: string): readonly PhonebookEntry[];
+}
+
+const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+const textsOf = (list: unknown, one: unknown): string[] => [
+  ...new Set([...(Array.isArray(list) ? list : []), one].map(textOf).filter(Boolean)),
+];
+
+function readEntry(value: unknown, place: number): PhonebookEntry {
+  const { deviceId, name, phones, phone, emails, email } = isRecord(value) ? value : {};
+  return {
+    key: String(place),
+    deviceId: typeof deviceId === "string" ? deviceId : "",
+    name: textOf(name),
+    phones: textsOf(phones, phone),
+    emails: textsOf(emails, email),
+  };
+}
+
+// Russian has no rules of its own for small letters, and asking for them by name takes eight times as long
+const fold = (text: string): string =>
+  text.normalize("NFKC").toLowerCase().replaceAll("ё", "е").replace(/\s+/g, " ").trim();
+
+export const digitsOf = (text: string): string => text.replace(/\D/g, "");
+
+/** The digits of a search for a number; "" for any other search. */
+export function searchedDigits(query: string): string {
+  const text = query.normalize("NFKC").trim();
+  return /^[+\d\s().-]+$/.test(text) ? digitsOf(text) : "";
+}
+
+/** Everything that a search compares is written down once. Every entry stays, also one without a name or a number. */
+export function createPhonebookIndex(contacts: unknown): PhonebookIndex {
+  if (!Array.isArray(contacts)) throw new Error("Не удалось прочитать телефонную книгу");
+  const entries = contacts.map(readEntry);
+  const texts = entries.map(({ name, phones, emails }) => fold([name, ...phones, ...emails].join(" ")));
+  const numbers = entries.map(({ phones }) => phones.map(digitsOf));
+
+  return {
+    size: entries.length,
+    search(query = "") {
+      const text = fold(query);
+      if (!text) return entries;
+      const digits = searchedDigits(query);
+      const terms = text.split(" ");
+      return entries.filter((_, place) =>
+        digits
+          ? texts[place]?.includes(text) || numbers[place]?.some((number) => number.includes(digits))
+          : terms.every((term) => texts[place]?.includes(term)),
+      );
+    },
+  };
+}

@@ -1,0 +1,243 @@
+import { elementsOf, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { createTickets } from "../kit/ticket";
+import { phonebookAction } from "./demo-phonebook-action";
+import { mountLongList } from "./long-list";
+import type { PhonebookMatch, PhonebookMember } from "./phonebook-batches";
+import type { PhonebookReadResult } from "./phonebook-cache";
+import { createPhonebookIndex, digitsOf, type PhonebookEntry, searchedDigits } from "./phonebook-index";
+import { phonebookSimActions } from "./phonebook-sim-actions";
+
+export interface PhonebookView {
+  /** Searches again for what stands in the field. */
+  refreshSearch(): void;
+  /** Reads the phone's book again. Nobody has pressed for it: what is still right stays as it is. */
+  reload(): Promise<void>;
+  destroy(): void;
+}
+
+export interface PhonebookScreenOptions {
+  root: HTMLElement;
+  /** `onPreview` takes an older copy, as long as the phone has not answered. */
+  readContacts: (onPreview?: (result: PhonebookReadResult) => void) => Promise<PhonebookReadResult>;
+  /** Finds the members. `onBatch` answers false when nobody waits for them any more. */
+  matchContacts?: (
+    entries: readonly PhonebookEntry[],
+    onBatch: (matches: readonly PhonebookMatch[]) => boolean,
+    /** Nobody has pressed for it: an answer of the last minutes will do. */
+    options: { mayKeep: boolean },
+  ) => Promise<readonly PhonebookMatch[]>;
+  isCurrent?: () => boolean;
+  onMessage: (member: PhonebookMember) => void;
+  onInvite: (entry: PhonebookEntry) => void;
+  /** Before the first read. */
+  onReady?: (view: PhonebookView) => void;
+}
+
+const rowHeight = 128;
+
+const screen = html`<form class="inbox-search" role="search"><input type="search" autocomplete="off" enterkeyhint="search" maxlength="200" placeholder="Имя или номер телефона"><button class="icon-only" data-icon="search" type="submit" aria-label="Найти контакт телефона"></button></form>
+  <button class="icon-only" data-icon="refresh" type="button">Обновить контакты</button>
+  <p class="count" role="status">Читаем контакты телефона…</p>
+  <div class="phonebook" tabindex="0" role="group"><div></div></div>`;
+
+/** What the list doesn't show, and why. */
+function restOf({ complete, permission, cached, readFailed }: PhonebookReadResult): string {
+  if (permission === "limited")
+    return " · Доступны только выбранные контакты. Чтобы видеть всю книгу, разрешите полный доступ к контактам в настройках iPhone.";
+  if (readFailed) return " · Сохранённая копия · обновление телефона пока недоступно";
+  if (cached) return " · Сохранённая копия, обновляем…";
+  return complete ? "" : " · Телефон передал только часть контактов. Обновите список.";
+}
+
+/** What a row is known by: the phone's own id where it tells the entries apart, since it outlasts a change of the book. */
+const rowIds = new WeakMap<PhonebookEntry, string>();
+
+function nameRows(entries: readonly PhonebookEntry[]): void {
+  const known = new Set([""]);
+  for (const entry of entries) {
+    const { key, deviceId } = entry;
+    rowIds.set(entry, known.has(deviceId) ? key : `id ${deviceId}`);
+    known.add(deviceId);
+  }
+}
+
+/** The phone's own book: every entry, whether it is a member, and how to reach it. */
+export async function mountPhonebook({
+  root,
+  readContacts,
+  matchContacts,
+  isCurrent = () => true,
+  onMessage,
+  onInvite,
+  onReady,
+}: PhonebookScreenOptions): Promise<PhonebookView> {
+  const life = createLifetime();
+  const runs = createTickets();
+  root.replaceChildren(...elementsOf(screen));
+  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const form = part<HTMLFormElement>("form");
+  const field = part<HTMLInputElement>("input");
+  const refresh = part<HTMLButtonElement>("[data-icon=refresh]");
+  const status = part("[role=status]");
+  const area = part(".phonebook");
+
+  let book = createPhonebookIndex([]);
+  /** What the phone gave last; null before the first answer, and after a refusal. */
+  let shown: PhonebookReadResult | null = null;
+  let matches = new Map<string, PhonebookMember | null>();
+  let isMatching = false;
+  let isReading = false;
+  let wanted: { isPressed: boolean } | null = null;
+  let found: readonly PhonebookEntry[] = [];
+  /** Those of a search for a number. */
+  let digits = "";
+
+  const isLive = () => !life.ended && area.isConnected && isCurrent();
+
+  function tell(text: string): void {
+    if (status.textContent !== text) status.textContent = text;
+  }
+
+  function row(entry: PhonebookEntry): Markup {
+    const { key, name, phones, emails } = entry;
+    const { label, status, disabled, member } = phonebookAction(matches, key, isMatching);
+    const meant = digits && phones.find((phone) => digitsOf(phone).includes(digits));
+    const address = meant || phones[0] || emails[0];
+    const off = disabled && html` disabled title="Обновите контакты после восстановления соединения"`;
+    return html`<div class="phone-contact${member && " member"}" data-key="${key}"><div><b dir="auto">${name || phones[0] || "Контакт без имени"}</b><span>${address || "Без номера"}</span><small title="${status}">${status}</small>${address && phonebookSimActions(address)}</div><button class="secondary" type="button"${off}>${label}</button></div>`;
+  }
+
+  const list = mountLongList<PhonebookEntry>({
+    ...{ list: part(".phonebook > div"), scroller: area, rowHeight, attribute: "data-key", life },
+    key: (entry) => rowIds.get(entry) ?? entry.key,
+    draw: row,
+  });
+
+  /** Another search begins at the top; whatever else happens, the reader keeps his place. */
+  function filter({ isSearch = false } = {}): void {
+    if (!shown || !isLive()) return;
+    const isLimited = shown.permission === "limited";
+    field.ariaLabel = isLimited ? "Поиск по разрешённым контактам" : "Поиск по всей телефонной книге";
+    area.ariaLabel = isLimited ? "Разрешённые контакты телефона" : "Все контакты телефона";
+    digits = searchedDigits(field.value);
+    found = book.search(field.value);
+    tell(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}`);
+    list.set(found, { isOther: isSearch });
+  }
+
+  const draw = () => list.set(found);
+
+  function show(result: PhonebookReadResult): void {
+    if (!shown || !sameData(shown.contacts, result.contacts)) {
+      book = createPhonebookIndex(result.contacts);
+      nameRows(book.search());
+      matches = new Map();
+    }
+    shown = result;
+    filter();
+  }
+
+  function showFailure(error: unknown): void {
+    shown = null;
+    book = createPhonebookIndex([]);
+    matches = new Map();
+    found = [];
+    draw();
+    tell(messageOf(error, "Не удалось прочитать контакты телефона"));
+  }
+
+  async function findMembers(isRunning: () => boolean, mayKeep: boolean): Promise<void> {
+    if (!matchContacts) return;
+    const answered = new Set<string>();
+    function onBatch(batch: readonly PhonebookMatch[]): boolean {
+      if (!isRunning()) return false;
+      for (const [key, member] of batch) {
+        answered.add(key);
+        matches.set(key, member);
+      }
+      draw();
+      return true;
+    }
+    try {
+      const all = await matchContacts(book.search(), onBatch, { mayKeep });
+      if (!isRunning()) return;
+      matches = new Map(all);
+    } catch {
+      if (!isRunning()) return;
+      // whoever was no member may have become one since
+      for (const [key, member] of matches) if (!member && !answered.has(key)) matches.delete(key);
+      tell(`${status.textContent} · Проверка QUILBA недоступна`);
+    }
+    isMatching = false;
+    draw();
+  }
+
+  async function reload(isPressed: boolean): Promise<void> {
+    if (!isLive()) return;
+    if (isPressed || !shown) {
+      refresh.disabled = true;
+      tell(shown ? "Обновляем контакты телефона…" : "Читаем контакты телефона…");
+    }
+    if (isReading) {
+      wanted = { isPressed: isPressed || wanted?.isPressed === true };
+      return;
+    }
+    const run = runs.take();
+    const isRunning = () => run.isCurrent() && isLive();
+    isReading = true;
+    isMatching = matchContacts !== undefined;
+    try {
+      // what stands there already is no older than the device's copy
+      const result = await readContacts(shown ? undefined : (copy) => isRunning() && show(copy));
+      if (!isRunning()) return;
+      show(result);
+      isReading = false;
+      refresh.disabled = false;
+      await findMembers(isRunning, !isPressed);
+    } catch (error) {
+      if (isRunning()) showFailure(error);
+    } finally {
+      if (run.isCurrent()) {
+        isReading = false;
+        refresh.disabled = false;
+        const next = wanted;
+        wanted = null;
+        if (next) setTimeout(reload, 0, next.isPressed);
+      }
+    }
+  }
+
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    filter({ isSearch: true });
+    // the on-screen keyboard makes room for what was found
+    field.blur();
+  };
+  field.oninput = () => filter({ isSearch: true });
+  refresh.onclick = () => reload(true);
+  area.onclick = ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const key = button?.closest<HTMLElement>("[data-key]")?.dataset.key;
+    const entry = book.search()[Number(key)];
+    if (!button || !entry || !isLive()) return;
+    const { retry, member } = phonebookAction(matches, entry.key, isMatching);
+    if (retry) void reload(true);
+    else if (member) onMessage(member);
+    else onInvite(entry);
+  };
+
+  const view: PhonebookView = {
+    refreshSearch: () => filter({ isSearch: true }),
+    reload: () => reload(false),
+    destroy() {
+      runs.expire();
+      life.end();
+    },
+  };
+  onReady?.(view);
+  await reload(false);
+  return view;
+}

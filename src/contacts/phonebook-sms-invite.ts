@@ -1,0 +1,26 @@
+import { openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { phonebookDialNumber } from "./phonebook-sim-actions";
+
+/** The page always knows the newest package; the address of a package ends with the next one. */
+const body = `Присоединяйтесь к QUILBA! Скачать приложение для Android (APK): ${__OPERATOR__.site}/download.html`;
+
+export function smsInvitationLinks({ phones }: { phones: readonly string[] }): { phone: string; href: string }[] {
+  const numbers = new Set(phones.flatMap((phone) => phonebookDialNumber(phone) ?? []));
+  return [...numbers].map((phone) => ({ phone, href: `sms:${phone}?body=${encodeURIComponent(body)}` }));
+}
+
+/** Somebody of the phone book is invited by the phone's own SMS, which the person sends himself. */
+export function openPhonebookSmsInvite(
+  entry: { phones: readonly string[] },
+  { isCurrent = () => true }: { isCurrent?: () => boolean } = {},
+): HTMLDialogElement | undefined {
+  if (!isCurrent()) return undefined;
+  const links = smsInvitationLinks(entry).map(
+    ({ phone, href }) => html`<a class="choice" data-icon="sms" href="${href}">SMS на ${phone}</a>`,
+  );
+  return openDialog(html`<dialog class="sheet" aria-label="Пригласить в QUILBA по SMS"><h2>Пригласить по SMS</h2>
+    <p class="hint">Поиск выполнен только в демоверсии. Если человек уже пользуется QUILBA 2.0, приглашение ему не нужно. Выберите номер: откроется SMS со ссылкой на Android APK QUILBA 2.0. Отправку подтвердите сами; действует тариф вашей SIM-карты.</p>
+    ${links.length > 0 ? links : html`<p>У этого контакта нет подходящего номера телефона.</p>`}
+    <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
+}

@@ -1,0 +1,70 @@
+/** The phone's own book, and what the app may see of it. */
+export interface PhoneBook {
+  /** "prompt": the person is asked at the first read. */
+  access: "granted" | "limited" | "denied" | "prompt";
+  /** What the person answers then. */
+  answer: "granted" | "limited" | "denied";
+  entries: { deviceId?: string; name?: string; phones?: string[]; emails?: string[] }[];
+  /** How many entries the phone can give: a large book may come in part. */
+  readable: number;
+  /** How long a read takes. */
+  readMs: number;
+  /** How often the whole book was read. */
+  reads: number;
+  /** The person has changed an entry in the phone's own app. */
+  change: (place: number, entry: PhoneBook["entries"][number]) => void;
+}
+
+declare global {
+  interface Phone {
+    book: PhoneBook;
+  }
+  interface Window {
+    phone: Phone;
+  }
+}
+
+export function phoneContacts(): void {
+  const listeners = new Set<() => void>();
+  const book: PhoneBook = {
+    access: "granted",
+    answer: "granted",
+    entries: [],
+    readable: Number.POSITIVE_INFINITY,
+    readMs: 50,
+    reads: 0,
+    change(place, entry) {
+      book.entries[place] = entry;
+      window.dispatchEvent(new Event("quilba-phonebook-changed"));
+      for (const listener of listeners) listener();
+    },
+  };
+  window.phone = Object.assign(window.phone ?? {}, { book });
+
+  async function readGranted() {
+    if (book.access !== "granted" && book.access !== "limited") throw new Error("Нет доступа к контактам телефона");
+    book.reads += 1;
+    await new Promise((done) => setTimeout(done, book.readMs));
+    // everything crosses the bridge as JSON
+    const all = JSON.parse(JSON.stringify(book.entries)) as PhoneBook["entries"];
+    // the person has chosen every second one
+    if (book.access === "limited")
+      return { contacts: all.filter((_, place) => place % 2 === 0), complete: false, permission: "limited" };
+    return { contacts: all.slice(0, book.readable), complete: all.length <= book.readable };
+  }
+
+  const PhoneContacts: QuilbaPhoneContacts = {
+    openSettings: async () => window.QuilbaDevice?.openSettings?.(),
+    async read() {
+      if (book.access === "prompt") book.access = book.answer;
+      return readGranted();
+    },
+    readGranted,
+    checkPermissions: async () => ({ contacts: book.access }),
+    async addListener(_, listener) {
+      listeners.add(listener);
+      return { remove: async () => listeners.delete(listener) };
+    },
+  };
+  window.QuilbaPlugins = Object.assign(window.QuilbaPlugins ?? {}, { PhoneContacts });
+}
