@@ -2,6 +2,7 @@ import { openPublicContactProfile } from "../account/demo-public-profile";
 import { ask } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
+import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { mountContactForm } from "./address-book-form";
@@ -142,4 +143,14 @@ part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {
   // the on-screen keyboard makes room for what was found
   search.blur();
 };
-start().catch((error: unknown) => tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));
+/** Inside the Android app the phone's own book takes the place of this one. */
+async function startPhonebook(plugin: QuilbaPhoneContacts): Promise<void> {
+  window.quilbaBack = async () => location.replace("/app#chats");
+  const { openPhonebook } = await onDemand(import("./phonebook-page"));
+  openPhonebook(plugin);
+}
+
+const phone = window.QuilbaPlugins?.PhoneContacts;
+(phone ? startPhonebook(phone) : start()).catch((error: unknown) =>
+  tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")),
+);

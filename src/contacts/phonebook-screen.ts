@@ -75,7 +75,7 @@ export async function mountPhonebook({
   onReady,
 }: PhonebookScreenOptions): Promise<PhonebookView> {
   const life = createLifetime();
-  const runs = createTickets();
+  const lookups = createTickets();
   root.replaceChildren(...elementsOf(screen));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const form = part<HTMLFormElement>("form");
@@ -95,6 +95,7 @@ export async function mountPhonebook({
   /** Those of a search for a number. */
   let digits = "";
 
+  const isChecking = () => matchContacts !== undefined && (isReading || isMatching);
   const isLive = () => !life.ended && area.isConnected && isCurrent();
 
   function tell(text: string): void {
@@ -103,7 +104,7 @@ export async function mountPhonebook({
 
   function row(entry: PhonebookEntry): Markup {
     const { key, name, phones, emails } = entry;
-    const { label, status, disabled, member } = phonebookAction(matches, key, isMatching);
+    const { label, status, disabled, member } = phonebookAction(matches, key, isChecking());
     const meant = digits && phones.find((phone) => digitsOf(phone).includes(digits));
     const address = meant || phones[0] || emails[0];
     const off = disabled && html` disabled title="Обновите контакты после восстановления соединения"`;
@@ -130,18 +131,23 @@ export async function mountPhonebook({
 
   const draw = () => list.set(found);
 
-  function show(result: PhonebookReadResult): void {
-    if (!shown || !sameData(shown.contacts, result.contacts)) {
+  /** Answers whether the book is another one than before. */
+  function show(result: PhonebookReadResult): boolean {
+    const isNew = !shown || !sameData(shown.contacts, result.contacts);
+    if (isNew) {
       book = createPhonebookIndex(result.contacts);
       nameRows(book.search());
       matches = new Map();
     }
     shown = result;
     filter();
+    return isNew;
   }
 
   function showFailure(error: unknown): void {
     shown = null;
+    lookups.expire();
+    isMatching = false;
     book = createPhonebookIndex([]);
     matches = new Map();
     found = [];
@@ -149,11 +155,13 @@ export async function mountPhonebook({
     tell(messageOf(error, "Не удалось прочитать контакты телефона"));
   }
 
-  async function findMembers(isRunning: () => boolean, mayKeep: boolean): Promise<void> {
+  async function findMembers(mayKeep: boolean): Promise<void> {
     if (!matchContacts) return;
+    const lookup = lookups.take();
+    const isWanted = () => lookup.isCurrent() && isLive();
     const answered = new Set<string>();
     function onBatch(batch: readonly PhonebookMatch[]): boolean {
-      if (!isRunning()) return false;
+      if (!isWanted()) return false;
       for (const [key, member] of batch) {
         answered.add(key);
         matches.set(key, member);
@@ -161,12 +169,14 @@ export async function mountPhonebook({
       draw();
       return true;
     }
+    isMatching = true;
+    draw();
     try {
       const all = await matchContacts(book.search(), onBatch, { mayKeep });
-      if (!isRunning()) return;
+      if (!isWanted()) return;
       matches = new Map(all);
     } catch {
-      if (!isRunning()) return;
+      if (!isWanted()) return;
       // whoever was no member may have become one since
       for (const [key, member] of matches) if (!member && !answered.has(key)) matches.delete(key);
       tell(`${status.textContent} · Проверка QUILBA недоступна`);
@@ -185,29 +195,22 @@ export async function mountPhonebook({
       wanted = { isPressed: isPressed || wanted?.isPressed === true };
       return;
     }
-    const run = runs.take();
-    const isRunning = () => run.isCurrent() && isLive();
     isReading = true;
-    isMatching = matchContacts !== undefined;
+    let isNew = false;
     try {
       // what stands there already is no older than the device's copy
-      const result = await readContacts(shown ? undefined : (copy) => isRunning() && show(copy));
-      if (!isRunning()) return;
-      show(result);
-      isReading = false;
-      refresh.disabled = false;
-      await findMembers(isRunning, !isPressed);
+      const result = await readContacts(shown ? undefined : (copy) => isLive() && isReading && show(copy));
+      if (isLive()) isNew = show(result);
     } catch (error) {
-      if (isRunning()) showFailure(error);
-    } finally {
-      if (run.isCurrent()) {
-        isReading = false;
-        refresh.disabled = false;
-        const next = wanted;
-        wanted = null;
-        if (next) setTimeout(reload, 0, next.isPressed);
-      }
+      if (isLive()) showFailure(error);
     }
+    isReading = false;
+    refresh.disabled = false;
+    // a lookup that is on its way with the same numbers is still right
+    if (shown && isLive() && (isNew || isPressed || !isMatching)) await findMembers(!isPressed);
+    const next = wanted;
+    wanted = null;
+    if (next) setTimeout(reload, 0, next.isPressed);
   }
 
   form.onsubmit = (event) => {
@@ -223,7 +226,7 @@ export async function mountPhonebook({
     const key = button?.closest<HTMLElement>("[data-key]")?.dataset.key;
     const entry = book.search()[Number(key)];
     if (!button || !entry || !isLive()) return;
-    const { retry, member } = phonebookAction(matches, entry.key, isMatching);
+    const { retry, member } = phonebookAction(matches, entry.key, isChecking());
     if (retry) void reload(true);
     else if (member) onMessage(member);
     else onInvite(entry);
@@ -233,7 +236,6 @@ export async function mountPhonebook({
     refreshSearch: () => filter({ isSearch: true }),
     reload: () => reload(false),
     destroy() {
-      runs.expire();
       life.end();
     },
   };

@@ -22,5 +22,5 @@ export function openPhonebookSmsInvite(
   return openDialog(html`<dialog class="sheet" aria-label="Пригласить в QUILBA по SMS"><h2>Пригласить по SMS</h2>
     <p class="hint">Поиск выполнен только в демоверсии. Если человек уже пользуется QUILBA 2.0, приглашение ему не нужно. Выберите номер: откроется SMS со ссылкой на Android APK QUILBA 2.0. Отправку подтвердите сами; действует тариф вашей SIM-карты.</p>
     ${links.length > 0 ? links : html`<p>У этого контакта нет подходящего номера телефона.</p>`}
-    <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
+    <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
 }

@@ -1,0 +1,76 @@
+import { createLifetime, endWithPage } from "../kit/lifetime";
+import { isRecord, messageOf } from "../kit/records";
+import { openPageAccount, type PageAccount } from "./contact-account";
+import { openMemberChat } from "./member-chat";
+import { collectPhonebookMatches, type PhonebookMatch } from "./phonebook-batches";
+import { readPhonebookWithCache } from "./phonebook-cache";
+import { matchPhonebookWithCache } from "./phonebook-members";
+import { mountPhonebook } from "./phonebook-screen";
+import { openPhonebookSmsInvite } from "./phonebook-sms-invite";
+import { watchPhonebookChanges } from "./phonebook-watch";
+
+function readMatch(value: unknown): PhonebookMatch[] {
+  if (!Array.isArray(value) || typeof value[0] !== "string") return [];
+  const member: unknown = value[1];
+  if (member === null) return [[value[0], null]];
+  return isRecord(member) && typeof member.id === "string" ? [[value[0], { id: member.id }]] : [];
+}
+
+function readMatches(reply: unknown): PhonebookMatch[] {
+  if (!Array.isArray(reply)) throw new Error("Не удалось проверить участников QUILBA");
+  return reply.flatMap(readMatch);
+}
+
+/** The page of contacts inside the Android app: the phone's own book stands there, whoever is signed in. */
+export function openPhonebook(plugin: QuilbaPhoneContacts): void {
+  const part = (selector: string) => document.querySelector(selector) as HTMLElement;
+  const life = createLifetime();
+  endWithPage(life);
+  const isCurrent = () => !life.ended;
+  let opening: Promise<PageAccount> | undefined;
+
+  /** The book can be read without it, so a failure is not the end: the next need asks again. */
+  async function getAccount(): Promise<PageAccount> {
+    opening ??= openPageAccount();
+    opening.catch(() => {
+      opening = undefined;
+    });
+    return opening;
+  }
+
+  function tell(text: string): void {
+    part("#status").textContent = text;
+  }
+
+  async function write(peer: string): Promise<void> {
+    const account = await getAccount().catch(() => {
+      throw new Error("Не удалось определить аккаунт. Подключитесь к сети и повторите.");
+    });
+    await openMemberChat(account, peer);
+  }
+
+  for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
+  tell("Контакты вашего телефона");
+  void mountPhonebook({
+    root: part("#list"),
+    isCurrent,
+    readContacts: (onPreview) => readPhonebookWithCache({ plugin, onPreview }),
+    matchContacts: (contacts, onBatch, { mayKeep }) =>
+      matchPhonebookWithCache({
+        ...{ contacts, onBatch, isCurrent, mayKeep },
+        async match(emit) {
+          const { api } = await getAccount();
+          return collectPhonebookMatches({
+            ...{ contacts, onBatch: emit, isCurrent },
+            requestBatch: async (batch) => readMatches(await api("address-book/phone-members", { contacts: batch })),
+          });
+        },
+      }),
+    onMessage: ({ id }) => void write(id).catch((error: unknown) => tell(messageOf(error, "Не удалось открыть чат"))),
+    onInvite: (entry) => void openPhonebookSmsInvite(entry, { isCurrent }),
+    onReady(view) {
+      life.own(view.destroy);
+      life.own(watchPhonebookChanges({ plugin, onChange: view.reload }));
+    },
+  });
+}

@@ -1,0 +1,123 @@
+import type { Page } from "@playwright/test";
+import { expect, test } from "./native-shell";
+import { openApp, type TestService } from "./service";
+
+declare global {
+  interface Window {
+    blankFrames: number;
+  }
+}
+
+const count = 5000;
+
+/** Every hundredth entry is a member. */
+function addMembers(service: TestService): void {
+  service.change(({ db }) => {
+    const account = db.prepare("insert into accounts (id, created, profile) values (?, 0, ?)");
+    const login = db.prepare("insert into logins (contact, account, confirmed) values (?, ?, 0)");
+    db.transaction(() => {
+      for (let n = 0; n < count; n += 100) {
+        account.run(`member-${n}`, JSON.stringify({ name: `Участник ${n}`, allow_messages: 1, allow_calls: 1 }));
+        login.run(`+7900${1_000_000 + n}`, `member-${n}`);
+      }
+    })();
+  });
+}
+
+/** Fills the phone's own book before the page reads it. */
+const fillBook = (page: Page, more: Partial<Phone["book"]> = {}) =>
+  page.addInitScript(
+    ([count, more]) => {
+      const entries = Array.from({ length: count }, (_, n) => ({
+        deviceId: String(n),
+        name: `Знакомый ${n}`,
+        phones: [`8 (900) ${1_000_000 + n}`],
+      }));
+      Object.assign(window.phone.book, { entries }, more);
+    },
+    [count, more] as const,
+  );
+
+const row = (page: Page, name: string) =>
+  page.locator(".phone-contact", { has: page.getByText(name, { exact: true }) });
+const status = (page: Page) => page.locator("#list [role=status]");
+const list = (page: Page) => page.getByRole("group", { name: "Все контакты телефона" });
+
+/** The person was in another app: the dialler, or the settings. */
+const comeBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("focus")));
+
+test("5,000 entries of the phone: none is blank while they fly by, members are marked, a changed number is followed", async ({
+  page,
+  service,
+  context,
+}) => {
+  addMembers(service);
+  await service.signIn(context, "Анна");
+  await fillBook(page);
+  let lookups = 0;
+  page.on("response", (response) => {
+    if (!response.url().endsWith("/phone-members")) return;
+    lookups += 1;
+    if (response.request().postData()?.includes("Знакомый")) throw new Error("a name has left the phone");
+  });
+  await openApp(page, service);
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(row(page, "Знакомый 0")).toContainText("Есть в QUILBA");
+  await expect(row(page, "Знакомый 1")).toContainText("Не найден в демоверсии");
+  await expect(status(page)).toHaveText("Контактов: 5000 · найдено: 5000");
+  await expect.poll(() => lookups).toBe(10);
+
+  await list(page).evaluate(() => {
+    const area = document.querySelector(".phonebook") as HTMLElement;
+    Object.assign(window, { blankFrames: 0 });
+    const look = () => {
+      const { left, top, bottom } = area.getBoundingClientRect();
+      const isRow = (y: number) => document.elementFromPoint(left + 20, y)?.closest(".phone-contact");
+      if (!isRow(top + 5) || !isRow(bottom - 5)) Object.assign(window, { blankFrames: window.blankFrames + 1 });
+      follow();
+    };
+    // what has just been painted
+    const follow = () => requestAnimationFrame(() => setTimeout(look));
+    follow();
+  });
+  await list(page).hover();
+  for (let turn = 0; turn < 40; turn++) await page.mouse.wheel(0, 900);
+  await expect.poll(() => list(page).evaluate((area) => area.scrollTop)).toBe(36_000);
+  expect(await page.evaluate(() => window.blankFrames)).toBe(0);
+
+  await comeBack(page);
+  await expect.poll(() => page.evaluate(() => window.phone.book.reads)).toBe(2);
+  await expect(row(page, "Знакомый 282")).toBeInViewport();
+  await page.evaluate(() =>
+    window.phone.book.change(282, { deviceId: "282", name: "Вера", phones: ["+7 900 1000100"] }),
+  );
+  await expect(row(page, "Вера")).toContainText("Есть в QUILBA");
+  await expect(row(page, "Вера")).toBeInViewport();
+  // only the changed book was asked about again
+  await expect.poll(() => lookups).toBe(20);
+
+  await row(page, "Вера").getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator(".chat-title")).toContainText("Участник 100");
+});
+
+test("what the app may not see of the book is said, and followed when the person allows it", async ({
+  page,
+  service,
+  context,
+}) => {
+  await service.signIn(context, "Анна");
+  await fillBook(page, { access: "prompt", answer: "denied" });
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(status(page)).toHaveText("Нет доступа к контактам телефона");
+  for (const [change, text] of [
+    [{ access: "limited" }, /^Контактов: 2500 · найдено: 2500 · Доступны только выбранные контакты/],
+    [{ access: "granted", readable: 1000 }, /^Контактов: 1000 · найдено: 1000 · Телефон передал только часть/],
+    [{ readable: count }, /^Контактов: 5000 · найдено: 5000$/],
+    [{ access: "denied" }, /^Нет доступа к контактам телефона$/],
+  ] as const) {
+    await page.evaluate((change) => Object.assign(window.phone.book, change), change);
+    await comeBack(page);
+    await expect(status(page)).toHaveText(text);
+  }
+  await expect(page.locator(".phone-contact")).toHaveCount(0);
+});
