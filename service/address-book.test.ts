@@ -47,3 +47,16 @@ test("a shared contact is one message", async () => {
   const { messages } = (await boris.get(`/api/thread?scope=chat&target=${target}`)).body;
   expect(messages).toMatchObject([{ id: "m1", body: "Боря\n+79161234567", sender: anna.account }]);
 });
+
+test("a save that is pressed again adds nothing", async () => {
+  const entry = { phone: "+79161234567", comment: "Сосед" };
+  const { id } = (await save(entry)).body;
+  expect((await save(entry)).body.id).toBe(id);
+  expect((await save({ ...entry, comment: "Сосед сверху" })).body.id).not.toBe(id);
+});
+
+test("a number without its country is one of the owner's own country", async () => {
+  world.service.run("insert into logins (contact, account, confirmed) values ('+375297654321', ?, 0)", anna.account);
+  expect((await save({ phone: "8 (029) 123-45-67" })).body.phone).toBe("+375291234567");
+  expect((await save({ phone: "+7 916 123-45-67" })).body.phone).toBe("+79161234567");
+});

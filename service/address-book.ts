@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { parsePhoneNumberFromString } from "libphonenumber-js";
 import { idOf, neededText, readBody, textOf } from "./body";
 import { addMessage, openChat } from "./chats";
 import { once } from "./once";
+import { callingCodeOf, numberIn } from "./phone-members";
 import { acceptedFrom, isBlocked } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -31,19 +31,15 @@ interface Contact {
   info: string;
 }
 
-/** "8 916 …" and "+7 (916) …" are one number; "" when the text is none. */
-function numberOf(text: string): string {
-  const phone = parsePhoneNumberFromString(text, "RU");
-  return phone?.isPossible() ? phone.number : "";
-}
+const columns = "id, name, phone, email, comment, info";
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run } = service;
 
-  function readContact(form: Record<string, unknown>): Omit<Contact, "id"> {
+  function readContact(form: Record<string, unknown>, owner: string): Omit<Contact, "id"> {
     const name = neededText(form.name, 100, "Имя");
     const written = textOf(form.phone, 40).trim();
-    const phone = numberOf(written);
+    const phone = numberIn(written, callingCodeOf(service, owner));
     const email = textOf(form.email, 254).trim().toLowerCase();
     if (written && !phone) throw new Refusal(400, "Проверьте номер телефона.");
     if (email && !/^[^\s@<>]+@[^\s@<>]+$/.test(email)) throw new Refusal(400, "Проверьте адрес почты.");
@@ -51,13 +47,23 @@ export function routes(app: Hono<Env>, service: Service): void {
     return { name, phone, email, comment: textOf(form.comment, 500), info: textOf(form.info, 500) };
   }
 
+  /** A save whose answer was lost is pressed again: an entry that says the same is the same one. */
+  const add = (fields: Omit<Contact, "id"> & { owner: string }): Contact =>
+    service.atomic(() => {
+      const equal = `select ${columns} from address_book where owner = @owner and name = @name and phone = @phone
+        and email = @email and comment = @comment and info = @info`;
+      const old = one<Contact>(equal, fields);
+      if (old) return old;
+      run(
+        `insert into address_book (id, owner, name, phone, email, comment, info)
+         values (@id, @owner, @name, @phone, @email, @comment, @info)`,
+        { id: randomUUID(), ...fields },
+      );
+      return one<Contact>(equal, fields) as Contact;
+    });
+
   app.get("/api/address-book", (context) =>
-    context.json(
-      all(
-        "select id, name, phone, email, comment, info from address_book where owner = ? order by rowid",
-        context.var.account,
-      ),
-    ),
+    context.json(all(`select ${columns} from address_book where owner = ? order by rowid`, context.var.account)),
   );
 
   app.post("/api/address-book", async (context) => {
@@ -68,24 +74,16 @@ export function routes(app: Hono<Env>, service: Service): void {
       return context.json({ ok: true });
     }
     if (form.action !== "save") throw new Refusal(400, "Неверный запрос.");
-    const id = textOf(form.id, 100) || randomUUID();
-    const contact: Contact = { id, ...readContact(form) };
-    if (!form.id) {
-      run(
-        `insert into address_book (id, owner, name, phone, email, comment, info)
-         values (@id, @owner, @name, @phone, @email, @comment, @info)`,
-        { owner, ...contact },
-      );
-    } else if (
-      !run(
-        `update address_book set name = @name, phone = @phone, email = @email, comment = @comment, info = @info
-         where id = @id and owner = @owner`,
-        { owner, ...contact },
-      )
-    ) {
-      throw new Refusal(404, "Контакт не найден.");
-    }
-    return context.json(contact);
+    const fields = { owner, ...readContact(form, owner) };
+    if (!form.id) return context.json(add(fields));
+    const id = textOf(form.id, 100);
+    const isKnown = run(
+      `update address_book set name = @name, phone = @phone, email = @email, comment = @comment, info = @info
+       where id = @id and owner = @owner`,
+      { id, ...fields },
+    );
+    if (!isKnown) throw new Refusal(404, "Контакт не найден.");
+    return context.json(one<Contact>(`select ${columns} from address_book where id = ?`, id));
   });
 
   app.get("/api/address-book/members", (context) => {

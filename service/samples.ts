@@ -18,6 +18,18 @@ const people = {
 
 type Name = keyof typeof people;
 
+/** They are found by it in an address book. */
+const phones: Partial<Record<Name, string>> = { marina: "+79160001422", timur: "+79530002284", sonya: "+79270006127" };
+
+/** Whom a new account has written down: name, phone, e-mail, comment. */
+const entries = [
+  ["Марина Ковалёва", "+79160001422", "", "Ладога, лодка"],
+  ["Тимур Сафин", "+79530002284", "", "Палатка, котёл"],
+  ["Соня, переплёт", "+79270006127", "", ""],
+  ["Антон, сантехник", "+79050007716", "", "Приходит после шести, берёт наличными"],
+  ["Екатерина Всеволодовна", "", "ekaterina@school.example", "Классная руководительница 3 «Б»"],
+];
+
 /** Name and type, as their senders' devices would give them. */
 const files = {
   "lake.jpg": ["lake.jpg", "image/jpeg"],
@@ -177,6 +189,8 @@ export function addSamples(service: Service): void {
         JSON.stringify(profile),
       );
     }
+    for (const [name, phone] of Object.entries(phones))
+      run("insert into logins (contact, account, confirmed) values (?, ?, ?)", phone, idOf(name as Name), now());
     setAvatar(service, idOf("marina"), bytesOf("lake.jpg"));
     setAvatar(service, idOf("timur"), bytesOf("lights.jpg"));
     for (const { id, owner, format, title, topic, about, lines } of groups) {
@@ -193,7 +207,7 @@ export function addSamples(service: Service): void {
   });
 }
 
-/** The first conversations and calls of a new account; none where the service has no samples. */
+/** The first conversations, calls and entries of a new account; none where the service has no samples. */
 export function welcome(service: Service, account: string): void {
   const { one, run, now } = service;
   if (!one("select 1 from accounts where id = ?", idOf("marina"))) return;
@@ -205,6 +219,11 @@ export function welcome(service: Service, account: string): void {
     // the long talk was read, the others wait
     if (lines.length > 1) run("update members set read_at = ? where chat = ? and account = ?", now(), chat, account);
   }
+  for (const entry of entries)
+    run(
+      "insert into address_book (id, owner, name, phone, email, comment, info) values (?, ?, ?, ?, ?, ?, '')",
+      ...[randomUUID(), account, ...entry],
+    );
   for (const { from, to, mode, status, ago } of calls) {
     const [caller, callee] = [from, to].map((name) => (name === "me" ? account : idOf(name)));
     const begun = now() - ago * 60_000;
