@@ -7,12 +7,14 @@ import { messageOf } from "../kit/records";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { mountContactForm } from "./address-book-form";
 import { openPageAccount } from "./contact-account";
-import { createContactBook } from "./contact-book";
+import { createContactBook, isTriedOut } from "./contact-book";
 import { mountContactList } from "./contact-list";
 import { createContactLoader } from "./contact-loader";
 import { createMemberCheck, joinMatches } from "./contact-members";
 import type { ContactActions } from "./contact-menu";
 import type { ContactsPage } from "./contacts-page";
+import { bindContactFormDraft } from "./demo-contact-form-draft";
+import { shareQuilbaInvite } from "./demo-contact-invite";
 import { openSavedContact } from "./saved-contact";
 
 /** The page of contacts puts its parts together: the book, its list, the form, and what one can do with an entry. */
@@ -84,6 +86,8 @@ async function start(): Promise<void> {
     },
   });
 
+  void bindContactFormDraft(part("#form"), part("#status"));
+
   const actions: ContactActions = {
     edit: (contact) =>
       run(async () => {
@@ -108,6 +112,13 @@ async function start(): Promise<void> {
         tell("Контакт удалён.");
         load().catch(() => undefined);
       }),
+    invite: ({ id }) =>
+      run(() =>
+        shareQuilbaInvite({
+          device: isTriedOut() ? {} : navigator,
+          isCurrent: () => contacts.some((contact) => contact.id === id),
+        }),
+      ),
     recheck: () => run(load),
   };
 

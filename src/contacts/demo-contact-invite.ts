@@ -1,0 +1,58 @@
+import { openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { isAbort } from "../kit/records";
+
+/** Invites somebody who is not here yet: over the system's own sheet, or else over the messenger that he has. */
+
+export const quilbaInviteUrl = `${__OPERATOR__.site}/download.html`;
+
+const shortText = "Присоединяйтесь к QUILBA";
+const fullText = `${shortText} ${quilbaInviteUrl}`;
+
+export interface InviteChannel {
+  label: string;
+  href: string;
+}
+
+export function inviteChannels(): InviteChannel[] {
+  const [text, url, short] = [fullText, quilbaInviteUrl, shortText].map(encodeURIComponent);
+  return [
+    { label: "WhatsApp", href: `https://wa.me/?text=${text}` },
+    { label: "Telegram", href: `https://t.me/share/url?url=${url}&text=${short}` },
+    { label: "Почта", href: `mailto:?subject=${encodeURIComponent("Приглашение в QUILBA")}&body=${text}` },
+    { label: "СМС через телефон", href: `sms:?body=${text}` },
+  ];
+}
+
+const icons: Record<string, string> = { Почта: "mail", "СМС через телефон": "sms" };
+
+export interface InviteOptions {
+  /** What can share; without `share` the dialog comes at once. */
+  device?: { share?: (data: ShareData) => Promise<void> };
+  /** Whoever asked for it is still there. */
+  isCurrent?: () => boolean;
+}
+
+/** Answers its dialog, when there is one. */
+export async function shareQuilbaInvite({
+  device = navigator,
+  isCurrent = () => true,
+}: InviteOptions = {}): Promise<HTMLDialogElement | undefined> {
+  if (!isCurrent()) return undefined;
+  if (typeof device.share === "function") {
+    try {
+      await device.share({ title: "QUILBA", text: shortText, url: quilbaInviteUrl });
+      return undefined;
+    } catch (error) {
+      if (isAbort(error) || !isCurrent()) return undefined;
+    }
+  }
+  return openDialog(html`<dialog class="sheet" aria-label="Пригласить в QUILBA">
+    <h2>Как отправить приглашение?</h2>
+    <p class="hint">Сообщение откроется в выбранном приложении. Перед отправкой выберите получателя. СМС может тарифицироваться оператором.</p>
+    ${inviteChannels().map(
+      ({ label, href }) =>
+        html`<a class="choice" data-icon="${icons[label] ?? "chats"}" href="${href}"${href.startsWith("https:") && html` target="_blank" rel="noopener noreferrer"`}>${label}</a>`,
+    )}
+    <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+}

@@ -1,0 +1,45 @@
+import { isRecord } from "../kit/records";
+import { type AddressBookContact, readContact } from "./address-book";
+
+/** What the device keeps of an address book that is only being tried out. */
+export interface DemoContactBookSnapshot {
+  /** As the server gave them last. */
+  remote: AddressBookContact[];
+  /** What was written here, in the order of its first writing. */
+  local: LocalContact[];
+}
+
+export type LocalContact = AddressBookContact & {
+  /** Deleted here. */
+  hidden: boolean;
+};
+
+export const mostCharacters = { name: 100, phone: 40, email: 254, comment: 500, info: 500 };
+export const contactFields = Object.keys(mostCharacters) as (keyof typeof mostCharacters)[];
+
+export const emptySnapshot: DemoContactBookSnapshot = { remote: [], local: [] };
+
+/** With whatever else the server says of them. */
+export const readRows = (rows: unknown): AddressBookContact[] =>
+  (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
+    const contact = readContact(row);
+    return contact && isRecord(row) ? { ...row, ...contact } : [];
+  });
+
+export function readSnapshot(stored: unknown): DemoContactBookSnapshot {
+  if (!isRecord(stored)) return emptySnapshot;
+  const local = readRows(stored.local).map((row) => ({ ...row, hidden: "hidden" in row && row.hidden === true }));
+  return { remote: readRows(stored.remote), local };
+}
+
+/** The server's entries in their order, each as it was changed here, then those made here. */
+export function mergeRows({ remote, local }: DemoContactBookSnapshot): Map<string, LocalContact> {
+  const rows = new Map(remote.map((row) => [row.id, { ...row, hidden: false }]));
+  for (const row of local) rows.set(row.id, row);
+  return rows;
+}
+
+export const cutFields = <Row extends AddressBookContact>(row: Row): Row => ({
+  ...row,
+  ...Object.fromEntries(contactFields.map((field) => [field, row[field].slice(0, mostCharacters[field])])),
+});

@@ -1,0 +1,161 @@
+import type { BrowserContext, Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { expect, openApp, type TestService, test } from "./service";
+
+/** The page of contacts: the address book of whoever has opened it, and of nobody else. */
+
+const entry = (page: Page, name: string) => page.getByRole("button", { name: `Открыть контакт ${name}` });
+const status = (page: Page) => page.locator("#status");
+
+async function choose(page: Page, name: string, words: string): Promise<void> {
+  await page.getByLabel(`Действия с контактом ${name}`).click();
+  await page.getByRole("group", { name }).getByText(words, { exact: true }).click();
+}
+
+function addEntries(service: TestService, owner: string, names: readonly string[]): void {
+  const sql = "insert into address_book (id, owner, name, phone, email, comment, info) values (?, ?, ?, ?, '', '', '')";
+  service.change(({ run, atomic }) =>
+    atomic(() => {
+      for (const [index, name] of names.entries()) run(sql, `c${index}`, owner, name, `+7905${1000000 + index}`);
+    }),
+  );
+}
+
+/** The app keeps the page for later, with what was read. */
+async function install(context: BrowserContext, service: TestService): Promise<Page> {
+  const page = await context.newPage();
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  return page;
+}
+
+test("an entry is written, found, changed and deleted", async ({ page, context, service }) => {
+  const olga = await service.signIn(context, "Ольга");
+  addEntries(service, olga, ["Антон"]);
+  await page.goto(`${service.address}/contacts.html`);
+  await page.getByRole("button", { name: "Добавить контакт" }).click();
+  await page.getByLabel("Имя", { exact: true }).fill("Марина");
+  await page.getByLabel("Телефон").fill("916");
+  await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+  await expect(status(page)).toHaveText("Проверьте номер и выбранный код страны");
+  await page.getByLabel("Телефон").fill("8 (916) 000-14-22");
+  const download = page.waitForEvent("download");
+  await page.getByRole("button", { name: "Сохранить в телефон" }).click();
+  expect((await download).suggestedFilename()).toBe("QUILBA-contact.vcf");
+  await expect(page.locator(".contact.member")).toHaveText(/Марина\s*\+79160001422/);
+  await expect(page.locator("#form")).toBeHidden();
+
+  await choose(page, "Марина", "Изменить");
+  await page.getByLabel("Комментарий").fill("Ладога, котёл");
+  await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+  await page.getByLabel("Поиск", { exact: true }).fill("КОТЁЛ");
+  await expect(page.getByRole("listitem")).toHaveCount(1);
+  await choose(page, "Марина", "Удалить");
+  await page.getByRole("button", { name: "Удалить", exact: true }).click();
+  await expect(page.getByText("совпадений нет")).toBeVisible();
+  await page.getByLabel("Поиск", { exact: true }).fill("");
+  await choose(page, "Антон", "Пригласить в QUILBA");
+  await expect(page.getByRole("link", { name: "Telegram" })).toBeVisible();
+});
+
+test("on a slow line the list has what was just saved, and a lost answer costs nothing", async ({
+  context,
+  service,
+}) => {
+  const olga = await service.signIn(context, "Ольга");
+  addEntries(service, olga, ["Антон"]);
+  const network = await openFaultyNetwork(service);
+  const page = await install(context, { address: network.address } as TestService);
+  const open = () => page.goto(`${network.address}/contacts.html`);
+  await open();
+  await expect(entry(page, "Антон")).toBeVisible();
+  service.change(({ run }) => run("update address_book set name = 'Антон Ильич'"));
+  network.delayMs = 1500;
+  await open();
+  await expect(entry(page, "Антон Ильич")).toBeVisible();
+  await page.getByRole("button", { name: "Добавить контакт" }).click();
+  await page.getByLabel("Имя", { exact: true }).fill("Соня");
+  await page.getByLabel("Почта").fill("sonya@mail.example");
+  network.next("POST /api/address-book", "broken answer");
+  const save = page.getByRole("button", { name: "Сохранить только в QUILBA" });
+  await save.click();
+  await expect(status(page)).toHaveText("Сервер временно недоступен. Попробуйте позже.");
+  await open();
+  await expect(status(page)).toHaveText("Восстановлен незавершённый контакт.");
+  await expect(page.getByLabel("Почта")).toHaveValue("sonya@mail.example");
+  await save.click();
+  await expect(status(page)).toHaveText(/^Сохранено только/);
+  await open();
+  await expect(page.getByRole("listitem")).toHaveText([/Антон Ильич/, /Соня/]);
+  await expect(page.locator("#form")).toBeHidden();
+  await network.close();
+});
+
+test("without a network the book can be read and searched, but not written from an old copy", async ({
+  context,
+  service,
+}) => {
+  const olga = await service.signIn(context, "Ольга");
+  addEntries(service, olga, ["Антон", "Соня"]);
+  const page = await install(context, service);
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(entry(page, "Соня")).toBeVisible();
+  await service.kill();
+  await page.reload();
+  await expect(entry(page, "Антон")).toBeVisible();
+  await page.getByLabel("Поиск", { exact: true }).fill("соня");
+  await expect(page.getByRole("listitem")).toHaveCount(1);
+  await choose(page, "Соня", "Изменить");
+  await expect(status(page)).toHaveText("Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.");
+});
+
+for (const [how, leave] of [
+  [
+    "an exit",
+    async (page: Page, _: BrowserContext, service: TestService) => {
+      await page.goto(`${service.address}/account`);
+      await page.getByRole("button", { name: "Выйти здесь" }).click();
+      await page.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
+    },
+  ],
+  [
+    "a switch",
+    async (_: Page, context: BrowserContext, service: TestService) => {
+      await service.signIn(context, "Борис");
+    },
+  ],
+] as const)
+  test(`after ${how} in another window no name is left, and nothing is written`, async ({ context, service }) => {
+    const olga = await service.signIn(context, "Ольга");
+    addEntries(service, olga, ["Антон"]);
+    const other = await install(context, service);
+    const page = await context.newPage();
+    await page.goto(`${service.address}/contacts.html`);
+    await expect(entry(page, "Антон")).toBeVisible();
+    await page.getByRole("button", { name: "Добавить контакт" }).click();
+    await page.getByLabel("Имя", { exact: true }).fill("Соня");
+    await page.getByLabel("Почта").fill("sonya@mail.example");
+    await leave(other, context, service);
+    if (how === "a switch") await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+    await expect(page.getByText("Антон")).toBeHidden();
+    await expect(page).not.toHaveURL(/contacts/);
+    await page.goBack();
+    await expect(page.getByText("Антон")).toBeHidden();
+    expect(service.change(({ all }) => all("select name from address_book"))).toEqual([{ name: "Антон" }]);
+  });
+
+test("of 5,000 entries only those near the view are drawn", async ({ page, context, service }) => {
+  const olga = await service.signIn(context, "Ольга");
+  addEntries(
+    service,
+    olga,
+    Array.from({ length: 5000 }, (_, index) => `Контакт ${index}`),
+  );
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(entry(page, "Контакт 0")).toBeVisible();
+  await page.locator("#main").evaluate((main) => main.scrollTo(0, main.scrollHeight));
+  await expect(entry(page, "Контакт 4999")).toBeInViewport();
+  expect(await page.getByRole("listitem").count()).toBeLessThan(40);
+  await page.getByLabel("Поиск", { exact: true }).fill("Контакт 2599");
+  await expect(entry(page, "Контакт 2599")).toBeInViewport();
+});
