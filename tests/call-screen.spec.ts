@@ -43,6 +43,22 @@ test("who is writing when it rings answers nothing by chance, and ends it by goi
   }
 });
 
+test("what plays in a conversation stops when it rings", async ({ anna, boris }) => {
+  await boris.locator("#chatUpload").setInputFiles("tests/media/film.mp4");
+  await boris.getByRole("button", { name: "Отправить сообщение" }).click();
+  await expect(anna.locator("#messages video")).toBeVisible();
+  const player = boris.locator("#messages video");
+  await player.evaluate((film: HTMLVideoElement) => {
+    film.loop = true;
+    return film.play();
+  });
+  await boris.waitForTimeout(1000);
+  await expect(player).toHaveJSProperty("paused", false);
+  await startCall(anna);
+  await expect(screen(boris)).toBeVisible();
+  await expect(player).toHaveJSProperty("paused", true);
+});
+
 test("a video call shows the other one large, and oneself on request", async ({ anna, boris }) => {
   await anna.getByRole("button", { name: "Видеозвонок" }).click();
   await expect(state(boris)).toHaveText("Входящий звонок");

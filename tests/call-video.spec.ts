@@ -128,11 +128,7 @@ test("the way breaks while a question is open: first they hear each other again"
   // it would stay open for half a minute
   await expect(invitation(anna)).toHaveCount(0, { timeout: 20_000 });
   await expectTalk({ anna, boris });
-  // his side says so for two seconds more
-  await expect(async () => {
-    await ask(boris);
-    await expect(boris.locator("#notice")).not.toHaveText("Сначала завершим восстановление соединения");
-  }).toPass();
+  await ask(boris);
   await decide(anna, wanted);
   await expectPictures({ anna, boris });
 });

@@ -56,6 +56,12 @@ test("the page of calls shows the last ones and whom to call; offline it offers 
 
   await context.setOffline(true);
   await expect(page.locator("html")).toHaveClass(/quilba-offline/);
+  // a busy device finds nothing in time
+  await page.evaluate(() => {
+    IDBDatabase.prototype.transaction = () => {
+      throw new Error("busy");
+    };
+  });
   await picker.getByRole("button", { name: "Аудиозвонок" }).click();
   const offer = page.locator(".sim-call-offer");
   await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79161234567");

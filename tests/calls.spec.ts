@@ -24,7 +24,7 @@ test("two people talk, and the microphones are free afterwards", async ({ anna, 
   expect(await takeHeard(boris)).toEqual([]);
 });
 
-test("who gives up or is declined leaves no ring behind", async ({ anna, boris }) => {
+test("who gives up or is declined leaves no ring behind", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText(ringing);
   await press(anna, "Завершить");
@@ -35,8 +35,10 @@ test("who gives up or is declined leaves no ring behind", async ({ anna, boris }
   expect(await takeHeard(boris)).toEqual([]);
 
   await startCall(anna);
-  await expect(state(boris)).toHaveText(ringing);
+  await expect(screen(boris)).toBeVisible();
+  line.delayMs = 1500;
   await press(boris, "Отклонить");
+  await expect(screen(boris).getByRole("button", { name: "Ответить сообщением" })).toBeDisabled();
   await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");
   for (const page of [anna, boris]) await expectFree(page);
 });
@@ -69,7 +71,9 @@ test("a relay dies, and they talk on over the other one; who hangs up then has h
   await expectTalk({ anna, boris });
   relays.all[0].kill();
   await expect(state(anna)).toHaveText(/^(Восстанавливаем|Проверяем)/, { timeout: 20_000 });
+  await expect(screen(anna).locator("[data-minimize]")).toBeHidden();
   await expectTalk({ anna, boris });
+  await expect(screen(anna).locator("[data-minimize]")).toBeVisible();
 
   // his page is just asking how the connection is
   line.delayMs = 1500;

@@ -2,7 +2,7 @@ import { elementOf } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { createCallCameraSwitch } from "./call-camera-switch";
 import type { CallJob } from "./call-job";
-import { isCallRecoveryBusy } from "./call-recovery-media-gate";
+import { awaitCallRecovery } from "./call-recovery-media-gate";
 import { callControl } from "./demo-call-controls";
 
 export interface CameraButtonOptions {
@@ -43,12 +43,12 @@ export function createCameraButton({ dialog, active, notice, onSwitch }: CameraB
     const control = button;
     control.onclick = async () => {
       if (!active(job)) return;
-      if (isCallRecoveryBusy(job)) return notice("Сначала завершим восстановление соединения");
       if (!job.stream) {
         if (!job.accepting) job.facingMode = job.facingMode === "environment" ? "user" : "environment";
       } else {
         control.disabled = true;
-        await change(job);
+        if (await awaitCallRecovery(job)) await change(job);
+        else if (active(job)) notice("Сначала завершим восстановление соединения");
         control.disabled = false;
       }
       const text = control.querySelector("span");

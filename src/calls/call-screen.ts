@@ -6,7 +6,7 @@ import { attachCallPreview } from "./call-local-preview";
 import { createCallNoiseControl } from "./call-noise-control";
 import { bindCallPlayback } from "./call-playback";
 import type { CallMode } from "./call-records";
-import { isCallRecoveryBusy } from "./call-recovery-media-gate";
+import { awaitCallRecovery } from "./call-recovery-media-gate";
 import { createSpeakerButton } from "./call-speaker-button";
 import { bindCallTrackControl } from "./call-track-control";
 import { installCallVideoLayout } from "./call-video-layout";
@@ -114,6 +114,9 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     // what ends with a full stop is an outcome
     status.dataset.connectionWaiting = /^Разговор|\.$/.test(text) ? "0" : "1";
     status.dataset.near = isConnected(job) && !job.signalFailure ? "1" : "0";
+    // a call that is being found again can't be put aside
+    const minimizer = part("[data-minimize]");
+    if (minimizer) minimizer.hidden = !isConnected(job);
   }
 
   function preview(job: CallJob): void {
@@ -212,9 +215,9 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     button.disabled = upgrade.pending;
     button.onclick = async () => {
       if (!active(job)) return;
-      if (isCallRecoveryBusy(job)) return notice("Сначала завершим восстановление соединения");
       button.disabled = true;
-      await upgrade.request();
+      if (await awaitCallRecovery(job)) await upgrade.request();
+      else if (active(job)) notice("Сначала завершим восстановление соединения");
       if (active(job)) button.disabled = upgrade.pending;
     };
   }

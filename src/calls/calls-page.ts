@@ -7,6 +7,7 @@ import { type CallContactList, type ContactPlace, mountCallContactList } from ".
 import { type CallContact, callContacts } from "./call-contacts";
 import { callIcon } from "./call-icons";
 import { type CallHistoryItem, type CallPageData, loadCallPageData, readCallSource } from "./call-page-data";
+import { keepSimPhones } from "./sim-phone";
 
 /** The last calls, and the people to call. */
 
@@ -115,6 +116,7 @@ export function openSection({ api, state, main, getOwner }: App) {
       // nobody goes until all have been asked for anew
       if (loading && found.length < people.length) return;
       people = found;
+      keepSimPhones(owner ?? "", people);
       const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
       list.set(people, { loading, emptyText });
       picker?.list.set(people, { loading, emptyText, search: picker.field.value });

@@ -21,7 +21,10 @@ export function createIncomingCall(core: CallCore) {
   }
 
   function setAnswerable(isAnswerable: boolean): void {
-    for (const control of [button("accept"), button("reject")]) if (control) control.disabled = !isAnswerable;
+    for (const name of ["accept", "reject", "call-reply"]) {
+      const control = button(name);
+      if (control) control.disabled = !isAnswerable;
+    }
   }
 
   /** Answers whether the call is gone. */
@@ -68,8 +71,8 @@ export function createIncomingCall(core: CallCore) {
     const { id, owner, mode } = job;
     if (!active(job) || job.accepting || job.rejecting || job.replying || !id) return;
     job.accepting = true;
-    const [yes, no] = [button("accept"), button("reject")];
-    if (yes) yes.disabled = true;
+    for (const control of [button("accept"), button("call-reply")]) if (control) control.disabled = true;
+    const no = button("reject");
     if (no) labelControl(no, "Завершить");
     hush(job);
 

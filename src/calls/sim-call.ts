@@ -3,7 +3,7 @@ import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { loadSnapshots } from "../store/offline-store";
 import { callContacts } from "./call-contacts";
-import { simPhoneUri } from "./sim-phone";
+import { keptSimPhone, simPhoneUri } from "./sim-phone";
 
 /** Without the internet the phone's own line can still call somebody whose number is in the address book. */
 
@@ -30,6 +30,7 @@ function showSimOffer(phone: string | null): void {
 /** `isCurrent`: no call has begun meanwhile, and the account is the same. */
 export async function offerSimCall(owner: string, peer: string, isCurrent: () => boolean): Promise<void> {
   const look = () => readOfflineSimPhone(owner, peer);
-  const phone = await withDeadline(lookUpMs, look, () => new Error("too late")).catch(() => null);
+  const phone =
+    keptSimPhone(owner, peer) ?? (await withDeadline(lookUpMs, look, () => new Error("too late")).catch(() => null));
   if (isCurrent() && !document.querySelector(".sim-call-offer")) showSimOffer(phone);
 }
