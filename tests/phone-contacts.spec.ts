@@ -97,7 +97,15 @@ test("5,000 entries of the phone: none is blank while they fly by, members are m
   await expect.poll(() => lookups).toBe(20);
 
   await row(page, "Вера").getByRole("button", { name: "Написать" }).click();
-  await expect(page.locator(".chat-title")).toContainText("Участник 100");
+  // the phone knows him by the name of its first entry with his number
+  await expect(page.locator(".chat-title")).toContainText("Знакомый 100");
+  await page.locator("#messageInput").fill("Привет");
+  await page.getByRole("button", { name: "Отправить сообщение" }).click();
+  await expect(page.locator("[data-chat]", { hasText: "Привет" })).toContainText("Знакомый 100");
+  await page.goto(`${service.address}/app#calls`);
+  await page.reload();
+  await expect(page.locator("[data-call-contact-id=member-100]")).toContainText("Знакомый 100");
+  await expect(page.locator("[data-call-contact-id=member-100]")).toContainText("Мой контакт");
 });
 
 test("what the app may not see of the book is said, and followed when the person allows it", async ({

@@ -38,6 +38,21 @@ test("own contacts come first, then who is called most, then the alphabet", () =
   });
 });
 
+test("the phone's own book has the last word on a name, and more numbers", () => {
+  const deviceContacts = [
+    { id: "yana", name: "Яночка", phones: ["доб. 5", "8 900 111-22-33"] },
+    { id: "mother", name: "Мамуля", phones: ["8 (912) 345-67-89", "+7 495 000-00-00"] },
+    { id: "stranger", name: "Чужой", phones: [] },
+  ];
+  const book = [{ id: "1", name: "Мама", phone: "8 (912) 345-67-89" }];
+  const matches = [{ contact: "1", member: "mother", canCall: true }];
+  const people = [{ id: "yana", name: "Яна", allow_calls: true }];
+  expect(callContacts({ me: "me", people, book, matches, deviceContacts })).toMatchObject([
+    { id: "mother", name: "Мамуля", simPhones: ["8 (912) 345-67-89", "+7 495 000-00-00"] },
+    { id: "yana", name: "Яночка", contact: true, simPhone: "8 900 111-22-33" },
+  ]);
+});
+
 test.each([
   ["  МАМ ", ["Мама"]],
   ["8 (912) 34", ["Мама"]],

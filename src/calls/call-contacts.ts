@@ -40,12 +40,25 @@ export interface CallContactsOptions {
   book?: readonly AddressBookContact[];
   matches?: readonly AddressBookMatch[];
   history?: readonly { peer: string }[];
+  /** Members under their names in the phone's own book. */
+  deviceContacts?: readonly { id: string; name: string; phones: readonly string[] }[];
 }
+
+const dialable = (phones: readonly (string | undefined)[]): string[] => [
+  ...new Set(phones.filter((phone) => phone !== undefined && simPhoneUri(phone) !== null) as string[]),
+];
 
 const inRussian = new Intl.Collator("ru");
 
 /** The own contacts first, then those who are called most. A number that a member shows of himself is never dialled. */
-export function callContacts({ me, people = [], book = [], matches = [], history = [] }: CallContactsOptions) {
+export function callContacts({
+  me,
+  people = [],
+  book = [],
+  matches = [],
+  history = [],
+  deviceContacts = [],
+}: CallContactsOptions) {
   const entries = new Map<string, AddressBookContact>();
   for (const entry of book) if (!entries.has(entry.id)) entries.set(entry.id, entry);
 
@@ -57,14 +70,20 @@ export function callContacts({ me, people = [], book = [], matches = [], history
   for (const { contact, member, canCall } of matches) {
     const entry = entries.get(contact);
     if (!entry || member === me) continue;
-    const numbers = [entry.phone, ...(entry.phones ?? [])].filter((phone) => phone && simPhoneUri(phone));
-    const simPhones = [...new Set(numbers as string[])];
+    const simPhones = dialable([entry.phone, ...(entry.phones ?? [])]);
     found.set(member, {
       id: member,
       name: entry.name || found.get(member)?.name || "Контакт",
       allow_calls: Boolean(canCall),
       ...{ contact: true, frequency: 0, simPhone: simPhones[0] ?? null, simPhones },
     });
+  }
+
+  for (const { id, name, phones } of deviceContacts) {
+    const person = found.get(id);
+    if (!person) continue;
+    const simPhones = dialable([...phones, ...person.simPhones]);
+    Object.assign(person, { name, contact: true, simPhone: simPhones[0] ?? null, simPhones });
   }
 
   for (const { peer } of history) {

@@ -1,7 +1,11 @@
+import type { DeviceContactAlias } from "../contacts/device-contact-names";
+import { readPhoneNames } from "../contacts/phone-names";
 import { openDialog } from "../kit/dialogs";
 import { clock, initials, shortDate } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { sameData } from "../kit/same-data";
+import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
 import { type CallContactList, type ContactPlace, mountCallContactList } from "./call-contact-list";
 import { type CallContact, callContacts } from "./call-contacts";
@@ -82,8 +86,11 @@ function openPicker(onClose: () => void): Picker {
 const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
 
 export function openSection({ api, state, main, getOwner }: App) {
+  const nameReads = createTickets();
   /** They outlast a screen that is drawn anew, as when the connection is back. */
   let people: CallContact[] = [];
+  /** Those whom the phone's own book knows. Behind other apps the page forgets them. */
+  let named: readonly DeviceContactAlias[] = [];
   let picker: Picker | null = null;
 
   async function calls(life: Lifetime): Promise<void> {
@@ -101,7 +108,10 @@ export function openSection({ api, state, main, getOwner }: App) {
     life.own(() => queueMicrotask(() => state.route !== "calls" && picker?.close()));
 
     function drawHistory({ history: items, errors }: CallPageData): void {
-      const rows = items.toSorted((one, other) => other.created - one.created).map(historyRow);
+      const names = new Map(named.map(({ id, name }) => [id, name]));
+      const rows = items
+        .toSorted((one, other) => other.created - one.created)
+        .map((item) => historyRow({ ...item, name: names.get(item.peer) ?? item.name }));
       if (errors.history) history.textContent = "История звонков временно недоступна";
       else if (rows.length === 0) history.textContent = "Звонков пока нет.";
       else fill(history, html`${rows}`);
@@ -112,7 +122,7 @@ export function openSection({ api, state, main, getOwner }: App) {
     function drawPeople(data: CallPageData): void {
       const { settled, errors } = data;
       const loading = !(settled.people && settled.book && settled.matches);
-      const found = callContacts({ ...data, me: owner ?? "" });
+      const found = callContacts({ ...data, me: owner ?? "", deviceContacts: named });
       // nobody goes until all have been asked for anew
       if (loading && found.length < people.length) return;
       people = found;
@@ -130,6 +140,17 @@ export function openSection({ api, state, main, getOwner }: App) {
       found.set(people);
       field.oninput = () => found.set(people, { search: field.value });
     };
+
+    async function refreshNames(): Promise<void> {
+      const run = nameReads.take();
+      const isWanted = () => run.isCurrent() && isCurrent() && !document.hidden;
+      const next = isWanted() ? await readPhoneNames(owner ?? "", isWanted) : [];
+      if (!run.isCurrent() || !isCurrent() || sameData(next, named)) return;
+      named = next;
+      if (!known) return;
+      if (known.settled.history) drawHistory(known);
+      drawPeople(known);
+    }
 
     /** A refresh that fails takes nothing away. */
     async function refreshHistory(): Promise<void> {
@@ -151,6 +172,9 @@ export function openSection({ api, state, main, getOwner }: App) {
     for (const event of ["focus", "online", "quilba-call-over", "quilba-missed-calls"])
       life.listen(window, event, refreshHistory);
     life.listen(document, "visibilitychange", refreshHistory);
+    life.listen(document, "visibilitychange", refreshNames);
+    life.listen(window, "focus", refreshNames);
+    void refreshNames();
 
     await loadCallPageData({
       ...{ api, owner, isCurrent },

@@ -1,3 +1,4 @@
+import { readPhoneNames } from "../contacts/phone-names";
 import { withDeadline } from "../kit/deadline";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
@@ -5,16 +6,19 @@ import { loadSnapshots } from "../store/offline-store";
 import { callContacts } from "./call-contacts";
 import { keptSimPhone, simPhoneUri } from "./sim-phone";
 
-/** Without the internet the phone's own line can still call somebody whose number is in the address book. */
+/** Without the internet the phone's own line can still call somebody whose number is in the address book or in the phone's own. */
 
 const lookUpMs = 1200;
 
-/** The number that this device has kept for a member; null when there is none to be had. */
-async function readOfflineSimPhone(owner: string, peer: string, load = loadSnapshots): Promise<string | null> {
-  const { records } = await load(owner, ["/api/address-book", "/api/address-book/members"]);
-  const [book, matches] = (records ?? []).map((record) => record?.value);
-  if (!Array.isArray(book) || !Array.isArray(matches)) return null;
-  return callContacts({ me: owner, book, matches }).find(({ id }) => id === peer)?.simPhone ?? null;
+/** The number that this device has for a member; null when there is none to be had. */
+async function readOfflineSimPhone(owner: string, peer: string, isCurrent: () => boolean): Promise<string | null> {
+  const [{ records }, deviceContacts] = await Promise.all([
+    loadSnapshots(owner, ["/api/address-book", "/api/address-book/members"]),
+    readPhoneNames(owner, isCurrent),
+  ]);
+  const [book, matches] = (records ?? []).map((record) => (Array.isArray(record?.value) ? record.value : []));
+  const found = callContacts({ me: owner, people: [{ id: peer }], book, matches, deviceContacts });
+  return found.find(({ id }) => id === peer)?.simPhone ?? null;
 }
 
 function showSimOffer(phone: string | null): void {
@@ -29,7 +33,7 @@ function showSimOffer(phone: string | null): void {
 
 /** `isCurrent`: no call has begun meanwhile, and the account is the same. */
 export async function offerSimCall(owner: string, peer: string, isCurrent: () => boolean): Promise<void> {
-  const look = () => readOfflineSimPhone(owner, peer);
+  const look = () => readOfflineSimPhone(owner, peer, isCurrent);
   const phone =
     keptSimPhone(owner, peer) ?? (await withDeadline(lookUpMs, look, () => new Error("too late")).catch(() => null));
   if (isCurrent() && !document.querySelector(".sim-call-offer")) showSimOffer(phone);

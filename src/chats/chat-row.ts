@@ -1,6 +1,7 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "./chat-records";
+import { displayChatName } from "./display-name";
 import { inboxWhen } from "./inbox-when";
 
 /** What a row of the chat list shows. Two equal ones need no drawing. */
@@ -36,7 +37,12 @@ export type ChatFace = Pick<ChatRowView, "name" | "isGroup" | "isChannel" | "pee
 
 export function chatFace(row: InboxRow): ChatFace {
   const isGroup = row.scope === "group";
-  return { name: row.name, isGroup, isChannel: row.format === "Канал", peer: isGroup ? "" : (row.peer ?? "") };
+  return {
+    name: displayChatName(row),
+    isGroup,
+    isChannel: row.format === "Канал",
+    peer: isGroup ? "" : (row.peer ?? ""),
+  };
 }
 
 export function chatRowView(row: InboxRow, { now, weekStart, selected }: ListMoment): ChatRowView {

@@ -1,19 +1,17 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "./chat-records";
+import { displayChatName } from "./display-name";
 
 /** The screen of one conversation, drawn into the right pane of the messenger. */
-
-/** The name that this device knows a conversation by. */
-export const displayChatName = (row: InboxRow): string => row.name;
 
 function header(row: InboxRow, owner: string): Markup {
   const isGroup = row.scope === "group";
   const kind = `avatar${isGroup ? " group-avatar" : ""}${row.format === "Канал" ? " channel-avatar" : ""}`;
   const peer = isGroup ? undefined : row.peer;
   const photo = peer
-    ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" aria-label="Открыть фотографию собеседника">${initials(row.name)}</button>`
-    : html`<span class="${kind}" aria-hidden="true">${initials(row.name)}</span>`;
+    ? html`<button class="${kind}" type="button" data-peer-avatar="${peer}" aria-label="Открыть фотографию собеседника">${initials(displayChatName(row))}</button>`
+    : html`<span class="${kind}" aria-hidden="true">${initials(displayChatName(row))}</span>`;
   const contact = peer ? html` data-device-contact-name="${peer}" data-device-contact-owner="${owner}"` : "";
   const name = html`<strong dir="auto"${contact}>${displayChatName(row)}</strong>`;
   return html`<header class="chat-head">

@@ -5,8 +5,8 @@ import { chatPreferencePanel } from "./chat-preference-panel";
 import { chatPreferences } from "./chat-preferences";
 import type { InboxRow } from "./chat-records";
 import { isMuted } from "./chat-row";
-import { displayChatName } from "./chat-screen";
 import type { ChatMenu, ChatMenuEntry } from "./chat-settings-menu";
+import { displayChatName } from "./display-name";
 
 /**
  * What can be done with a conversation as a whole, an entry each, in the order of the menu. Code that only one entry needs

@@ -2,7 +2,7 @@ import { html, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import type { InboxRow } from "./chat-records";
 import { chatAvatar, chatFace } from "./chat-row";
-import { displayChatName } from "./chat-screen";
+import { displayChatName } from "./display-name";
 import type { InboxMenuOptions } from "./inbox-menu";
 import { createThreadDialog } from "./thread-dialog";
 

@@ -2,6 +2,7 @@ import { html } from "../kit/html";
 import type { InboxRow } from "./chat-records";
 import { isMuted } from "./chat-row";
 import { demoFavoriteChats } from "./demo-favorite-chats";
+import { displayChatName } from "./display-name";
 import type { InboxMenuOptions } from "./inbox-menu";
 import { createThreadDialog } from "./thread-dialog";
 
@@ -45,7 +46,7 @@ export function openInboxMenu(
   const { show, bind, close } = createThreadDialog(app, () => true);
   const entries = entriesFor(row);
   const isCurrent = show(
-    row.name,
+    displayChatName(row),
     html`${entries.map(({ action, icon, label }) => html`<button type="button" data-icon="${icon}" data-inbox-action="${action}">${label}</button>`)}
       <p class="hint">Настройка уведомлений действует и в открытом приложении, и для системных push.</p>
       <p class="hint">Отметка избранного чата хранится только на этом устройстве.</p>`,

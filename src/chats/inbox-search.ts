@@ -8,8 +8,8 @@ import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { InboxRow } from "./chat-records";
 import { type ChatRowView, chatRowView, isSameChatRow, type ListMoment, renderInboxRow } from "./chat-row";
-import { displayChatName } from "./chat-screen";
 import { type InboxHistoryHit, newestFirst, searchInboxHistory } from "./demo-inbox-search";
+import { displayChatName } from "./display-name";
 import {
   type CatalogMatch,
   catalogMembershipCaption,

@@ -45,10 +45,13 @@ export function searchedDigits(query: string): string {
   return /^[+\d\s().-]+$/.test(text) ? digitsOf(text) : "";
 }
 
-/** Everything that a search compares is written down once. Every entry stays, also one without a name or a number. */
+/** Every entry stays, also one without a name or a number. */
+export const readPhonebookEntries = (contacts: readonly unknown[]): PhonebookEntry[] => contacts.map(readEntry);
+
+/** Everything that a search compares is written down once. */
 export function createPhonebookIndex(contacts: unknown): PhonebookIndex {
   if (!Array.isArray(contacts)) throw new Error("Не удалось прочитать телефонную книгу");
-  const entries = contacts.map(readEntry);
+  const entries = readPhonebookEntries(contacts);
   const texts = entries.map(({ name, phones, emails }) => fold([name, ...phones, ...emails].join(" ")));
   const numbers = entries.map(({ phones }) => phones.map(digitsOf));
 

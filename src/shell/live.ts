@@ -292,3 +292,9 @@ window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
 // who doesn't get in finds in the menu what checks the connection
 void window.__quilbaBootReady.then(sections.openEarly);
+// the phone's own book has names for the people in the list
+if (window.QuilbaPlugins?.PhoneContacts)
+  window.__quilbaBootReady
+    .then(() => import("../contacts/peer-names"))
+    .then(({ openPeerNames }) => openPeerNames(app, chatList.renderChatList))
+    .catch(() => undefined);

@@ -1,0 +1,32 @@
+import { displayChatName, namePeersBy } from "../chats/display-name";
+import { initials } from "../kit/formats";
+import type { App } from "../shell/app";
+
+/** Inside the Android app people go under the names that they have in the phone's own book. */
+export async function openPeerNames({ state, getOwner, main }: App, renderChatList: () => void): Promise<void> {
+  const { createDeviceContactNameStore } = await import("./device-contact-names");
+
+  /** The open conversation stays as it is: only the name in its head changes. */
+  function renameOpenChat(): void {
+    const row = state.chats.find(({ id }) => id === state.chat);
+    const title = main.querySelector<HTMLElement>("#chatSpace [data-device-contact-name]");
+    if (!row || title?.dataset.deviceContactName !== row.peer || title?.dataset.deviceContactOwner !== getOwner())
+      return;
+    const name = displayChatName(row);
+    title.textContent = name;
+    const head = title.closest(".chat-head");
+    for (const button of head?.querySelectorAll<HTMLElement>("[data-call-name]") ?? []) button.dataset.callName = name;
+    const letters = head?.querySelector("[data-peer-avatar]")?.firstChild;
+    if (letters instanceof Text) letters.data = initials(name);
+  }
+
+  const names = createDeviceContactNameStore({
+    getOwner,
+    onChange() {
+      renderChatList();
+      renameOpenChat();
+    },
+  });
+  namePeersBy(names.name);
+  await names.refresh();
+}
