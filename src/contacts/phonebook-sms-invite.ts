@@ -1,9 +1,10 @@
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
+import { quilbaInviteUrl } from "./demo-contact-invite";
 import { phonebookDialNumber } from "./phonebook-sim-actions";
 
-/** The page always knows the newest package; the address of a package ends with the next one. */
-const body = `Присоединяйтесь к QUILBA! Скачать приложение для Android (APK): ${__OPERATOR__.site}/download.html`;
+/** The page leads to the newest package; the address of a package ends with the next one. */
+const body = `Присоединяйтесь к QUILBA! Скачать приложение для Android (APK): ${quilbaInviteUrl}`;
 
 export function smsInvitationLinks({ phones }: { phones: readonly string[] }): { phone: string; href: string }[] {
   const numbers = new Set(phones.flatMap((phone) => phonebookDialNumber(phone) ?? []));
