@@ -117,6 +117,18 @@ async function buildWorker(name, file, out, define) {
   await build.close();
 }
 
+/** What the review build tells of itself: its label, and the files of the shell that its own worker keeps. */
+function describeReview(digests) {
+  const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const digest = sha256(digests).slice(0, 16);
+  const paths = Object.keys(JSON.parse(digests)).filter((path) => path !== "/login.html");
+  return {
+    demoBuild: `${version}-${digest}`,
+    demoCacheName: `quilba-demo-shell-${digest}`,
+    demoCachePaths: paths.sort(),
+  };
+}
+
 /** Builds the project that lies in `from`: this one, or the changed copy of a test. */
 export async function buildSite(out = join(root, "dist/site"), from = root) {
   const source = join(from, "src");
@@ -145,6 +157,8 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   const digestsOf = (names) =>
     JSON.stringify(Object.fromEntries(names.map((name) => [`/${name}`, sha256(readFileSync(join(out, name)))])));
   const shell = digestsOf(files.filter((name) => !heavy.has(name)));
+  writeFileSync(join(out, "demo-build.json"), JSON.stringify(describeReview(shell)));
+  heavy.add("demo-build.json");
   const define = {
     ...operatorConstants,
     __SHELL_HASHES__: shell,

@@ -1,6 +1,7 @@
 import { isRecord } from "../kit/records";
 import { createConnectivity } from "./connectivity";
 import { schedulePreparation } from "./preparation-schedule";
+import { showReviewShell } from "./review-shell";
 import { createShellRegistration } from "./shell-registration";
 
 /**
@@ -46,6 +47,8 @@ if (workers) {
   else afterFirstScreen(registerShell);
   schedulePreparation({ workers, isOffline });
 }
+
+showReviewShell();
 
 // in the Android shell the first page has no worker that would answer for its pictures
 if (window.QuilbaDevice && !workers?.controller)

@@ -1,3 +1,5 @@
+import { showReviewShell } from "../offline/review-shell";
 import { startLoginPage } from "./login-page";
 
 startLoginPage();
+showReviewShell();

@@ -1,0 +1,107 @@
+import { elementOf, html } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { inspectDemoShellCache } from "./demo-shell-cache-check";
+
+/** On the local review origins a line says whether the review build's own shell is on this device. */
+
+const origins = ["http://127.0.0.1:8769", "http://localhost:8769"];
+const workerPath = "/demo-shell-sw.js";
+
+/** What the build writes down about itself. */
+interface DemoBuild {
+  demoBuild: string;
+  demoCacheName: string;
+  demoCachePaths: string[];
+}
+
+export interface DemoShellStatusOptions {
+  origin?: string;
+  workers?: Pick<ServiceWorkerContainer, "getRegistration" | "addEventListener">;
+  cacheStorage?: Pick<CacheStorage, "keys" | "open">;
+  readBuild?: () => Promise<DemoBuild>;
+}
+
+type Status = "waiting" | "ready" | "partial" | "installing" | "missing";
+
+const runsDemo = (worker: ServiceWorker | null | undefined): boolean =>
+  Boolean(worker) && new URL(worker?.scriptURL ?? "", location.href).pathname === workerPath;
+
+function codeOf(error: unknown): string {
+  const { code, name } = isRecord(error) || error instanceof Error ? (error as { code?: unknown; name?: unknown }) : {};
+  const known = ["CACHE_TIMEOUT", "SecurityError", "ReferenceError", "TypeError"];
+  return known.find((one) => one === code || one === name) ?? "CACHE_CHECK_ERROR";
+}
+
+async function readOwnBuild(): Promise<DemoBuild> {
+  const reply = await fetch("/demo-build.json");
+  return reply.json();
+}
+
+export async function mountDemoShellStatus({
+  origin = location.origin,
+  workers = navigator.serviceWorker,
+  cacheStorage = globalThis.caches,
+  readBuild = readOwnBuild,
+}: DemoShellStatusOptions = {}): Promise<void> {
+  if (!origins.includes(origin) || !workers) return;
+  const { demoBuild, demoCacheName: cacheName, demoCachePaths: paths } = await readBuild();
+  const line = elementOf(html`<p class="hint" data-demo-build="${demoBuild}" role="status"></p>`);
+  document.body.append(line);
+  let newest = 0;
+
+  function show(status: Status | "checking" | "error", text: string): void {
+    line.dataset.demoShellStatus = status;
+    line.textContent = `Интерфейс демо ${demoBuild} · ${text}`;
+  }
+
+  async function look(): Promise<[Status, string]> {
+    const registration = await workers.getRegistration("/");
+    registration?.addEventListener("updatefound", refresh);
+    const { active, waiting, installing } = registration ?? {};
+    for (const worker of [installing, waiting]) worker?.addEventListener("statechange", refresh, { once: true });
+    if (waiting) {
+      return [
+        "waiting",
+        "Новый интерфейс демо подготовлен, но ещё не применён. Завершите запись и сохраните черновики, затем закройте все вкладки демо и откройте его снова.",
+      ];
+    }
+    if (runsDemo(active)) {
+      const { complete, available, expected } = await inspectDemoShellCache({ cacheStorage, cacheName, paths });
+      return complete
+        ? ["ready", `Файлы оболочки проверены: ${available}. Запуск без сети проверяется отдельно.`]
+        : [
+            "partial",
+            `Кэш оболочки неполный: ${available} из ${expected}. Для загрузки недостающих файлов нужна связь.`,
+          ];
+    }
+    if (installing) return ["installing", "Сохраняем офлайн-интерфейс демо…"];
+    return ["missing", "Офлайн-интерфейс демо пока не сохранён."];
+  }
+
+  async function refresh(): Promise<void> {
+    newest += 1;
+    const ticket = newest;
+    try {
+      const [status, text] = await look();
+      if (ticket !== newest) return;
+      delete line.dataset.demoShellError;
+      show(status, text);
+    } catch (error) {
+      if (ticket !== newest) return;
+      const code = codeOf(error);
+      line.dataset.demoShellError = code;
+      const isLate = code === "CACHE_TIMEOUT";
+      show(
+        "error",
+        isLate
+          ? "Проверка файлов заняла слишком много времени. Повторите открытие демо."
+          : "Не удалось проверить офлайн-готовность.",
+      );
+    }
+  }
+
+  show("checking", "проверяем офлайн-готовность");
+  window.addEventListener("quilba-demo-shell-registration", refresh);
+  workers.addEventListener("controllerchange", refresh);
+  await refresh();
+}

@@ -1,0 +1,7 @@
+/** The review build is served at this port, and says on its pages how much of it is on the device. */
+export function showReviewShell(): void {
+  if (location.port !== "8769") return;
+  import("./demo-shell-status-review")
+    .then(({ mountDemoShellStatus }) => mountDemoShellStatus())
+    .catch((error: unknown) => console.warn("The review shell is not checked", error));
+}
