@@ -16,6 +16,7 @@ import {
   touchCall,
 } from "./call-store";
 import { stepVideo, upgradeOf, videoActions } from "./call-video";
+import { countEvent } from "./event-counts";
 import { acceptedFrom, isBlocked } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -126,6 +127,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         now: now(),
       },
     );
+    countEvent(service, { kind: "call_start", section: mode });
     return findCall(service, id, account);
   }
 
@@ -142,6 +144,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       "update calls set status = 'active', answer = ?, callee_session = ?, seen = ? where id = ?",
       ...[answer, session, now(), call.id],
     );
+    countEvent(service, { kind: "call_accept", section: call.mode });
   }
 
   function reject(call: Call, account: string): void {
@@ -149,12 +152,15 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (call.status === "rejected") return;
     if (call.status !== "ringing") throw callOver();
     finish(call.id, "rejected");
+    countEvent(service, { kind: "call_reject", section: call.mode });
   }
 
   /** Every device says it when it leaves a call, also one that another device of the same person has answered. */
   function end(call: Call, session: Session): void {
-    if (call.status === "ringing") finish(call.id, session.account === call.caller ? "missed" : "ended");
-    if (call.status === "active" && isInCall(call, session)) finish(call.id, "ended");
+    const isTheirs = call.status === "ringing" || (call.status === "active" && isInCall(call, session));
+    if (!isTheirs) return;
+    finish(call.id, call.status === "ringing" && session.account === call.caller ? "missed" : "ended");
+    countEvent(service, { kind: "call_end", section: call.mode });
   }
 
   app.get("/api/calls", async (context) => {

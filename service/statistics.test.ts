@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { moscowDay } from "../src/statistics/moscow-day";
 import { openTestService, type TestBrowser } from "./test-service";
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
@@ -98,12 +99,32 @@ test("a played day shows what has happened on it, and nothing of the next one", 
   ]);
 });
 
+test("a call is counted once at each step, however often a device says it", async () => {
+  const world = openTestService();
+  world.service.settings.owner = "owner@mail.example";
+  const owner = await enter(world, "owner@mail.example");
+  const anna = world.person("Анна");
+  const call = (who: TestBrowser, form: object) => who.post("/api/calls", form);
+  const offer = { type: "offer", sdp: "v=0" };
+  const { id } = (await call(owner, { action: "start", peer: anna.account, mode: "video", offer })).body;
+  const answer = { type: "answer", sdp: "v=0" };
+  for (const _ of [1, 2]) await call(anna, { action: "accept", id, answer });
+  for (const who of [owner, anna]) await call(who, { action: "end", id });
+  const { events } = (await owner.get(`/api/project-statistics/summary?date=${moscowDay(world.clock.now)}`)).body;
+  const calls = events.filter(({ section }: { section: string }) => section === "video");
+  expect(calls.map(({ kind, count }: { kind: string; count: number }) => [kind, count])).toEqual([
+    ["call_accept", 1],
+    ["call_end", 1],
+    ["call_start", 1],
+  ]);
+});
+
 test("a crash is counted, and its page still gets an answer", async () => {
   const world = openTestService();
   world.service.settings.owner = "owner@mail.example";
   const owner = await enter(world, "owner@mail.example");
   world.service.run("drop table reports");
-  const day = new Date(world.clock.now + 180 * minute).toISOString().slice(0, 10);
+  const day = moscowDay(world.clock.now);
   const summary = () => owner.get(`/api/project-statistics/summary?date=${day}`);
   expect((await summary()).status).toBe(500);
   world.service.run("create table reports (created)");
