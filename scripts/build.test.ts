@@ -86,7 +86,7 @@ test("what lies beside the code of a section is served, and what is heavy holds 
     "notify/demo-push-sw.ts": 'console.log("push");',
   });
   const served = [...digestsOf(site).keys()].filter((path) => !/country|client|startup|live|index|place/.test(path));
-  const heavy = ["/big-map.js", "/tile.png"];
+  const heavy = ["/big-map.js", "/demo-build.json", "/tile.png"];
   const light = ["/decoder.wasm", "/img/mark.svg", "/market.css"];
   expect(served).toEqual([...heavy, ...light, "/demo-push-sw.js", "/sw.js"].toSorted());
   expect(readFileSync(join(site, "market.css"), "utf8")).toBe(".row {}.market {}");

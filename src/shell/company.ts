@@ -44,7 +44,8 @@ export const openSection = ({ main }: App) => ({
             <h2 class="section-title">Каталог услуг QUILBA</h2>
             <p class="lead">QUILBA Plus: планируемый тариф 700 ₽ / месяц, 5 объявлений и 50 ГБ. Требует проверки экономики; продажа не открыта.</p>
             <div class="cards joined">${prices.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>
-            <nav class="document-links" aria-label="Подробнее"><a href="/legal.html">Реквизиты и поддержка</a></nav>
+            <nav class="document-links" aria-label="Подробнее"><a href="/catalog.html">Полный каталог: состав услуг, сроки и калькулятор</a>
+              <a href="/legal.html">Реквизиты и поддержка</a></nav>
             <div class="card-actions">${wayTo("chats", "Вернуться к общению")}</div>`,
       );
     },
