@@ -43,6 +43,19 @@ test("who is writing when it rings answers nothing by chance, and ends it by goi
   }
 });
 
+test("who was writing goes on at the same place after the talk", async ({ anna, boris }) => {
+  const field = boris.locator("#messageInput");
+  await field.fill("Беру , спасибо");
+  await field.evaluate((text: HTMLTextAreaElement) => text.setSelectionRange(5, 5));
+  await startCall(anna);
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  await press(anna, "Завершить");
+  await expectFree(boris);
+  await boris.keyboard.type("две");
+  await expect(field).toHaveValue("Беру две, спасибо");
+});
+
 test("what plays in a conversation stops when it rings", async ({ anna, boris }) => {
   await boris.locator("#chatUpload").setInputFiles("tests/media/film.mp4");
   await boris.getByRole("button", { name: "Отправить сообщение" }).click();
