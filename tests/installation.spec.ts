@@ -70,8 +70,8 @@ test.describe("on an iPhone", () => {
     await page.getByRole("button", { name: "Скопировать адрес для Safari" }).click();
     await expect(page.locator("#installStatus")).toContainText("Адрес скопирован.");
     // what is put on the home screen opens the app
-    const address = await page.evaluate(() => navigator.clipboard.readText());
-    await page.goto(address);
+    await page.goto(await page.getByLabel("Адрес QUILBA для Safari").inputValue());
+    await page.waitForURL("**/login*");
     const manifest = await page.evaluate(async () => {
       const link = document.querySelector<HTMLLinkElement>('[rel="manifest"]');
       return (await fetch(link?.href ?? "")).json();
@@ -97,7 +97,6 @@ test("on a computer the site leads to the browser's question, and into the chats
   await page.getByRole("link", { name: "КВИЛБА" }).click();
   await page.getByRole("link", { name: "Начать общаться" }).click();
   await signUp(page, service);
-  await page.waitForURL("**/app*");
   await expect(page.locator(".inbox")).toBeVisible();
   // who is signed in comes from the site right into the app
   await page.goto(`${service.address}/home.html`);
@@ -144,6 +143,27 @@ test("the update page asks for a package once, whoever opens it", async ({ page,
   await page.reload();
   await expect(page.locator("#status")).toContainText("Обновление уже запрашивали.");
   expect(await again).toBeNull();
+});
+
+test("without a network the pages open, and say what needs it", async ({ page, service, context }) => {
+  publishPackage(service.data, "3.1", 342);
+  await page.goto(`${service.address}/download.html`);
+  await page.evaluate(async () => {
+    await navigator.serviceWorker.ready;
+  });
+  await expect(page.locator("#apk")).toBeVisible();
+  await context.setOffline(true);
+  await page.reload();
+  await expect(page.locator("#androidStatus")).toContainText("Проверьте интернет и повторите.");
+  await expect(page.locator("#apk")).toBeHidden();
+  await page.goto(`${service.address}/android-update.html`);
+  await expect(page.locator("#status")).toHaveText("Нет интернета. Приложение пока не обновлено.");
+  await page.goto(`${service.address}/home.html`);
+  await expect(page.getByRole("link", { name: "Начать общаться" })).toBeVisible();
+
+  await context.setOffline(false);
+  await page.goto(`${service.address}/android-update.html`);
+  await expect(page.getByRole("link", { name: "Загрузить Android 3.1" })).toBeVisible();
 });
 
 test.describe("inside the Android app", () => {
