@@ -6,8 +6,11 @@ export const firstScreen = ["offline-client", "live"];
 /** The pages that a newcomer sees first. */
 const firstPages = ["index.html", "login.html", "account.html"];
 
-/** Big, and seldom needed: the library for phone numbers, and what no installation waits for. */
-const standsAlone = /libphonenumber-js|phone-format|contact-countries|\/heavy\//;
+/**
+ * Big, and seldom needed: the library for phone numbers, and what no installation waits for. And a line that the home
+ * page waits for before it is drawn.
+ */
+const standsAlone = /libphonenumber-js|phone-format|contact-countries|\/heavy\/|\/install\/native-app/;
 
 const roomOf = (id) => /\/src\/([^/]+)\//.exec(id)?.[1];
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "@playwright/test";
 import { publishPackage } from "./android-package";
 import { insideShell } from "./native-shell";
-import { expect, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test } from "./service";
 
 /** From the site to the installed app, by what the pages say. */
 
@@ -168,6 +168,27 @@ test("without a network the pages open, and say what needs it", async ({ page, s
 
 test.describe("inside the Android app", () => {
   test.use(insideShell);
+
+  test("the update page has the shell fetch, check and install the new release", async ({ page, service, context }) => {
+    const sha256 = publishPackage(service.data, "3.1", 342);
+    await service.signIn(context, "Анна");
+    await openApp(page, service);
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("link", { name: "Обновление QUILBA" }).click();
+    await expect(page.locator("#installed")).toHaveText("Установленная версия Android: 3.0");
+    await page.getByRole("link", { name: "Проверить обновление" }).click();
+    const dialog = page.locator("[data-app-update-dialog]");
+    await dialog.getByRole("link", { name: "Скачать и проверить" }).click();
+    await dialog.getByRole("link", { name: "Установить обновление" }).click();
+    await expect(dialog).toContainText("Продолжите в системном окне Android.");
+    expect(await page.evaluate(() => window.phone.updates.asked)).toEqual([
+      ["prepareAppUpdate", "/quilba-3.1.apk", sha256],
+      ["installPreparedAppUpdate", "/quilba-3.1.apk", sha256],
+    ]);
+    await page.reload();
+    await expect(page.locator("#status")).toHaveText("Установлена доступная версия Android. Обновление не требуется.");
+    await expect(page.locator("#download")).toBeHidden();
+  });
 
   test("the site has nothing to install: it leads on to the app", async ({ page, service, context }) => {
     await page.goto(`${service.address}/home.html`);
