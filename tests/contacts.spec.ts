@@ -9,7 +9,7 @@ const status = (page: Page) => page.locator("#status");
 
 async function choose(page: Page, name: string, words: string): Promise<void> {
   await page.getByLabel(`Действия с контактом ${name}`).click();
-  await page.getByRole("group", { name }).getByText(words, { exact: true }).click();
+  await page.getByRole("dialog", { name }).getByText(words, { exact: true }).click();
 }
 
 function addEntries(service: TestService, owner: string, names: readonly string[]): void {

@@ -45,7 +45,7 @@ function contactRow({ contact, position, count }: ContactPlace): Markup {
 const callsOff = html`<div class="card"><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;
 
 const page = (takesCalls: boolean): Markup => html`<div class="calls-page">
-  <header class="page-head"><h1>Звонки</h1><div class="inbox-tools"><button type="button" data-new-call aria-label="Новый звонок"></button></div></header>
+  <header class="page-head"><h1>Звонки</h1><div class="inbox-tools"><a href="/contacts.html" aria-label="Поиск контактов">⌕</a><button type="button" data-new-call aria-label="Новый звонок"></button></div></header>
   ${!takesCalls && callsOff}
   <h2>Контакты</h2>
   <h2>Недавние</h2>
@@ -63,6 +63,7 @@ interface Picker {
 function openPicker(onClose: () => void): Picker {
   const dialog = openDialog(html`<dialog class="sheet call-picker" aria-label="Кому позвонить">
     <h2>Кому позвонить</h2>
+    <a class="invite-row" href="/contacts.html"><span class="glyph">＋ </span>Добавить контакт</a>
     <input type="search" maxlength="200" placeholder="Имя или номер контакта" aria-label="Поиск собеседника" autocomplete="off">
     <div></div>
     <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);

@@ -1,3 +1,4 @@
+import { closeFromOutside, openDialog } from "../kit/dialogs";
 import { initials } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
@@ -25,8 +26,8 @@ const row = ({ contact, match }: ContactRow): Markup => {
   const { id, name } = contact;
   return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}">
     <span class="avatar" data-peer-avatar="${match?.member ?? id}" aria-hidden="true">${initials(name)}</span>
-    <button type="button" data-open aria-label="Открыть контакт ${name}"><b dir="auto">${name}</b><small>${details(contact)}</small></button>
-    <details class="more"><summary class="icon-only" data-icon="menu" aria-label="Действия с контактом ${name}">⋮</summary><div role="group" aria-label="${name}"></div></details></div>`;
+    <button type="button" aria-label="Открыть контакт ${name}"><b dir="auto">${name}</b><small>${details(contact)}</small></button>
+    <button class="icon-only" type="button" data-icon="menu" data-menu aria-haspopup="dialog" aria-label="Действия с контактом ${name}">⋮</button></div>`;
 };
 
 /** The entries that fit the search. However many there are, only those near the view are in the page. */
@@ -38,6 +39,8 @@ export function mountContactList({ root, scroller, search, open, actions, life }
   let matches = new Map<string, AddressBookMatch>();
   let membership: Membership = "checking";
   let isLoaded = false;
+  /** What the open menu offers follows the question who is a member. */
+  let refillMenu: (() => void) | null = null;
 
   const rowOf = (contact: AddressBookContact): ContactRow => ({ contact, match: matches.get(contact.id) });
   const rows = mountLongList<ContactRow>({
@@ -54,7 +57,6 @@ export function mountContactList({ root, scroller, search, open, actions, life }
       { isOther },
     );
     nobody.hidden = found.length > 0 || !isLoaded;
-    for (const menu of list.querySelectorAll<HTMLDetailsElement>("details[open]")) fillMenu(menu);
   }
 
   function rowAt(element: Element): ContactRow | null {
@@ -63,37 +65,33 @@ export function mountContactList({ root, scroller, search, open, actions, life }
     return entry ? rowOf(entry.contact) : null;
   }
 
-  function fillMenu(menu: HTMLDetailsElement): void {
-    const of = rowAt(menu);
-    const place = menu.querySelector("div");
-    if (of && place) fill(place, contactMenu(of, membership, actions));
-  }
-
-  /** Answers whether one was open. */
-  function closeMenus(except?: Element | null): boolean {
-    const opened = [...list.querySelectorAll<HTMLDetailsElement>("details[open]")].filter((menu) => menu !== except);
-    for (const menu of opened) menu.open = false;
-    return opened.length > 0;
+  function showMenu({ contact }: ContactRow): void {
+    const dialog = openDialog(html`<dialog class="sheet contact-menu" aria-label="${contact.name}">
+      <h2 dir="auto">${contact.name}</h2><div></div><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+    closeFromOutside(dialog);
+    const place = dialog.querySelector("div") as HTMLElement;
+    let drawn = "";
+    refillMenu = () => {
+      const menu = contactMenu(rowOf(contact), membership, actions);
+      if (menu.text !== drawn) fill(place, menu);
+      drawn = menu.text;
+    };
+    refillMenu();
+    dialog.addEventListener("close", () => {
+      refillMenu = null;
+    });
+    place.onclick = ({ target }) => {
+      const pressed = target instanceof Element ? target.closest<HTMLElement>("button, a") : null;
+      if (!pressed) return;
+      dialog.close();
+      actions[pressed.dataset.do as ContactAction]?.(contact, matches.get(contact.id));
+    };
   }
 
   life.listen(list, "click", ({ target }: MouseEvent) => {
-    if (!(target instanceof Element)) return;
-    const menu = target.closest<HTMLDetailsElement>("details.more");
-    closeMenus(menu);
-    // its rows are made when somebody wants to see them
-    if (menu && !menu.open) return fillMenu(menu);
-    const pressed = target.closest<HTMLElement>("button, a");
+    const pressed = target instanceof Element ? target.closest("button") : null;
     const of = pressed && rowAt(pressed);
-    if (!of) return;
-    if (menu) {
-      menu.open = false;
-      menu.querySelector("summary")?.focus({ preventScroll: true });
-    }
-    if (pressed.matches("[data-open]")) open(of);
-    else actions[pressed.dataset.do as ContactAction]?.(of.contact, of.match);
-  });
-  life.listen(document, "keydown", ({ key }: KeyboardEvent) => {
-    if (key === "Escape") closeMenus();
+    if (of) (pressed.matches("[data-menu]") ? showMenu : open)(of);
   });
   life.listen(search, "input", () => draw(true));
 
@@ -110,7 +108,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
       matches = found;
       membership = state;
       draw();
+      refillMenu?.();
     },
-    closeMenus,
   };
 }

@@ -136,9 +136,7 @@ async function start(): Promise<void> {
   add.onclick = form.add;
   part(".contact-tools").append(add);
 
-  window.quilbaBack = async () => {
-    if (!list.closeMenus()) location.replace("/app#chats");
-  };
+  window.quilbaBack = async () => location.replace("/app#chats");
   window.addEventListener("online", () => {
     if (!isFresh) load().catch(() => undefined);
   });

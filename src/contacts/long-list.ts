@@ -25,10 +25,11 @@ const scrollTopOf = (list: Element, scroller: Element): number =>
 export function mountLongList<Row>({ list, scroller, attribute, key, draw, life, ...options }: LongListOptions<Row>) {
   let rows: readonly Row[] = [];
   let { rowHeight } = options;
+  let isMeasured = false;
   let frame = 0;
 
-  function drawRows(scrollTop: number): void {
-    const shown = phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight });
+  function drawRows(scrollTop: number, overscan?: number): void {
+    const shown = phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight, overscan });
     const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     patchList(list, shown.rows, attribute, key, draw);
     list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
@@ -37,13 +38,16 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       (focused.isConnected ? focused : list).focus({ preventScroll: true });
   }
 
-  function follow(scrollTop = scrollTopOf(list, scroller)): void {
+  function follow(scrollTop = scrollTopOf(list, scroller), overscan?: number): void {
     if (life.ended) return;
-    drawRows(scrollTop);
+    drawRows(scrollTop, overscan);
+    // the browser would have to lay everything out at once
+    if (isMeasured) return;
     const height = list.firstElementChild?.getBoundingClientRect().height;
+    isMeasured = height !== undefined && height > 0;
     if (!height || Math.abs(height - rowHeight) < 0.5) return;
     rowHeight = height;
-    drawRows(scrollTop);
+    drawRows(scrollTop, overscan);
   }
 
   function schedule(): void {
@@ -52,7 +56,10 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
   }
 
   life.listen(scroller, "scroll", schedule, { passive: true });
-  const size = new ResizeObserver(schedule);
+  const size = new ResizeObserver(() => {
+    isMeasured = false;
+    schedule();
+  });
   size.observe(scroller);
   life.own(() => {
     size.disconnect();
@@ -76,7 +83,9 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       const position = scrollTopOf(list, scroller);
       rows = next;
       const wanted = position > 0 && !isOther ? placeAfter(before, position) : 0;
-      follow(wanted);
+      // whoever is typing waits only for what he sees
+      follow(wanted, isOther ? 1 : undefined);
+      if (isOther) schedule();
       if (wanted !== position) scroller.scrollTop += wanted - position;
     },
   };

@@ -50,6 +50,8 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   }
 
   for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
+  // a style that asks what lies in the list would be worked out again with each of its rows
+  part("#main").classList.add("of-phone");
   tell("Контакты вашего телефона");
   void mountPhonebook({
     root: part("#list"),

@@ -81,6 +81,8 @@ export function openSection(app: App) {
         fill(
           app.main,
           html`${head("Возможности Квилба")}
+            <nav class="tiles joined" aria-label="Контакты">
+              <a class="tile" href="/contacts.html" data-icon="contact"><b>Контакты</b></a></nav>
             <p class="lead">Возможности QUILBA и состояние подключений.</p>
             <div class="tiles joined">${tiles(working)}</div>
             <h2 class="section-title">Состояние подключений</h2>
