@@ -129,3 +129,29 @@ test("what the app may not see of the book is said, and followed when the person
   }
   await expect(page.locator(".phone-contact")).toHaveCount(0);
 });
+
+test("without a network the phone's book is there; with it the check goes on; the page leaves with its account", async ({
+  page,
+  service,
+  context,
+}) => {
+  addMembers(service);
+  await service.signIn(context, "Анна");
+  await fillBook(page);
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await context.setOffline(true);
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(status(page)).toHaveText("Контактов: 5000 · найдено: 5000 · Проверка QUILBA недоступна");
+  await page.getByPlaceholder("Имя или номер телефона").fill("знакомый 4900");
+  await expect(row(page, "Знакомый 4900")).toContainText("Повторить проверку");
+  await expect(row(page, "Знакомый 4900").getByText("Позвонить по SIM")).toHaveAttribute("href", "tel:89001004900");
+  await context.setOffline(false);
+  await expect(row(page, "Знакомый 4900")).toContainText("Есть в QUILBA");
+
+  const other = await context.newPage();
+  await other.goto(`${service.address}/account`);
+  await other.getByRole("button", { name: "Выйти здесь" }).click();
+  await other.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
+  await expect(page).not.toHaveURL(/contacts/);
+});

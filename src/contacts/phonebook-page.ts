@@ -1,3 +1,4 @@
+import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
 import { openPageAccount, type PageAccount } from "./contact-account";
@@ -38,6 +39,16 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     return opening;
   }
 
+  /** After a time without the server nothing can be written until it has answered a read. */
+  async function reachServer(): Promise<PageAccount> {
+    const account = await getAccount();
+    await readFresh("me", account.owner).catch((error: unknown) => {
+      account.follow(error);
+      throw error;
+    });
+    return account;
+  }
+
   function tell(text: string): void {
     part("#status").textContent = text;
   }
@@ -53,6 +64,8 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   // a style that asks what lies in the list would be worked out again with each of its rows
   part("#main").classList.add("of-phone");
   tell("Контакты вашего телефона");
+  // the page leaves with its account, also when nothing is asked of the server
+  getAccount().catch(() => undefined);
   void mountPhonebook({
     root: part("#list"),
     isCurrent,
@@ -61,7 +74,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
       matchPhonebookWithCache({
         ...{ contacts, onBatch, isCurrent, mayKeep },
         async match(emit) {
-          const { api } = await getAccount();
+          const { api } = await reachServer();
           return collectPhonebookMatches({
             ...{ contacts, onBatch: emit, isCurrent },
             requestBatch: async (batch) => readMatches(await api("address-book/phone-members", { contacts: batch })),
@@ -73,6 +86,11 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     onReady(view) {
       life.own(view.destroy);
       life.own(watchPhonebookChanges({ plugin, onChange: view.reload }));
+      // who could not be checked is checked now
+      life.listen(window, "online", async () => {
+        await reachServer().catch(() => undefined);
+        await view.reload();
+      });
     },
   });
 }
