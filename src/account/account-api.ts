@@ -66,8 +66,8 @@ export function createAccountApi({
     return reading;
   }
 
-  /** Reads the prefix plus `path`; with a body, null too, posts it. */
-  async function api(path: string, body?: unknown): Promise<unknown> {
+  /** Reads the prefix plus `path`; with a body, null too, posts it. What `outlivesPage` arrives although the page goes. */
+  async function api(path: string, body?: unknown, { outlivesPage = false } = {}): Promise<unknown> {
     const account = await identity();
     if (prefix === "/api/" && path === "me" && body === undefined) return account;
     if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {
@@ -79,6 +79,7 @@ export function createAccountApi({
       method: "POST",
       headers: { ...headers, "content-type": "application/json" },
       body: JSON.stringify(body),
+      keepalive: outlivesPage,
     });
   }
 

@@ -3,14 +3,18 @@ import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { ButtonAction } from "../shell/button-actions";
 import * as offlineStore from "../store/offline-store";
+import type { CallMode } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 import { type CallEngineOptions, setupCalls } from "./calls";
 
-/** The calls of the app page. Any screen may carry a button that calls somebody. */
-export const openSection = (app: App) => openPageCalls(app);
+/** What a page has that people call from. */
+export type CallPage = Pick<App, "api" | "notice" | "getOwner" | "queue"> & Pick<CallEngineOptions, "state">;
+
+/** The calls of a page. In the app any screen may carry a button that calls somebody. */
+export const openSection = (page: CallPage) => openPageCalls(page);
 
 export function openPageCalls(
-  { api, state, notice, getOwner, queue }: App,
+  { api, state, notice, getOwner, queue }: CallPage,
   joinPhone?: CallEngineOptions["joinPhone"],
 ) {
   const engine = setupCalls({
@@ -23,17 +27,19 @@ export function openPageCalls(
     onReplyQueued: queue.sendNow,
     joinPhone,
   });
+  async function call(peer: string, name: string, mode: CallMode): Promise<void> {
+    const owner = getOwner();
+    const isIdle = () => !window.quilbaCallInProgress?.() && getOwner() === owner;
+    if (owner && isPageOffline() && isIdle()) {
+      const { offerSimCall } = await onDemand(import("./sim-call"));
+      return offerSimCall(owner, peer, isIdle);
+    }
+    // the press is over when the call begins, not when it ends
+    void engine.start(peer, name, mode);
+  }
   const callWith =
-    (mode: "audio" | "video"): ButtonAction =>
-    async (peer, { dataset }) => {
-      const owner = getOwner();
-      const isIdle = () => !window.quilbaCallInProgress?.() && getOwner() === owner;
-      if (owner && isPageOffline() && isIdle()) {
-        const { offerSimCall } = await onDemand(import("./sim-call"));
-        return offerSimCall(owner, peer, isIdle);
-      }
-      // the press is over when the call begins, not when it ends
-      void engine.start(peer, dataset.callName || "Собеседник", mode);
-    };
-  return { actions: { audioCall: callWith("audio"), videoCall: callWith("video") } };
+    (mode: CallMode): ButtonAction =>
+    (peer, { dataset }) =>
+      call(peer, dataset.callName || "Собеседник", mode);
+  return { call, actions: { audioCall: callWith("audio"), videoCall: callWith("video") } };
 }

@@ -1,6 +1,6 @@
-import type { App } from "../shell/app";
 import { joinPhone } from "./native-calls";
-import { openPageCalls } from "./page-calls";
+import { type CallPage, openPageCalls } from "./page-calls";
 
-/** The calls of the app page inside the Android shell. */
-export const openSection = (app: App) => openPageCalls(app, (engine) => joinPhone(window.QuilbaDevice ?? {}, engine));
+/** The calls of a page inside the Android shell. */
+export const openSection = (page: CallPage) =>
+  openPageCalls(page, (engine) => joinPhone(window.QuilbaDevice ?? {}, engine));

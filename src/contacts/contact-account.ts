@@ -34,9 +34,9 @@ export async function openPageAccount(): Promise<PageAccount> {
     if (statusOf(error) === 401) void departure.signedOut();
     if (statusOf(error) === 409) void departure.otherAccount();
   }
-  const api: Api = async (path, body) => {
+  const api: Api = async (path, body, _, options) => {
     try {
-      return await request(path, body);
+      return await request(path, body, options);
     } catch (error) {
       follow(error);
       throw error;

@@ -4,6 +4,7 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { followConnectivity } from "../offline/connectivity";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { mountContactForm } from "./address-book-form";
 import { openPageAccount } from "./contact-account";
@@ -14,6 +15,8 @@ import { createMemberCheck, joinMatches } from "./contact-members";
 import type { ContactActions } from "./contact-menu";
 import type { ContactsPage } from "./contacts-page";
 import { bindContactFormDraft } from "./demo-contact-form-draft";
+import { createMemberActions } from "./member-actions";
+import { mountImportButton } from "./import-button";
 import { shareQuilbaInvite } from "./demo-contact-invite";
 import { openSavedContact } from "./saved-contact";
 
@@ -24,6 +27,7 @@ const main = part("#main");
 const search = part<HTMLInputElement>("#search");
 const life = createLifetime();
 endWithPage(life);
+followConnectivity();
 
 function tell(text: string): void {
   part("#status").textContent = text;
@@ -89,6 +93,7 @@ async function start(): Promise<void> {
   void bindContactFormDraft(part("#form"), part("#status"));
 
   const actions: ContactActions = {
+    ...createMemberActions(page),
     edit: (contact) =>
       run(async () => {
         // an old copy that is written back undoes what was saved since
@@ -135,9 +140,10 @@ async function start(): Promise<void> {
   );
   add.onclick = form.add;
   part(".contact-tools").append(add);
+  mountImportButton(page, part(".contact-tools"));
 
   window.quilbaBack = async () => location.replace("/app#chats");
-  window.addEventListener("online", () => {
+  window.addEventListener("quilba-online", () => {
     if (!isFresh) load().catch(() => undefined);
   });
   main.ariaBusy = "true";

@@ -2,11 +2,16 @@ import { isRecord } from "../kit/records";
 import { createScreenResume } from "../kit/screen-resume";
 import type { PageAccount } from "./contact-account";
 
-/** Opens the conversation with a member: the app page goes on with the chat that was open last. */
-export async function openMemberChat({ owner, api }: Pick<PageAccount, "owner" | "api">, peer: string): Promise<void> {
+/** The id of the conversation with a member, which begins here if there was none. */
+export async function findMemberChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string> {
   const chat = await api("chats", { peer });
   if (!isRecord(chat) || typeof chat.id !== "string") throw new Error("Не удалось открыть чат");
-  const screen = { route: "chats", chat: chat.id };
-  createScreenResume({ getOwner: () => owner, getScreen: () => screen, routes: new Set(["chats"]) }).save();
+  return chat.id;
+}
+
+/** Opens the conversation with a member: the app page goes on with the chat that was open last. */
+export async function openMemberChat(account: Pick<PageAccount, "owner" | "api">, peer: string): Promise<void> {
+  const screen = { route: "chats", chat: await findMemberChat(account, peer) };
+  createScreenResume({ getOwner: () => account.owner, getScreen: () => screen, routes: new Set(["chats"]) }).save();
   location.assign("/app");
 }

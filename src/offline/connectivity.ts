@@ -21,6 +21,12 @@ export const isNativeOffline = (events: Window): boolean =>
 /** What the page believes at the moment. */
 export const isPageOffline = (): boolean => document.documentElement.classList.contains("quilba-offline");
 
+/** Resolves when the page knows of a way to the server: at once, if nothing speaks against it. */
+export async function whenOnline(events: EventTarget = window): Promise<void> {
+  if (isPageOffline())
+    await new Promise((resolve) => events.addEventListener("quilba-online", resolve, { once: true }));
+}
+
 /** What the page knows of the way to the server. Every screen reads the class, retries wait for "quilba-online". */
 export function createConnectivity({
   document: page = document,
@@ -86,4 +92,13 @@ export function createConnectivity({
   if (isOffline) mark(true);
 
   return { report, isOffline: () => isOffline };
+}
+
+/** The connectivity of this page, with what its service worker hears of the network. */
+export function followConnectivity(workers: ServiceWorkerContainer | undefined = navigator.serviceWorker) {
+  const { report, isOffline } = createConnectivity();
+  workers?.addEventListener("message", ({ data }) => {
+    if (isRecord(data) && data.type === "quilba-network") report(data);
+  });
+  return { isOffline };
 }

@@ -1,5 +1,4 @@
-import { isRecord } from "../kit/records";
-import { createConnectivity } from "./connectivity";
+import { followConnectivity } from "./connectivity";
 import { schedulePreparation } from "./preparation-schedule";
 import { showReviewShell } from "./review-shell";
 import { createShellRegistration } from "./shell-registration";
@@ -9,8 +8,8 @@ import { createShellRegistration } from "./shell-registration";
  * be reached, registers the service worker and has the account's data prepared.
  */
 
-const { report, isOffline } = createConnectivity();
 const workers = isSecureContext ? navigator.serviceWorker : undefined;
+const { isOffline } = followConnectivity(workers);
 
 /** An update can wait until the first screen is there. */
 async function watchUpdates(registration: ServiceWorkerRegistration | undefined): Promise<void> {
@@ -39,9 +38,6 @@ if (workers) {
     .getRegistration()
     .then(watchUpdates)
     .catch(() => {});
-  workers.addEventListener("message", ({ data }) => {
-    if (isRecord(data) && data.type === "quilba-network") report(data);
-  });
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
   else afterFirstScreen(registerShell);

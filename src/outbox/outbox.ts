@@ -1,9 +1,10 @@
 import { createLifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
-import { isRecord, messageOf, statusOf } from "../kit/records";
+import { isRecord, messageOf } from "../kit/records";
 import type { ChatAddress } from "../store/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
+import { keptText, waitsForNetwork } from "./kept-text";
 import { createLargeAttachmentProgress, type UploadProgress } from "./large-attachment-progress";
 import { createMessageOutbox } from "./message-outbox";
 import type { MessageQueueChange, MessageQueueController } from "./message-queue-controller";
@@ -24,27 +25,6 @@ export interface OutboxOptions
   /** It tells `onChange` of this outbox. */
   controller: MessageQueueController;
   store?: DeviceStore;
-}
-
-const waitsForNetwork = "Отправка сохранена на устройстве. Повторим при подключении.";
-
-function keptText(error: unknown): string {
-  switch (statusOf(error)) {
-    case 401:
-      return "Сообщения сохранены на устройстве. Для отправки войдите в свой аккаунт.";
-    case 403:
-    case 404:
-    case 410:
-      return "Сообщения для недоступного чата сохранены на устройстве. Проверьте доступ к собеседнику или группе.";
-    case 413:
-    case 415:
-      // no connection mends what is wrong with the message itself
-      return `${messageOf(error)} Отмените отправку: следующие сообщения ждут.`;
-    case 429:
-      return "Сообщения сохранены на устройстве. Сервер просит подождать перед повторной отправкой.";
-    default:
-      return "";
-  }
 }
 
 /** The queue in the app page: when it runs, what the page shows of it, and what the user can do about it. */

@@ -1,0 +1,113 @@
+import { ask } from "../kit/dialogs";
+import { readFresh } from "../kit/fresh-read";
+import { elementsOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { isAbort, messageOf } from "../kit/records";
+import { writeUnconfirmed } from "../kit/request-json";
+import { keepScreenOn } from "../media/keep-screen-on";
+import { isPageOffline, whenOnline } from "../offline/connectivity";
+import { readContact, readContacts } from "./address-book";
+import { canBeReached, type ImportResult, importContacts } from "./contact-import";
+import { type ImportRow, parseContactVcards } from "./contact-vcard-import";
+import type { ContactsPage } from "./contacts-page";
+import { readOwnCountryCode } from "./own-country-code";
+
+const mostBytes = 5 * 1024 * 1024;
+const mostRows = 2000;
+
+const noPicker =
+  "В этом приложении прямой доступ к контактам пока не поддерживается. Экспортируйте контакты телефона в файл .vcf и выберите его здесь.";
+
+/** A broken card: there is nothing in it that could be read. */
+const isBlank = (row: ImportRow): boolean => Object.values(row).every((text) => text.trim() === "");
+
+async function confirm(count: number): Promise<boolean> {
+  return ask({
+    title: "Импортировать контакты?",
+    text: `Сохранить ${count} контактов в вашей адресной книге QUILBA? Имена, телефоны и почта будут переданы на сервер; другим пользователям не публикуются.`,
+    yes: "Сохранить",
+  });
+}
+
+/** "Импорт с телефона": from the phone's own window where there is one, else from a file that the phone has written. */
+export function mountImportButton({ owner, api, tell, load }: ContactsPage, tools: HTMLElement): void {
+  const [button, chooser] = elementsOf(html`
+    <button class="invite-row" data-icon="import" type="button"><span class="glyph">☷ </span>Импорт с телефона</button>
+    <input type="file" accept=".vcf,text/vcard" hidden>`) as [HTMLButtonElement, HTMLInputElement];
+  const main = tools.parentElement as HTMLElement;
+  tools.append(button, chooser);
+
+  async function save(entry: object): Promise<void> {
+    if (!readContact(await api("address-book", { action: "save", ...entry }))) throw new Error(writeUnconfirmed);
+  }
+
+  async function showProgress(done: number, count: number): Promise<void> {
+    const words = `Импортируем контакты: ${done} из ${count}`;
+    main.ariaBusy = "true";
+    tell(isPageOffline() ? `${words} · ждём связь` : words);
+    await whenOnline();
+  }
+
+  async function saveAll(rows: readonly ImportRow[]): Promise<ImportResult> {
+    // an old copy lacks what was saved since: that would be there twice
+    const [book, countryCode] = await Promise.all([readFresh("address-book", owner), readOwnCountryCode({ api })]);
+    const onProgress = (done: number) => showProgress(done, rows.length);
+    return importContacts({ rows, contacts: readContacts(book), countryCode, save, onProgress });
+  }
+
+  /** Thousands of entries on a slow line take an hour: the phone must not fall asleep over them, nor a stray press end it. */
+  async function importRows(all: readonly ImportRow[]): Promise<void> {
+    const rows = all.filter(canBeReached);
+    if (rows.length === 0) return tell("Нет контактов с телефоном или почтой.");
+    if (rows.length > mostRows) return tell("Можно импортировать до 2000 контактов.");
+    if (!(await confirm(rows.length))) return;
+    const life = createLifetime();
+    life.listen(window, "beforeunload", (event: Event) => {
+      // a page that its account has left goes at once
+      if (!document.body.hidden) event.preventDefault();
+    });
+    button.disabled = true;
+    void keepScreenOn(life);
+    try {
+      const { imported, failed } = await saveAll(rows);
+      main.ariaBusy = null;
+      tell(`Импортировано: ${imported}. Ошибок: ${failed + all.filter(isBlank).length}. Приглашения не отправлялись.`);
+      // what was saved is saved, also when the list can't be read again
+      load().catch(() => undefined);
+    } finally {
+      main.ariaBusy = null;
+      button.disabled = false;
+      life.end();
+    }
+  }
+
+  async function choose(contacts: NonNullable<Navigator["contacts"]>): Promise<void> {
+    const chosen = await contacts.select(["name", "tel", "email"], { multiple: true }).catch((error: unknown) => {
+      if (isAbort(error)) return [];
+      throw error;
+    });
+    if (chosen.length === 0) return tell("Импорт отменён.");
+    const first = (values: string[] | undefined) => values?.[0] ?? "";
+    const rows = chosen.map(({ name, tel, email }) => ({ name: first(name), phone: first(tel), email: first(email) }));
+    await importRows(rows.map((row) => ({ ...row, comment: "", info: "" })));
+  }
+
+  button.onclick = () => {
+    if (navigator.contacts)
+      return choose(navigator.contacts).catch((error: unknown) =>
+        tell(`Не удалось открыть контакты: ${messageOf(error)}`),
+      );
+    tell(noPicker);
+    return chooser.click();
+  };
+  chooser.onchange = async () => {
+    const [file] = chooser.files ?? [];
+    chooser.value = ""; // the same file can be chosen again
+    if (!file) return;
+    if (file.size > mostBytes) return tell("Файл контактов до 5 МБ.");
+    await file
+      .text()
+      .then((text) => importRows(parseContactVcards(text)))
+      .catch((error: unknown) => tell(messageOf(error)));
+  };
+}

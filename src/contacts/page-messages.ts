@@ -1,0 +1,78 @@
+import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
+import { registerBackgroundMessages } from "../outbox/background-message-sync";
+import { keptText, waitsForNetwork } from "../outbox/kept-text";
+import { bindMessageQueueRecovery } from "../outbox/message-queue-recovery";
+import type { OutgoingMessage } from "../outbox/outgoing-message";
+import { isWaiting, type QueuedMessage } from "../outbox/queued-message";
+import * as offlineStore from "../store/offline-store";
+
+interface Watch {
+  entry: QueuedMessage;
+  onTrouble: (text: string) => void;
+  onEnd: (isSent: boolean) => void;
+}
+
+/** Messages from the page of contacts go the way of all others: on the device first, and from there until they are proven. */
+export function createPageMessages(owner: string) {
+  const getOwner = () => owner;
+  const watches = new Set<Watch>();
+  const { controller } = createLargeAttachmentSupport({
+    getOwner,
+    onChange: (change) => (change.type === "sync" ? look(change.error) : undefined),
+  });
+  const { queue } = controller;
+
+  async function hasArrived(entry: QueuedMessage, status: QueuedMessage["status"] | undefined): Promise<boolean> {
+    if (status) return status === "sent";
+    // another window has let go of it: sent, or taken back
+    return !(await queue.cancellationConfirmed(owner, entry, await offlineStore.offlineEpoch()));
+  }
+
+  /** After each run, whoever has sent. */
+  async function look(error?: unknown): Promise<void> {
+    if (watches.size === 0) return;
+    const entries = await queue.read(owner);
+    const isAlone = entries.filter(isWaiting).length === 1;
+    for (const watch of watches) {
+      const status = entries.find(({ id }) => id === watch.entry.id)?.status;
+      if (status === "pending") {
+        // another conversation may have another trouble
+        if (error !== undefined) watch.onTrouble((isAlone && keptText(error)) || waitsForNetwork);
+        continue;
+      }
+      watches.delete(watch);
+      watch.onEnd(await hasArrived(watch.entry, status));
+    }
+  }
+
+  const recovery = bindMessageQueueRecovery({
+    getOwner,
+    sync: () => controller.send(owner),
+    hasPending: async () => (await queue.read(owner)).some(isWaiting),
+    isSending: controller.isSending,
+  });
+  navigator.serviceWorker?.addEventListener("message", () => look().catch(() => undefined));
+
+  function sendNow(): void {
+    recovery.endPause();
+    queue.endUploadPauses();
+    void recovery.run();
+    // the page may be closed before everything has gone
+    void registerBackgroundMessages();
+  }
+
+  return {
+    enqueue: queue.enqueue,
+    sendNow,
+    /** Answers true when the server has it for certain, false when somebody has taken it back meanwhile. */
+    async send(message: Omit<OutgoingMessage, "owner">, onTrouble: Watch["onTrouble"]): Promise<boolean> {
+      const { entry } = await controller.enqueue({ ...message, owner });
+      if (!("originalMedia" in entry)) return entry.status === "sent";
+      const sent = new Promise<boolean>((onEnd) => watches.add({ entry, onTrouble, onEnd }));
+      sendNow();
+      return sent;
+    },
+  };
+}
+
+export type PageMessages = ReturnType<typeof createPageMessages>;

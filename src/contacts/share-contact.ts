@@ -1,0 +1,75 @@
+import { openDialog } from "../kit/dialogs";
+import { fill, html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import type { AddressBookContact } from "./address-book";
+import type { ContactsPage } from "./contacts-page";
+
+interface Conversation {
+  scope: "chat" | "group";
+  id: string;
+  name: string;
+}
+
+function readConversations(reply: unknown): Conversation[] {
+  if (!Array.isArray(reply)) throw new Error("Не удалось получить список переписок");
+  return reply.filter(isRecord).flatMap(({ scope, id, name }) => {
+    const isSound = (scope === "chat" || scope === "group") && typeof id === "string" && typeof name === "string";
+    return isSound ? [{ scope, id, name }] : [];
+  });
+}
+
+const option = ({ scope, id, name }: Conversation) =>
+  html`<option value="${JSON.stringify({ scope, target: id })}">${name} · ${scope === "group" ? "группа/канал" : "личная переписка"}</option>`;
+
+/** Sends an entry of the address book into a conversation, as words. */
+export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, contact: AddressBookContact): void {
+  const { id, name, phone, email } = contact;
+  const dialog = openDialog(html`<dialog id="shareDialog" class="sheet" aria-label="Поделиться контактом">
+    <h2>Поделиться контактом</h2>
+    <p id="sharePreview" dir="auto">${[name, phone, email].filter(Boolean).join(" · ")}</p>
+    <label>Куда отправить<select id="shareTarget" autocomplete="off" disabled></select></label>
+    <p id="shareStatus" class="hint" role="status">Загружаем переписки…</p>
+    <button id="shareSend" type="button" disabled>Отправить контакт</button>
+    <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
+  const target = dialog.querySelector("select") as HTMLSelectElement;
+  const status = dialog.querySelector("#shareStatus") as HTMLElement;
+  const button = dialog.querySelector("#shareSend") as HTMLButtonElement;
+  /** The message that the contact becomes: a second try must not make a second one. */
+  let messageId = uuid();
+
+  async function offerTargets(): Promise<void> {
+    const conversations = readConversations(await api("inbox"));
+    fill(target, html`${conversations.map(option)}`);
+    const isEmpty = conversations.length === 0;
+    target.disabled = isEmpty;
+    button.disabled = isEmpty;
+    status.textContent = isEmpty
+      ? "Сначала создайте переписку в QUILBA."
+      : "Имя, телефон и почта будут отправлены выбранному получателю текстовым сообщением.";
+  }
+
+  async function send(): Promise<void> {
+    const place = JSON.parse(target.value) as { scope: string; target: string };
+    await api("address-book/share", { contact: id, message_id: messageId, ...place });
+    if (!dialog.isConnected) return;
+    dialog.close();
+    tell("Контакт отправлен в выбранную переписку.");
+  }
+
+  target.onchange = () => {
+    messageId = uuid();
+  };
+  button.onclick = async () => {
+    button.disabled = true;
+    target.disabled = true;
+    await send().catch((error: unknown) => {
+      status.textContent = messageOf(error, "Не удалось отправить");
+    });
+    button.disabled = false;
+    target.disabled = false;
+  };
+  offerTargets().catch((error: unknown) => {
+    status.textContent = messageOf(error, "Не удалось получить список переписок");
+  });
+}
