@@ -1,6 +1,9 @@
+import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expectFree, expectTalk, press, screen, state, test } from "./callers";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { expect, type TestService } from "./service";
+import { test as writers } from "./two-people";
 
 /** From an entry of the address book to the person himself. */
 
@@ -30,11 +33,6 @@ async function openContacts(service: TestService, page: Page, address = service.
   await expect(page.locator('.member[data-entry="boris"]')).toBeVisible();
 }
 
-const readMessages = (service: TestService) =>
-  service.change(({ all }) =>
-    all<{ body: string; media: string | null }>("select body, media from messages order by rowid desc limit 5"),
-  );
-
 test("a member is called from the address book, and calls back there", async ({ anna, boris, service }) => {
   await openContacts(service, anna);
   await choose(anna, "Боря с работы", "Аудиозвонок");
@@ -51,4 +49,52 @@ test("a member is called from the address book, and calls back there", async ({ 
   // who leaves the page has hung up
   await anna.goto("about:blank");
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
+});
+
+const testOnBadLine = writers.extend<{ line: FaultyNetwork }>({
+  line: async ({ service }, use) => {
+    const line = await openFaultyNetwork(service);
+    await use(line);
+    await line.close();
+  },
+});
+
+async function sendVideo(page: Page, name: string, mimeType: string, file: string): Promise<void> {
+  const chooser = page.waitForEvent("filechooser");
+  await choose(page, "Боря с работы", "Отправить видео");
+  await (await chooser).setFiles({ name, mimeType, buffer: readFileSync(`tests/media/${file}`) });
+}
+
+testOnBadLine(
+  "a video arrives once although its answer is lost, and only then counts as sent",
+  async ({ anna, boris, line, service }) => {
+    await openContacts(service, anna, line.address);
+    await sendVideo(anna, "звук.m4a", "audio/mp4", "sound.m4a");
+    await expect(status(anna)).toHaveText("Выберите видео");
+    line.next("POST /api/thread", "broken answer");
+    await sendVideo(anna, "Ладога.webm", "video/webm", "film.webm");
+    await expect(status(anna)).toHaveText("Отправка сохранена на устройстве. Повторим при подключении.");
+    await expect(status(anna)).toHaveText("Видео отправлено в QUILBA.", { timeout: 20_000 });
+
+    await choose(anna, "Боря с работы", "QUILBA · Написать");
+    await expect(anna.locator("#messageInput")).toBeVisible();
+    await expect(anna.locator(".chat-head, #thread").getByText("Борис").first()).toBeVisible();
+    await boris.locator("[data-chat]", { hasText: "Анна" }).click();
+    for (const page of [anna, boris]) await expect(page.locator("#messages [data-message-id]")).toHaveCount(1);
+  },
+);
+
+testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, boris, line, service }) => {
+  await openContacts(service, anna, line.address);
+  await choose(anna, "Боря с работы", "Поделиться");
+  const dialog = anna.getByRole("dialog", { name: "Поделиться контактом" });
+  await dialog.getByLabel("Куда отправить").selectOption("Борис · личная переписка");
+  line.next("POST /api/address-book/share", "broken answer");
+  await dialog.getByRole("button", { name: "Отправить контакт" }).click();
+  await expect(dialog.getByRole("status")).toHaveText("Сервер временно недоступен. Попробуйте позже.");
+  await dialog.getByRole("button", { name: "Отправить контакт" }).click();
+  await expect(status(anna)).toHaveText("Контакт отправлен в выбранную переписку.");
+  await boris.locator("[data-chat]", { hasText: "Анна" }).click();
+  await expect(boris.locator("#messages [data-message-id]")).toHaveCount(1);
+  await expect(boris.locator("#messages")).toContainText("+79160001422");
 });
