@@ -71,9 +71,11 @@ testOnBadLine(
     await openContacts(service, anna, line.address);
     await sendVideo(anna, "звук.m4a", "audio/mp4", "sound.m4a");
     await expect(status(anna)).toHaveText("Выберите видео");
-    line.next("POST /api/thread", "broken answer");
+    line.closed = "POST /api/thread";
     await sendVideo(anna, "Ладога.webm", "video/webm", "film.webm");
     await expect(status(anna)).toHaveText("Отправка сохранена на устройстве. Повторим при подключении.");
+    line.next("POST /api/thread", "broken answer");
+    line.closed = null;
     await expect(status(anna)).toHaveText("Видео отправлено в QUILBA.", { timeout: 20_000 });
 
     await choose(anna, "Боря с работы", "QUILBA · Написать");

@@ -1,18 +1,21 @@
 import type { CallMode } from "../calls/call-records";
-import type { CallPage } from "../calls/page-calls";
 import { onDemand } from "../kit/on-demand";
+import type { ContactsPage } from "./contacts-page";
+import { createPageMessages, type PageMessages } from "./page-messages";
 
 /** The calls of the page of contacts: those that begin here, and those that ring while it is open. */
-export function createContactCalls({ getOwner, ...page }: Omit<CallPage, "state">) {
+export function createContactCalls(
+  { owner, api, tell }: Pick<ContactsPage, "owner" | "api" | "tell">,
+  queue: PageMessages = createPageMessages(owner),
+) {
   let opening: ReturnType<typeof open> | undefined;
 
   async function open() {
     const { openSection } = await onDemand(
       window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls"),
     );
-    const id = getOwner();
-    const me = id === null ? null : { id, profile: null };
-    return openSection({ ...page, getOwner, state: { me, route: "contacts", chat: null, chats: [] } });
+    const state = { me: { id: owner, profile: null }, route: "contacts", chat: null, chats: [] };
+    return openSection({ api, state, queue, notice: tell, getOwner: () => owner });
   }
 
   /** Makes the page ready for calls, once. */

@@ -15,9 +15,9 @@ import { createMemberCheck, joinMatches } from "./contact-members";
 import type { ContactActions } from "./contact-menu";
 import type { ContactsPage } from "./contacts-page";
 import { bindContactFormDraft } from "./demo-contact-form-draft";
-import { createMemberActions } from "./member-actions";
-import { mountImportButton } from "./import-button";
 import { shareQuilbaInvite } from "./demo-contact-invite";
+import { mountImportButton } from "./import-button";
+import { createMemberActions } from "./member-actions";
 import { openSavedContact } from "./saved-contact";
 
 /** The page of contacts puts its parts together: the book, its list, the form, and what one can do with an entry. */

@@ -7,9 +7,11 @@ import { writeUnconfirmed } from "../kit/request-json";
 import { keepScreenOn } from "../media/keep-screen-on";
 import { isPageOffline, whenOnline } from "../offline/connectivity";
 import { readContact, readContacts } from "./address-book";
-import { canBeReached, type ImportResult, importContacts } from "./contact-import";
+import { isTriedOut } from "./contact-book";
+import { canBeReached, importContacts } from "./contact-import";
 import { type ImportRow, parseContactVcards } from "./contact-vcard-import";
 import type { ContactsPage } from "./contacts-page";
+import { demoContactBook } from "./demo-contact-book";
 import { readOwnCountryCode } from "./own-country-code";
 
 const mostBytes = 5 * 1024 * 1024;
@@ -48,30 +50,34 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
     await whenOnline();
   }
 
-  async function saveAll(rows: readonly ImportRow[]): Promise<ImportResult> {
+  async function saveAll(rows: readonly ImportRow[], broken: number): Promise<string> {
     // an old copy lacks what was saved since: that would be there twice
     const [book, countryCode] = await Promise.all([readFresh("address-book", owner), readOwnCountryCode({ api })]);
     const onProgress = (done: number) => showProgress(done, rows.length);
-    return importContacts({ rows, contacts: readContacts(book), countryCode, save, onProgress });
+    const contacts = readContacts(book);
+    const { imported, failed } = await importContacts({ rows, contacts, countryCode, save, onProgress });
+    return `Импортировано: ${imported}. Ошибок: ${failed + broken}. Приглашения не отправлялись.`;
+  }
+
+  async function tryOut(rows: readonly ImportRow[]): Promise<string> {
+    await load();
+    const { added, updated, skipped } = await demoContactBook.importBatch(rows, await readOwnCountryCode({ api }));
+    return `Добавлено: ${added}. Обновлено: ${updated}. Без изменений: ${skipped}. Сохранено в демо.`;
   }
 
   /** Thousands of entries on a slow line take an hour: the phone must not fall asleep over them, nor a stray press end it. */
-  async function importRows(all: readonly ImportRow[]): Promise<void> {
-    const rows = all.filter(canBeReached);
-    if (rows.length === 0) return tell("Нет контактов с телефоном или почтой.");
-    if (rows.length > mostRows) return tell("Можно импортировать до 2000 контактов.");
-    if (!(await confirm(rows.length))) return;
+  async function run(work: () => Promise<string>): Promise<void> {
     const life = createLifetime();
     life.listen(window, "beforeunload", (event: Event) => {
       // a page that its account has left goes at once
       if (!document.body.hidden) event.preventDefault();
     });
-    button.disabled = true;
     void keepScreenOn(life);
+    button.disabled = true;
     try {
-      const { imported, failed } = await saveAll(rows);
+      const result = await work();
       main.ariaBusy = null;
-      tell(`Импортировано: ${imported}. Ошибок: ${failed + all.filter(isBlank).length}. Приглашения не отправлялись.`);
+      tell(result);
       // what was saved is saved, also when the list can't be read again
       load().catch(() => undefined);
     } finally {
@@ -79,6 +85,14 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
       button.disabled = false;
       life.end();
     }
+  }
+
+  async function importRows(all: readonly ImportRow[]): Promise<void> {
+    const rows = all.filter(canBeReached);
+    if (rows.length === 0) return tell("Нет контактов с телефоном или почтой.");
+    if (isTriedOut()) return run(() => tryOut(rows));
+    if (rows.length > mostRows) return tell("Можно импортировать до 2000 контактов.");
+    if (await confirm(rows.length)) await run(() => saveAll(rows, all.filter(isBlank).length));
   }
 
   async function choose(contacts: NonNullable<Navigator["contacts"]>): Promise<void> {

@@ -11,9 +11,9 @@ import { shareContact } from "./share-contact";
 
 /** What leads from an entry of the address book to somebody: into a conversation, or a call. */
 export function createMemberActions(page: ContactsPage): ContactActions {
-  const { owner, api, tell } = page;
+  const { owner, tell } = page;
   const messages = createPageMessages(owner);
-  const calls = createContactCalls({ api, getOwner: () => owner, notice: tell, queue: messages });
+  const calls = createContactCalls(page, messages);
   const sendVideo = createVideoSending(page, messages);
   // somebody may call while the page is open; without the code of calls a press asks for it again
   calls.ready().catch(() => undefined);

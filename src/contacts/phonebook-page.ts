@@ -2,6 +2,7 @@ import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
 import { openPageAccount, type PageAccount } from "./contact-account";
+import { createContactCalls } from "./contact-calls";
 import { openMemberChat } from "./member-chat";
 import { collectPhonebookMatches, type PhonebookMatch } from "./phonebook-batches";
 import { readPhonebookWithCache } from "./phonebook-cache";
@@ -60,6 +61,10 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     await openMemberChat(account, peer);
   }
 
+  // somebody may call while the page is open
+  getAccount()
+    .then((account) => createContactCalls({ ...account, tell }).ready())
+    .catch(() => undefined);
   for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
   // a style that asks what lies in the list would be worked out again with each of its rows
   part("#main").classList.add("of-phone");
