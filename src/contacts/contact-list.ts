@@ -4,7 +4,7 @@ import { elementOf, fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { type ContactAction, type ContactActions, type ContactRow, contactMenu, type Membership } from "./contact-menu";
-import { mountLongList } from "./long-list";
+import { mountLongList, type RowPlace } from "./long-list";
 
 export interface ContactListOptions {
   root: HTMLElement;
@@ -22,9 +22,9 @@ const details = ({ phone, email, comment, info }: AddressBookContact) =>
 
 const lower = (text: string): string => text.toLocaleLowerCase("ru");
 
-const row = ({ contact, match }: ContactRow): Markup => {
+const row = ({ contact, match }: ContactRow, { position, count }: RowPlace): Markup => {
   const { id, name } = contact;
-  return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}">
+  return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}" aria-setsize="${count}" aria-posinset="${position}">
     <span class="avatar" data-peer-avatar="${match?.member ?? id}" aria-hidden="true">${initials(name)}</span>
     <button type="button" aria-label="Открыть контакт ${name}"><b dir="auto">${name}</b><small>${details(contact)}</small></button>
     <button class="icon-only" type="button" data-icon="menu" data-menu aria-haspopup="dialog" aria-label="Действия с контактом ${name}">⋮</button></div>`;

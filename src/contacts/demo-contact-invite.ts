@@ -50,9 +50,9 @@ export async function shareQuilbaInvite({
   return openDialog(html`<dialog class="sheet" aria-label="Пригласить в QUILBA">
     <h2>Как отправить приглашение?</h2>
     <p class="hint">Сообщение откроется в выбранном приложении. Перед отправкой выберите получателя. СМС может тарифицироваться оператором.</p>
-    ${inviteChannels().map(
+    <div>${inviteChannels().map(
       ({ label, href }) =>
         html`<a class="choice" data-icon="${icons[label] ?? "chats"}" href="${href}"${href.startsWith("https:") && html` target="_blank" rel="noopener noreferrer"`}>${label}</a>`,
-    )}
+    )}</div>
     <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
 }

@@ -3,6 +3,13 @@ import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { phonebookWindow } from "./phonebook-window";
 
+/** Of a row among all, also those that aren't in the page: assistive technology tells it. */
+export interface RowPlace {
+  /** From 1. */
+  position: number;
+  count: number;
+}
+
 export interface LongListOptions<Row> {
   /** Takes the rows. */
   list: HTMLElement;
@@ -13,13 +20,16 @@ export interface LongListOptions<Row> {
   /** The attribute of a row that holds its key. */
   attribute: string;
   key: (row: Row) => string;
-  draw: (row: Row) => Markup;
+  draw: (row: Row, place: RowPlace) => Markup;
   life: Lifetime;
 }
 
 /** How far the list has gone above the upper edge of what scrolls it. */
-const scrollTopOf = (list: Element, scroller: Element): number =>
-  Math.max(0, scroller.getBoundingClientRect().top + scroller.clientTop - list.getBoundingClientRect().top);
+function scrollTopOf(list: Element, scroller: Element): number {
+  // one that isn't shown stands nowhere
+  if (!list.checkVisibility()) return 0;
+  return Math.max(0, scroller.getBoundingClientRect().top + scroller.clientTop - list.getBoundingClientRect().top);
+}
 
 /** Equally high rows, however many: only those near the view are in the page. */
 export function mountLongList<Row>({ list, scroller, attribute, key, draw, life, ...options }: LongListOptions<Row>) {
@@ -31,7 +41,14 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
   function drawRows(scrollTop: number, overscan?: number): void {
     const shown = phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight, overscan });
     const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-    patchList(list, shown.rows, attribute, key, draw);
+    const places = shown.rows.map((row, index) => ({ row, position: shown.start + index + 1, count: shown.total }));
+    patchList(
+      list,
+      places,
+      attribute,
+      ({ row }) => key(row),
+      ({ row, ...place }) => draw(row, place),
+    );
     list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
     // who went on with the keyboard goes on from here
     if (focused && document.activeElement !== focused)
