@@ -178,19 +178,22 @@ test("a refusal empties the list and says why", async () => {
 
 test("the check of members fails: what is known stays, the rest can be asked again", async () => {
   let works = false;
-  await (
-    await open({
-      book: entries(2),
-      async matchContacts(list, onBatch) {
-        if (works) return everyThird(list);
-        onBatch([["0", { id: "m0" }]]);
-        throw new Error("Нет сети");
-      },
-    })
-  ).screen;
+  const { screen, invited } = await open({
+    book: entries(2),
+    async matchContacts(list, onBatch) {
+      if (works) return everyThird(list);
+      onBatch([["0", { id: "m0" }]]);
+      throw new Error("Нет сети");
+    },
+  });
+  await screen;
   expect(status()).toBe("Контактов: 2 · найдено: 2 · Проверка QUILBA недоступна");
   expect(partsOf("0").at(-1)).toBe("Написать");
   expect(partsOf("1").at(-1)).toBe("Повторить проверку");
+  const reading = view?.reload();
+  rowOf("1").querySelector("button")?.click();
+  await reading;
+  expect(invited).toEqual([]);
   works = true;
   rowOf("1").querySelector("button")?.click();
   await expect.poll(() => partsOf("1").at(-1)).toBe("Пригласить");

@@ -226,7 +226,9 @@ export async function mountPhonebook({
     const key = button?.closest<HTMLElement>("[data-key]")?.dataset.key;
     const entry = book.search()[Number(key)];
     if (!button || !entry || !isLive()) return;
-    const { retry, member } = phonebookAction(matches, entry.key, isChecking());
+    const { disabled, retry, member } = phonebookAction(matches, entry.key, isChecking());
+    // a check that has just begun by itself is not to be seen yet
+    if (disabled) return;
     if (retry) void reload(true);
     else if (member) onMessage(member);
     else onInvite(entry);
@@ -235,9 +237,7 @@ export async function mountPhonebook({
   const view: PhonebookView = {
     refreshSearch: () => filter({ isSearch: true }),
     reload: () => reload(false),
-    destroy() {
-      life.end();
-    },
+    destroy: life.end,
   };
   onReady?.(view);
   await reload(false);
