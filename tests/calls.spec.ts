@@ -100,6 +100,8 @@ test("the service is away for 10 s, and they talk on; after 20 s the call ends",
 
   const long = line.breakOff(20_000);
   await expect(boris.locator("#notice")).toHaveText("Связь со звонком потеряна", { timeout: 20_000 });
+  // he can't tell her: she waits half a minute for him
+  await expect(screen(anna)).toBeHidden({ timeout: 60_000 });
   for (const page of [boris, anna]) await expectFree(page);
   await long;
 });
