@@ -1,4 +1,4 @@
-import { elementOf, html, type Markup } from "../kit/html";
+import type { Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 
@@ -14,74 +14,98 @@ export interface NearCardsOptions<Item> {
 }
 
 /** Whole rows of one, two, three and four columns. */
-const blockSize = 24;
+const blockSize = 12;
 
 /**
- * A long list of cards of any height: only those near the view are in the page. They stand in blocks, and a block that is
- * far away is an empty place as high as it was.
+ * A long list of cards of any height: only those near the view are in the page. They stand in blocks; two empty places
+ * are as high as all the others, by what has been seen of them.
  */
 export function mountNearCards<Item>({ root, scroller, attribute, key, card, life }: NearCardsOptions<Item>) {
-  const blocks: HTMLElement[] = [];
-  const drawn = new Set<HTMLElement>();
+  const [above, below] = [document.createElement("div"), document.createElement("div")];
+  root.tabIndex = -1;
+  root.replaceChildren(above, below);
+  /** The blocks in the page, by their place. */
+  const blocks = new Map<number, HTMLElement>();
+  let heights: number[] = [];
+  let usual = 0;
+  let width = 0;
   let items: readonly Item[] = [];
+  let frame = 0;
 
-  function draw(block: HTMLElement): void {
-    const start = blocks.indexOf(block) * blockSize;
-    drawn.add(block);
-    patchList(block, items.slice(start, start + blockSize), attribute, key, card);
-    block.style.height = "";
-  }
+  const heightOf = (place: number) => heights[place] ?? usual;
 
-  function clear(block: HTMLElement, height: number): void {
+  function remove(place: number): void {
+    const block = blocks.get(place);
     // who went on with the keyboard goes on from here
-    if (!drawn.has(block) || block.contains(document.activeElement)) return;
-    drawn.delete(block);
-    block.style.height = `${height}px`;
-    block.replaceChildren();
+    if (block?.contains(document.activeElement)) root.focus({ preventScroll: true });
+    block?.remove();
+    blocks.delete(place);
   }
 
-  const sight = new IntersectionObserver(
-    (entries) => {
-      for (const { target, isIntersecting, boundingClientRect } of entries) {
-        const block = target as HTMLElement;
-        if (!isIntersecting) clear(block, boundingClientRect.height);
-        else if (!drawn.has(block) && block.isConnected) draw(block);
-      }
-    },
-    // a screen ahead in both directions
-    { root: scroller, rootMargin: "100% 0px" },
-  );
-  life.own(() => sight.disconnect());
-
-  function addBlock(height: number | null): void {
-    const block = elementOf(html`<div class="cards"></div>`);
-    if (height !== null) block.style.height = `${height}px`;
-    blocks.push(block);
-    root.append(block);
+  function draw(place: number): void {
+    let block = blocks.get(place);
+    if (!block) {
+      block = document.createElement("div");
+      block.className = "cards";
+      const next = [...blocks.keys()].filter((other) => other > place);
+      root.insertBefore(block, blocks.get(Math.min(...next)) ?? below);
+      blocks.set(place, block);
+    }
+    patchList(block, items.slice(place * blockSize, (place + 1) * blockSize), attribute, key, card);
   }
+
+  function measure(): void {
+    for (const [place, block] of blocks) {
+      heights[place] = block.offsetHeight;
+      usual ||= block.offsetHeight;
+    }
+  }
+
+  function follow(): void {
+    if (life.ended) return;
+    measure();
+    const count = Math.ceil(items.length / blockSize);
+    const view = scroller.getBoundingClientRect();
+    // half a screen ahead in both directions
+    const from = view.top - root.getBoundingClientRect().top - view.height / 2;
+    let [start, top] = [0, 0];
+    while (start < count - 1 && top + heightOf(start) < from) top += heightOf(start++);
+    let [end, bottom] = [start, top];
+    while (end < count && bottom < from + 2 * view.height) bottom += heightOf(end++);
+    let rest = 0;
+    for (let place = end; place < count; place += 1) rest += heightOf(place);
+    for (const place of [...blocks.keys()]) if (place < start || place >= end) remove(place);
+    for (let place = start; place < end; place += 1) if (!blocks.has(place)) draw(place);
+    above.style.height = `${top}px`;
+    below.style.height = `${rest}px`;
+  }
+
+  function schedule(): void {
+    cancelAnimationFrame(frame);
+    frame = requestAnimationFrame(follow);
+  }
+
+  life.listen(scroller, "scroll", schedule, { passive: true });
+  const size = new ResizeObserver(() => {
+    // in other columns the blocks have other heights
+    if (width !== scroller.clientWidth) [heights, usual] = [[], 0];
+    width = scroller.clientWidth;
+    schedule();
+  });
+  size.observe(scroller);
+  life.own(() => {
+    size.disconnect();
+    cancelAnimationFrame(frame);
+  });
 
   return {
     /** Cards that stay keep their place, their photos and the focus. */
     set(next: readonly Item[]): void {
       if (life.ended || next === items) return;
       items = next;
-      const count = Math.ceil(items.length / blockSize);
-      for (const block of blocks.splice(count)) {
-        sight.unobserve(block);
-        drawn.delete(block);
-        block.remove();
-      }
-      for (const block of drawn) draw(block);
-      if (blocks.length === count) return;
-      const known = blocks.length;
-      if (known === 0) {
-        addBlock(null);
-        draw(blocks[0] as HTMLElement);
-      }
-      // the others are as high as the first, until they have been seen
-      const height = blocks[0]?.offsetHeight ?? 0;
-      while (blocks.length < count) addBlock(height);
-      for (const block of blocks.slice(known)) sight.observe(block);
+      for (const place of [...blocks.keys()]) if (place * blockSize < items.length) draw(place);
+      if (blocks.size === 0 && items.length > 0) draw(0);
+      follow();
     },
   };
 }

@@ -1,0 +1,141 @@
+// People on a phone with a processor four times slower: a directory of 10,000 members, and the search of a book of 5000.
+
+import { randomUUID } from "node:crypto";
+import { type BrowserContext, type CDPSession, chromium, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import type { Service } from "../service/service";
+import { TestService } from "../tests/service";
+import { median } from "./_median";
+
+const members = 10_000;
+const entries = 5000;
+const rounds = 7;
+/** What somebody types, sign by sign, and takes back. Much is found at first, then less and less. */
+const name = "знакомый 499";
+
+const names = ["Алексей", "Марина", "Тимур", "Ольга", "Соня", "Илья", "Дарья"];
+const bio = "Договоры аренды и подряда простыми словами. Отвечаю вечером. ";
+
+function addMembers({ db }: Service): void {
+  const add = db.prepare("insert into accounts (id, created, nickname, profile) values (?, ?, ?, ?)");
+  db.transaction(() => {
+    for (let n = 0; n < members; n += 1) {
+      const profile = {
+        name: `${names[n % names.length]} ${n}`,
+        bio: bio.repeat(n % 4),
+        country: "Россия",
+        city: "Казань",
+      };
+      const more = { roles: '["Клиент"]', territories: '[{"city":"Казань","districts":["Советский"],"active":true}]' };
+      add.run(randomUUID(), n, `member_${n}`, JSON.stringify({ ...profile, ...more }));
+    }
+  })();
+}
+
+function addEntries({ db }: Service, owner: string): void {
+  const add = db.prepare(
+    "insert into address_book (id, owner, name, phone, email, comment, info) values (?, ?, ?, ?, '', ?, '')",
+  );
+  db.transaction(() => {
+    for (let n = 0; n < entries; n += 1)
+      add.run(randomUUID(), owner, `Знакомый ${n}`, `+7900${1_000_000 + n}`, n % 3 ? "" : "Встретились в походе");
+  })();
+}
+
+const results: Record<string, Record<string, string>> = {};
+
+function report(what: string, ms: number, goal: number): void {
+  const isReached = ms <= goal;
+  results[what] = { measured: `${ms.toFixed(1)} ms`, goal: `${goal} ms ${isReached ? "reached" : "MISSED"}` };
+  if (!isReached) process.exitCode = 1;
+}
+
+/** From the moment when the list has been read to the frame that shows it. */
+async function measureDirectory(page: Page, address: string): Promise<void> {
+  await page.addInitScript(() => {
+    let read = Number.NaN;
+    const ask = globalThis.fetch;
+    globalThis.fetch = async (request, options) => {
+      const response = await ask(request, options);
+      const json = response.json.bind(response);
+      response.json = async () => {
+        const data: unknown = await json();
+        if (String(request).endsWith("/api/people")) read = performance.now();
+        return data;
+      };
+      return response;
+    };
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector(".person")) return;
+      observer.disconnect();
+      // the frame with it is drawn when the next task runs
+      requestAnimationFrame(() => setTimeout(() => console.info("shown", performance.now() - read)));
+    });
+    observer.observe(document, { childList: true, subtree: true });
+  });
+  const times: number[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    const shown = page.waitForEvent("console", (message) => message.text().startsWith("shown "));
+    await page.goto("about:blank");
+    await page.goto(`${address}/app#people`);
+    times.push(Number((await shown).text().slice("shown ".length)));
+  }
+  report(`${members} members, after the reply`, median(times), 500);
+}
+
+/** All that the page does because of one key: its own work, layout and paint. */
+async function measureKeys(page: Page, devtools: CDPSession, field: string, what: string): Promise<void> {
+  const busy = async () => {
+    const { metrics } = await devtools.send("Performance.getMetrics");
+    const read = (metric: string) => metrics.find((one) => one.name === metric)?.value ?? Number.NaN;
+    return (read("TaskDuration") - read("DevToolsCommandDuration")) * 1000;
+  };
+  const times: number[] = [];
+  await page.locator(field).focus();
+  async function measure(press: () => Promise<void>): Promise<void> {
+    const before = await busy();
+    await press();
+    await page.waitForTimeout(100);
+    times.push((await busy()) - before);
+  }
+  for (let round = 0; round < rounds; round += 1) {
+    for (const sign of name) await measure(() => page.keyboard.insertText(sign));
+    for (const _ of name) await measure(() => page.keyboard.press("Backspace"));
+  }
+  report(`a key in the search of ${entries} entries, ${what}`, median(times), 16);
+}
+
+const browser = await chromium.launch({ executablePath: chromiumPath() });
+const site = await TestService.open();
+
+async function openSlowPage(context: BrowserContext): Promise<{ page: Page; devtools: CDPSession }> {
+  const page = await context.newPage();
+  const devtools = await context.newCDPSession(page);
+  // other programs of the machine don't count
+  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  return { page, devtools };
+}
+
+try {
+  // without a worker nothing is prepared for offline use meanwhile
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, serviceWorkers: "block" });
+  const owner = await site.signIn(context, "Анна");
+  site.change((service) => {
+    addMembers(service);
+    addEntries(service, owner);
+  });
+  const directory = await openSlowPage(context);
+  await measureDirectory(directory.page, site.address);
+  await directory.page.close();
+
+  const book = await openSlowPage(context);
+  await book.page.goto(`${site.address}/contacts.html`);
+  await book.page.locator("[data-entry]").first().waitFor();
+  await book.page.waitForLoadState("networkidle");
+  await measureKeys(book.page, book.devtools, "#search", "address book");
+  console.table(results);
+} finally {
+  await browser.close();
+  await site.close();
+}

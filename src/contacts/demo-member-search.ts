@@ -1,0 +1,116 @@
+import { initials } from "../kit/formats";
+import { readFresh } from "../kit/fresh-read";
+import { elementOf, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf, statusOf } from "../kit/records";
+import type { PageAccount } from "./contact-account";
+import { mountLongList } from "./long-list";
+import { type PublicPerson, readPeople } from "./person-card";
+
+/** What is typed into the search of the address book also looks for members who are not in it. */
+
+export interface MemberSearchOptions {
+  account: Pick<PageAccount, "owner" | "follow">;
+  search: HTMLInputElement;
+  /** The list of the entries: the members stand below it. */
+  list: HTMLElement;
+  scroller: HTMLElement;
+  life: Lifetime;
+  /** `isCurrent`: this search is still the newest. */
+  openProfile: (member: string, isCurrent: () => boolean) => void;
+  write: (member: string) => Promise<void>;
+}
+
+const pauseMs = 300;
+const timeoutMs = 8000;
+const shortest = 2;
+
+const text = (value: unknown): string => (typeof value === "string" ? value : "");
+
+function row({ id, name, nickname, phone }: PublicPerson): Markup {
+  const shown = text(name) || text(nickname) || "Участник QUILBA";
+  const line = [text(nickname) && `@${text(nickname)}`, text(phone)].filter(Boolean).join(" · ");
+  return html`<div class="contact" role="listitem" data-member="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(shown)}</span><div><b dir="auto">${shown}</b><small>${line}</small></div><button class="icon-only" data-icon="person" type="button" data-do="profile" title="Профиль">Профиль</button><button class="icon-only" data-icon="chats" type="button" data-do="write" title="Написать">Написать</button></div>`;
+}
+
+export function mountMemberSearch(options: MemberSearchOptions): void {
+  const { account, search, list, scroller, life, openProfile, write } = options;
+  const { owner, follow } = account;
+  const section = elementOf(html`<section hidden><h2 class="section-title">Участники QUILBA</h2>
+    <p class="count" role="status"></p><div role="list" aria-label="Участники QUILBA" tabindex="-1"></div></section>`);
+  const status = section.querySelector("p") as HTMLElement;
+  const found = section.querySelector("div") as HTMLElement;
+  list.after(section);
+  search.placeholder = "Имя, @ник, телефон или почта";
+  const rows = mountLongList<PublicPerson>({
+    ...{ list: found, scroller, life, rowHeight: 70, attribute: "data-member" },
+    key: ({ id }) => id,
+    draw: row,
+  });
+  /** The newest search; whatever an older one still brings is dropped. */
+  let newest = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  let query = "";
+
+  function stop(): AbortController {
+    clearTimeout(timer);
+    newest.abort();
+    newest = new AbortController();
+    rows.set([], { isOther: true });
+    section.hidden = true;
+    return newest;
+  }
+
+  async function find(signal: AbortSignal): Promise<PublicPerson[]> {
+    const fetcher = (url: string, request: RequestInit = {}) =>
+      fetch(url, { ...request, signal: AbortSignal.any(request.signal ? [signal, request.signal] : [signal]) });
+    const path = `people?${new URLSearchParams({ q: query })}`;
+    const reply = await readFresh(path, owner, { fetcher, timeoutMs }).catch((error: unknown) => {
+      throw statusOf(error) ? error : new Error("Поиск не завершён. Повторите при подключении.");
+    });
+    if (!Array.isArray(reply)) throw new Error("Некорректный ответ поиска");
+    return readPeople(reply).filter(({ id }) => id !== owner);
+  }
+
+  async function run(): Promise<void> {
+    const { signal } = stop();
+    if (query.length < shortest) return;
+    section.hidden = false;
+    status.textContent = "Ищем…";
+    try {
+      const people = await find(signal);
+      if (signal.aborted) return;
+      rows.set(people, { isOther: true });
+      status.textContent = people.length ? `Найдено: ${people.length}` : "Совпадений среди доступных профилей нет.";
+    } catch (error) {
+      if (signal.aborted) return;
+      follow(error);
+      status.textContent = messageOf(error, "Не удалось выполнить поиск");
+    }
+  }
+
+  life.own(() => void stop());
+  life.listen(search, "input", () => {
+    const typed = search.value.trim();
+    if (typed === query) return;
+    query = typed;
+    stop();
+    timer = setTimeout(run, pauseMs);
+  });
+  if (search.form) life.listen(search.form, "submit", run);
+  life.listen(found, "click", async ({ target }: MouseEvent) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const member = button?.closest<HTMLElement>("[data-member]")?.dataset.member;
+    if (!button || !member) return;
+    const { signal } = newest;
+    if (button.dataset.do === "profile") return openProfile(member, () => !signal.aborted && section.isConnected);
+    button.disabled = true;
+    try {
+      await write(member);
+    } catch (error) {
+      if (!signal.aborted) status.textContent = messageOf(error, "Не удалось открыть чат");
+    } finally {
+      button.disabled = false;
+    }
+  });
+}
