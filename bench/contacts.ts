@@ -1,17 +1,18 @@
 // People on a phone with a processor four times slower: a directory of 10,000 members, and the search of a book of 5000.
 
 import { randomUUID } from "node:crypto";
-import { type BrowserContext, type CDPSession, chromium, type Page } from "@playwright/test";
+import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import type { Service } from "../service/service";
+import { phoneContacts } from "../tests/native-shell/phone-contacts";
 import { TestService } from "../tests/service";
 import { median } from "./_median";
 
 const members = 10_000;
 const entries = 5000;
 const rounds = 7;
-/** What somebody types, sign by sign, and takes back. Much is found at first, then less and less. */
-const name = "знакомый 499";
+/** What somebody types, sign by sign, and takes back. */
+const typed = ["4", "49", "499", "4999", "499", "49", "4", ""];
 
 const names = ["Алексей", "Марина", "Тимур", "Ольга", "Соня", "Илья", "Дарья"];
 const bio = "Договоры аренды и подряда простыми словами. Отвечаю вечером. ";
@@ -83,38 +84,36 @@ async function measureDirectory(page: Page, address: string): Promise<void> {
   report(`${members} members, after the reply`, median(times), 500);
 }
 
-/** All that the page does because of one key: its own work, layout and paint. */
-async function measureKeys(page: Page, devtools: CDPSession, field: string, what: string): Promise<void> {
-  const busy = async () => {
-    const { metrics } = await devtools.send("Performance.getMetrics");
-    const read = (metric: string) => metrics.find((one) => one.name === metric)?.value ?? Number.NaN;
-    return (read("TaskDuration") - read("DevToolsCommandDuration")) * 1000;
-  };
-  const times: number[] = [];
-  await page.locator(field).focus();
-  async function measure(press: () => Promise<void>): Promise<void> {
-    const before = await busy();
-    await press();
-    await page.waitForTimeout(100);
-    times.push((await busy()) - before);
-  }
-  for (let round = 0; round < rounds; round += 1) {
-    for (const sign of name) await measure(() => page.keyboard.insertText(sign));
-    for (const _ of name) await measure(() => page.keyboard.press("Backspace"));
-  }
+/** From a key to the page that is laid out with what was found. Each of them finds something else. */
+async function measureKeys(page: Page, field: string, what: string): Promise<void> {
+  const times = await page.locator(field).evaluate(
+    async (input: HTMLInputElement, [texts, count]) => {
+      const found: number[] = [];
+      for (let round = 0; round < count; round += 1)
+        for (const text of texts) {
+          // what the key before has left to the next frames
+          await new Promise((done) => setTimeout(done, 100));
+          const pressed = performance.now();
+          input.value = text;
+          input.dispatchEvent(new InputEvent("input", { bubbles: true }));
+          document.body.getBoundingClientRect();
+          found.push(performance.now() - pressed);
+        }
+      return found;
+    },
+    [typed, rounds] as const,
+  );
   report(`a key in the search of ${entries} entries, ${what}`, median(times), 16);
 }
 
 const browser = await chromium.launch({ executablePath: chromiumPath() });
 const site = await TestService.open();
 
-async function openSlowPage(context: BrowserContext): Promise<{ page: Page; devtools: CDPSession }> {
+async function openSlowPage(context: BrowserContext): Promise<Page> {
   const page = await context.newPage();
   const devtools = await context.newCDPSession(page);
-  // other programs of the machine don't count
-  await devtools.send("Performance.enable", { timeDomain: "threadTicks" });
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  return { page, devtools };
+  return page;
 }
 
 try {
@@ -126,14 +125,28 @@ try {
     addEntries(service, owner);
   });
   const directory = await openSlowPage(context);
-  await measureDirectory(directory.page, site.address);
-  await directory.page.close();
+  await measureDirectory(directory, site.address);
+  await directory.close();
 
   const book = await openSlowPage(context);
-  await book.page.goto(`${site.address}/contacts.html`);
-  await book.page.locator("[data-entry]").first().waitFor();
-  await book.page.waitForLoadState("networkidle");
-  await measureKeys(book.page, book.devtools, "#search", "address book");
+  await book.goto(`${site.address}/contacts.html`);
+  await book.locator("[data-entry]").first().waitFor();
+  await book.waitForLoadState("networkidle");
+  await measureKeys(book, "#search", "address book");
+  await book.close();
+
+  // the compiler marks the functions of a script with their names
+  await context.addInitScript("globalThis.__name = (work) => work");
+  await context.addInitScript(phoneContacts);
+  await context.addInitScript((count) => {
+    const entryOf = (n: number) => ({ deviceId: `${n}`, name: `Знакомый ${n}`, phones: [`8 (900) ${1_000_000 + n}`] });
+    window.phone.book.entries = Array.from({ length: count }, (_, n) => entryOf(n));
+  }, entries);
+  const phonebook = await openSlowPage(context);
+  await phonebook.goto(`${site.address}/contacts.html`);
+  await phonebook.getByText("Не найден в демоверсии").first().waitFor();
+  await phonebook.waitForLoadState("networkidle");
+  await measureKeys(phonebook, "#list input", "phone book");
   console.table(results);
 } finally {
   await browser.close();

@@ -16,8 +16,10 @@ import type { ContactActions } from "./contact-menu";
 import type { ContactsPage } from "./contacts-page";
 import { bindContactFormDraft } from "./demo-contact-form-draft";
 import { shareQuilbaInvite } from "./demo-contact-invite";
+import { mountMemberSearch } from "./demo-member-search";
 import { mountImportButton } from "./import-button";
 import { createMemberActions } from "./member-actions";
+import { openMemberChat } from "./member-chat";
 import { openSavedContact } from "./saved-contact";
 
 /** The page of contacts puts its parts together: the book, its list, the form, and what one can do with an entry. */
@@ -127,12 +129,16 @@ async function start(): Promise<void> {
     recheck: () => run(load),
   };
 
+  const openProfile = (peer: string, isCurrent: () => boolean) => {
+    void openPublicContactProfile({ peer, read: (path) => api(path, undefined, owner), isCurrent });
+  };
   const list = mountContactList({
     ...{ root: part("#list"), scroller: main, search, actions, life },
-    open: (row) =>
-      openSavedContact(row, (peer, isCurrent) => {
-        void openPublicContactProfile({ peer, read: (path) => api(path, undefined, owner), isCurrent });
-      }),
+    open: (row) => openSavedContact(row, openProfile),
+  });
+  mountMemberSearch({
+    ...{ account, search, list: part("#list"), scroller: main, life, openProfile },
+    write: (peer) => openMemberChat(account, peer),
   });
 
   const add = elementOf(

@@ -56,3 +56,12 @@ export async function shareQuilbaInvite({
     )}</div>
     <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
 }
+
+/** The entry of the header menu. */
+export const openSection = () => ({
+  actions: {
+    async shareApp(): Promise<void> {
+      await shareQuilbaInvite();
+    },
+  },
+});

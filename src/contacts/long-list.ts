@@ -100,9 +100,12 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       const position = scrollTopOf(list, scroller);
       rows = next;
       const wanted = position > 0 && !isOther ? placeAfter(before, position) : 0;
-      // whoever is typing waits only for what he sees
+      // whoever is typing waits only for what he sees: the rest comes with the frame after
       follow(wanted, isOther ? 1 : undefined);
-      if (isOther) schedule();
+      if (isOther) {
+        cancelAnimationFrame(frame);
+        frame = requestAnimationFrame(schedule);
+      }
       if (wanted !== position) scroller.scrollTop += wanted - position;
     },
   };

@@ -24,6 +24,7 @@ export const sections = [
     style: "people-directory",
     load: () => import("../contacts/people-directory"),
   }),
+  section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),
   section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({
     routes: { privacy: {} },
