@@ -159,3 +159,19 @@ test("of 5,000 entries only those near the view are drawn", async ({ page, conte
   await page.getByLabel("Поиск", { exact: true }).fill("Контакт 2599");
   await expect(entry(page, "Контакт 2599")).toBeInViewport();
 });
+
+test("the search also finds members who are not written down, and leads to a chat with them", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Ольга");
+  await page.goto(`${service.address}/contacts.html`);
+  await page.getByLabel("Поиск", { exact: true }).fill("марин");
+  const members = page.getByRole("list", { name: "Участники QUILBA" });
+  await members.getByRole("button", { name: "Профиль" }).click();
+  await expect(page.getByRole("dialog")).toContainText("Санкт-Петербург");
+  await page.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
+  await members.getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator(".chat-title")).toContainText("Марина Ковалёва");
+});
