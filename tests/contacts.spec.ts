@@ -144,6 +144,35 @@ for (const [how, leave] of [
     expect(service.change(({ all }) => all("select name from address_book"))).toEqual([{ name: "Антон" }]);
   });
 
+test("on the own machine the book is only tried out: nothing reaches the server", async ({
+  page,
+  context,
+  service,
+}) => {
+  const local: TestService = Object.create(service, { address: { value: `http://127.0.0.1:${service.port}` } });
+  const olga = await local.signIn(context, "Ольга");
+  addEntries(service, olga, ["Антон", "Соня"]);
+  await page.goto(`${local.address}/contacts.html`);
+  await choose(page, "Антон", "Удалить");
+  await page.getByRole("button", { name: "Удалить", exact: true }).click();
+  await expect(status(page)).toHaveText("Контакт удалён.");
+  await choose(page, "Соня", "Изменить");
+  await page.getByLabel("Имя", { exact: true }).fill("Соня, переплёт");
+  await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+  await expect(status(page)).toHaveText(/^Сохранено только/);
+  await page.reload();
+  await expect(page.getByRole("listitem")).toHaveText([/Соня, переплёт/]);
+  expect(service.change(({ all }) => all("select name from address_book order by name"))).toEqual([
+    { name: "Антон" },
+    { name: "Соня" },
+  ]);
+});
+
+test("a page without a session says what is missing", async ({ page, service }) => {
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(status(page)).toHaveText(/Войдите|войдите/);
+});
+
 test("of 5,000 entries only those near the view are drawn", async ({ page, context, service }) => {
   const olga = await service.signIn(context, "Ольга");
   addEntries(

@@ -27,8 +27,8 @@ export async function openPageAccount(): Promise<PageAccount> {
 
   document.addEventListener("visibilitychange", departure.check);
   for (const event of ["focus", "pageshow"]) window.addEventListener(event, departure.check);
-  // another window has changed the account, and this one is still in view
-  new BroadcastChannel("quilba-offline-owner").onmessage = departure.check;
+  // Another window has changed the account, and this one is still in view. A sign-in may end with the same one.
+  new BroadcastChannel("quilba-offline-owner").onmessage = () => setTimeout(departure.check, 500);
 
   function follow(error: unknown): void {
     if (statusOf(error) === 401) void departure.signedOut();

@@ -35,7 +35,20 @@ function tell(text: string): void {
   part("#status").textContent = text;
 }
 
+const loading = "Загружаем контакты…";
+let isLoaded = false;
+
+/** What was told since stays. */
+function endLoading(): void {
+  if (isLoaded) return;
+  isLoaded = true;
+  main.ariaBusy = null;
+  if (part("#status").textContent === loading) tell("");
+}
+
 async function start(): Promise<void> {
+  main.ariaBusy = "true";
+  tell(loading);
   const account = await openPageAccount();
   const { owner, api } = account;
   const book = createContactBook(account);
@@ -62,8 +75,7 @@ async function start(): Promise<void> {
     readMembers: createMemberCheck(account),
     showContacts(read) {
       isFresh = read.isFresh;
-      if (main.ariaBusy) tell("");
-      main.ariaBusy = null;
+      endLoading();
       showContacts(read.contacts);
     },
     showMembers(check) {
@@ -152,10 +164,8 @@ async function start(): Promise<void> {
   window.addEventListener("quilba-online", () => {
     if (!isFresh) load().catch(() => undefined);
   });
-  main.ariaBusy = "true";
-  tell("Загружаем контакты…");
   await run(page.load);
-  main.ariaBusy = null;
+  endLoading();
 }
 
 part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {
@@ -172,6 +182,7 @@ async function startPhonebook(plugin: QuilbaPhoneContacts): Promise<void> {
 }
 
 const phone = window.QuilbaPlugins?.PhoneContacts;
-(phone ? startPhonebook(phone) : start()).catch((error: unknown) =>
-  tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")),
-);
+(phone ? startPhonebook(phone) : start()).catch((error: unknown) => {
+  endLoading();
+  tell(messageOf(error, "Сначала войдите в QUILBA на главной странице."));
+});
