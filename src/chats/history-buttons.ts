@@ -45,7 +45,9 @@ export function showPlainButton(thread: OpenThread): void {
 
 export function markBusy(thread: OpenThread, busy: boolean): void {
   for (const button of thread.pane.querySelectorAll<HTMLButtonElement>(".history-tools button")) {
+    // every poll comes by here: what has not changed isn't written
+    if (button.disabled === busy) continue;
     button.disabled = busy;
-    button.setAttribute("aria-busy", String(busy));
+    button.ariaBusy = String(busy);
   }
 }
