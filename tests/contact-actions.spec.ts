@@ -11,7 +11,7 @@ const status = (page: Page) => page.locator("#status");
 
 async function choose(page: Page, name: string, words: string): Promise<void> {
   await page.getByLabel(`Действия с контактом ${name}`).click();
-  await page.getByRole("group", { name }).getByText(words, { exact: true }).click();
+  await page.getByRole("dialog", { name }).getByText(words, { exact: true }).click();
 }
 
 /** Anna has written down Boris, and opens her contacts. */
@@ -99,4 +99,14 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await boris.locator("[data-chat]", { hasText: "Анна" }).click();
   await expect(boris.locator("#messages [data-message-id]")).toHaveCount(1);
   await expect(boris.locator("#messages")).toContainText("+79160001422");
+});
+
+writers("without a network the book opens, and a call goes over the phone's own line", async ({ anna, service }) => {
+  await openContacts(service, anna);
+  await anna.context().setOffline(true);
+  await anna.reload();
+  await expect(anna.locator('.member[data-entry="boris"]')).toBeVisible();
+  await choose(anna, "Боря с работы", "Видеозвонок");
+  const offer = anna.getByRole("dialog", { name: "Нет связи с интернетом" });
+  await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79160001422");
 });

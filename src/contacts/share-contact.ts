@@ -30,8 +30,8 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
     <p id="sharePreview" dir="auto">${[name, phone, email].filter(Boolean).join(" · ")}</p>
     <label>Куда отправить<select id="shareTarget" autocomplete="off" disabled></select></label>
     <p id="shareStatus" class="hint" role="status">Загружаем переписки…</p>
-    <button id="shareSend" type="button" disabled>Отправить контакт</button>
-    <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
+    <button id="shareSend" class="primary" type="button" disabled>Отправить контакт</button>
+    <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
   const target = dialog.querySelector("select") as HTMLSelectElement;
   const status = dialog.querySelector("#shareStatus") as HTMLElement;
   const button = dialog.querySelector("#shareSend") as HTMLButtonElement;
