@@ -120,13 +120,14 @@ export async function mountPhonebook({
   /** Another search begins at the top; whatever else happens, the reader keeps his place. */
   function filter({ isSearch = false } = {}): void {
     if (!shown || !isLive()) return;
+    digits = searchedDigits(field.value);
+    found = book.search(field.value);
+    // first the list, which measures the page: any change before it would have the browser lay it out twice
+    list.set(found, { isOther: isSearch });
     const isLimited = shown.permission === "limited";
     field.ariaLabel = isLimited ? "Поиск по разрешённым контактам" : "Поиск по всей телефонной книге";
     area.ariaLabel = isLimited ? "Разрешённые контакты телефона" : "Все контакты телефона";
-    digits = searchedDigits(field.value);
-    found = book.search(field.value);
     tell(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}`);
-    list.set(found, { isOther: isSearch });
   }
 
   const draw = () => list.set(found);
