@@ -34,6 +34,14 @@ test("the account is learned once, again after a failure, and named in every cal
   ]);
 });
 
+test("an account that is known is named at once, and the server's own word must agree", async () => {
+  const { fetcher, calls } = serve(() => Response.json([]), me("boris"));
+  const api = createAccountApi({ fetcher, known: "anna" });
+  await api("notes");
+  expect(calls).toEqual([{ url: "/api/notes", method: "GET", account: "anna" }]);
+  await expect(api("me")).rejects.toMatchObject({ status: 409 });
+});
+
 test.each(["", "/api/me", "../auth/sessions", "https://elsewhere.example"])("the path %j is refused", async (path) => {
   await expect(createAccountApi(serve(me("anna")))(path)).rejects.toThrow("Неверный адрес запроса");
 });

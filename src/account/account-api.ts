@@ -18,6 +18,8 @@ export interface AccountApiOptions {
   /** Where the paths of this client begin. */
   prefix?: string;
   onUnauthorized?: () => void;
+  /** The account that the page is made for, when it is known already: its first call need not wait for the server's word. */
+  known?: string | null;
   readTimeoutMs?: number;
   writeTimeoutMs?: number;
 }
@@ -33,6 +35,7 @@ export function createAccountApi({
   fetcher = (url, options) => fetch(url, options),
   prefix = "/api/",
   onUnauthorized = () => {},
+  known = null,
   readTimeoutMs = 8_000,
   writeTimeoutMs = 20_000,
 }: AccountApiOptions = {}) {
@@ -54,6 +57,8 @@ export function createAccountApi({
     try {
       const account = await request("/api/me", {});
       if (!isAccount(account)) throw new Error("Не удалось определить аккаунт кабинета");
+      if (known !== null && account.id !== known)
+        throw new AccountApiError("Аккаунт изменился. Обновите экран.", 409, undefined);
       return account;
     } catch (error) {
       reading = null; // the next call asks again
@@ -68,12 +73,11 @@ export function createAccountApi({
 
   /** Reads the prefix plus `path`; with a body, null too, posts it. What `outlivesPage` arrives although the page goes. */
   async function api(path: string, body?: unknown, { outlivesPage = false } = {}): Promise<unknown> {
-    const account = await identity();
-    if (prefix === "/api/" && path === "me" && body === undefined) return account;
+    if (prefix === "/api/" && path === "me" && body === undefined) return identity();
     if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {
       throw new Error("Неверный адрес запроса");
     }
-    const headers = { "x-quilba-account": account.id };
+    const headers = { "x-quilba-account": known ?? (await identity()).id };
     if (body === undefined) return request(prefix + path, { headers });
     return request(prefix + path, {
       method: "POST",

@@ -16,13 +16,13 @@ export interface PageAccount {
 
 /** The account that the page was opened for. The page ends with it: no name of it is left for whoever comes next. */
 export async function openPageAccount(): Promise<PageAccount> {
-  let owner: string | null = null;
-  const departure = createAccountDeparture({ getOwner: () => owner });
-  const request = createAccountApi({ fetcher: demoOfflineRequest });
-  const { id } = await request.identity();
-  owner = id;
+  // who uses the device is signed in; if not any more, the server refuses the first read
+  const known = await offlineStore.offlineOwner().catch(() => null);
+  const request = createAccountApi({ fetcher: demoOfflineRequest, known });
+  const id = known ?? (await request.identity()).id;
+  const departure = createAccountDeparture({ getOwner: () => id });
   // The worker opens the device for the account that the server names. Until there is one, the page does.
-  if (!navigator.serviceWorker?.controller)
+  if (known === null && !navigator.serviceWorker?.controller)
     await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
 
   document.addEventListener("visibilitychange", departure.check);

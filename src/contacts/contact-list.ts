@@ -67,7 +67,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
 
   function showMenu({ contact }: ContactRow): void {
     const dialog = openDialog(html`<dialog class="sheet contact-menu" aria-label="${contact.name}">
-      <h2 dir="auto">${contact.name}</h2><div></div><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+      <h2 dir="auto">${contact.name}</h2><div role="group" aria-label="${contact.name}"></div><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
     closeFromOutside(dialog);
     const place = dialog.querySelector("div") as HTMLElement;
     let drawn = "";

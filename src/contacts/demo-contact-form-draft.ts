@@ -81,7 +81,8 @@ export async function bindContactFormDraft(form: HTMLFormElement, status: HTMLEl
     } catch (error) {
       // the next edit tries again
       if (saved === body) saved = null;
-      if (!(await isCurrent().catch(() => false))) return;
+      // who has closed the form has nothing left to lose
+      if (form.hidden || !(await isCurrent().catch(() => false))) return;
       tell(`Черновик формы: ${messageOf(error)}`);
       if (error instanceof DraftConflictError) offerVersions();
     }
