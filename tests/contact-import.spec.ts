@@ -101,3 +101,22 @@ test("on a slow line nobody comes in twice, and the result stands although the l
   expect(readBook(service, olga)).toHaveLength(before + 3);
   await network.close();
 });
+
+test("from the phone's own window, in the country of the own number", async ({ page, context, service }) => {
+  const ales = await service.signIn(context, "Алесь");
+  service.change(({ run }) =>
+    run("insert into logins (contact, account, confirmed) values ('+375291112233', ?, 0)", ales),
+  );
+  await page.addInitScript(() => {
+    const answers = [[], [{ name: ["Янка"], tel: ["8 (029) 123-45-67", "112"], email: [] }]];
+    Object.assign(navigator, { contacts: { select: async () => answers.shift() } });
+  });
+  await page.goto(`${service.address}/contacts.html`);
+  const button = page.getByRole("button", { name: "Импорт с телефона" });
+  await button.click();
+  await expect(status(page)).toHaveText("Импорт отменён.");
+  await button.click();
+  await page.getByRole("button", { name: "Сохранить", exact: true }).click();
+  await expect(status(page)).toHaveText("Импортировано: 1. Ошибок: 0. Приглашения не отправлялись.");
+  await expect(page.getByText("+375291234567")).toBeVisible();
+});
