@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
-import { expectFree, expectTalk, press, screen, state, test } from "./callers";
+import { expectFree, expectTalk, expectVoices, press, screen, state, test } from "./callers";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { expect, type TestService } from "./service";
 import { test as writers } from "./two-people";
@@ -46,7 +46,14 @@ test("a member is called from the address book, and calls back there", async ({ 
   await expect(state(anna)).toHaveText("Входящий звонок");
   await press(anna, "Ответить на входящий звонок");
   await expectTalk({ anna, boris });
-  // who leaves the page has hung up
+  // a step to the chats would end it, so the browser asks
+  await screen(anna).press("Escape");
+  const question = anna.waitForEvent("dialog");
+  const step = anna.getByRole("link", { name: "Чаты", exact: true }).click();
+  await (await question).dismiss();
+  await step;
+  await expectVoices({ anna, boris });
+  // who leaves the page all the same has hung up
   await anna.goto("about:blank");
   await expect(screen(boris)).toBeHidden({ timeout: 5000 });
 });

@@ -1,5 +1,8 @@
 import type { CallMode } from "../calls/call-records";
+import { createLifetime } from "../kit/lifetime";
+import { isCallInProgress } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
+import { askBeforeLeaving } from "./ask-before-leaving";
 import type { ContactsPage } from "./contacts-page";
 import { createPageMessages, type PageMessages } from "./page-messages";
 
@@ -14,6 +17,8 @@ export function createContactCalls(
     const { openSection } = await onDemand(
       window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls"),
     );
+    // a talk that is put aside would end with a step to the chats
+    askBeforeLeaving(createLifetime(), isCallInProgress);
     const state = { me: { id: owner, profile: null }, route: "contacts", chat: null, chats: [] };
     return openSection({ api, state, queue, notice: tell, getOwner: () => owner });
   }

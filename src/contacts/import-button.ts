@@ -7,6 +7,7 @@ import { writeUnconfirmed } from "../kit/request-json";
 import { keepScreenOn } from "../media/keep-screen-on";
 import { isPageOffline, whenOnline } from "../offline/connectivity";
 import { readContact, readContacts } from "./address-book";
+import { askBeforeLeaving } from "./ask-before-leaving";
 import { isTriedOut } from "./contact-book";
 import { canBeReached, importContacts } from "./contact-import";
 import { type ImportRow, parseContactVcards } from "./contact-vcard-import";
@@ -68,10 +69,7 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
   /** Thousands of entries on a slow line take an hour: the phone must not fall asleep over them, nor a stray press end it. */
   async function run(work: () => Promise<string>): Promise<void> {
     const life = createLifetime();
-    life.listen(window, "beforeunload", (event: Event) => {
-      // a page that its account has left goes at once
-      if (!document.body.hidden) event.preventDefault();
-    });
+    askBeforeLeaving(life);
     void keepScreenOn(life);
     button.disabled = true;
     try {

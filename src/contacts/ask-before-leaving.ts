@@ -1,0 +1,9 @@
+import type { Lifetime } from "../kit/lifetime";
+
+/** The browser asks before the page is left while it does something that would end with it. */
+export function askBeforeLeaving(life: Lifetime, isBusy: () => boolean = () => true): void {
+  life.listen(window, "beforeunload", (event: Event) => {
+    // a page that its account has left goes at once
+    if (!document.body.hidden && isBusy()) event.preventDefault();
+  });
+}
