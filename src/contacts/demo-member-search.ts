@@ -56,7 +56,8 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     clearTimeout(timer);
     newest.abort();
     newest = new AbortController();
-    rows.set([], { isOther: true });
+    // a list that is empty already would make the browser lay out the page in the middle of a key
+    if (!section.hidden) rows.set([], { isOther: true });
     section.hidden = true;
     return newest;
   }

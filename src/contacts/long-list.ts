@@ -1,7 +1,7 @@
 import type { Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
-import { phonebookWindow } from "./phonebook-window";
+import { type PhonebookWindow, phonebookWindow } from "./phonebook-window";
 
 /** Of a row among all, also those that aren't in the page: assistive technology tells it. */
 export interface RowPlace {
@@ -37,9 +37,13 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
   let { rowHeight } = options;
   let isMeasured = false;
   let frame = 0;
+  let pause: ReturnType<typeof setTimeout> | undefined;
 
-  function drawRows(scrollTop: number, overscan?: number): void {
-    const shown = phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight, overscan });
+  function drawRows(scrollTop: number): void {
+    drawWindow(phonebookWindow(rows, { scrollTop, height: scroller.clientHeight, rowHeight }));
+  }
+
+  function drawWindow(shown: PhonebookWindow<Row>): void {
     const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
     const places = shown.rows.map((row, index) => ({ row, position: shown.start + index + 1, count: shown.total }));
     patchList(
@@ -55,16 +59,16 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       (focused.isConnected ? focused : list).focus({ preventScroll: true });
   }
 
-  function follow(scrollTop = scrollTopOf(list, scroller), overscan?: number): void {
+  function follow(scrollTop = scrollTopOf(list, scroller)): void {
     if (life.ended) return;
-    drawRows(scrollTop, overscan);
+    drawRows(scrollTop);
     // the browser would have to lay everything out at once
     if (isMeasured) return;
     const height = list.firstElementChild?.getBoundingClientRect().height;
     isMeasured = height !== undefined && height > 0;
     if (!height || Math.abs(height - rowHeight) < 0.5) return;
     rowHeight = height;
-    drawRows(scrollTop, overscan);
+    drawRows(scrollTop);
   }
 
   function schedule(): void {
@@ -81,7 +85,17 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
   life.own(() => {
     size.disconnect();
     cancelAnimationFrame(frame);
+    clearTimeout(pause);
   });
+
+  /** Whoever is typing waits only for what he sees: the rows beyond come when he pauses. */
+  function drawFound(): void {
+    const above = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+    const height = scroller.clientHeight - Math.max(0, above);
+    drawWindow(phonebookWindow(rows, { height, rowHeight, overscan: 0 }));
+    clearTimeout(pause);
+    pause = setTimeout(schedule, 200);
+  }
 
   /** Where the list has to stand so that the reader keeps his place. */
   function placeAfter(before: readonly Row[], position: number): number {
@@ -100,12 +114,8 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
       const position = scrollTopOf(list, scroller);
       rows = next;
       const wanted = position > 0 && !isOther ? placeAfter(before, position) : 0;
-      // whoever is typing waits only for what he sees: the rest comes with the frame after
-      follow(wanted, isOther ? 1 : undefined);
-      if (isOther) {
-        cancelAnimationFrame(frame);
-        frame = requestAnimationFrame(schedule);
-      }
+      if (isOther && isMeasured) drawFound();
+      else follow(wanted);
       if (wanted !== position) scroller.scrollTop += wanted - position;
     },
   };
