@@ -81,6 +81,7 @@ test("on a slow line the list has what was just saved, and a lost answer costs n
   await save.click();
   await expect(status(page)).toHaveText("Сервер временно недоступен. Попробуйте позже.");
   await open();
+  await expect(entry(page, "Антон Ильич")).toBeVisible();
   await expect(status(page)).toHaveText("Восстановлен незавершённый контакт.");
   await expect(page.getByLabel("Почта")).toHaveValue("sonya@mail.example");
   await save.click();

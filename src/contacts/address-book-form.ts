@@ -10,7 +10,8 @@ export interface ContactFormOptions {
   form: HTMLFormElement;
   tell: (text: string) => void;
   save: (fields: ContactFields) => Promise<AddressBookContact>;
-  onSaved: (contact: AddressBookContact) => void;
+  /** Once it is done, nothing brings the form back with what was saved. */
+  onSaved: (contact: AddressBookContact) => Promise<void>;
 }
 
 const written = ["id", "name", "phone", "email", "comment", "info"] as const;
@@ -59,7 +60,7 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
     const saved = await save(fields);
     // from here on it is saved, whatever becomes of the file
     close();
-    onSaved(saved);
+    await onSaved(saved);
     if (isForPhone) {
       const card = new Blob([contactVcard({ ...fields, ...saved })], { type: "text/vcard;charset=utf-8" });
       await saveBlob(card, "QUILBA-contact.vcf");

@@ -1,4 +1,5 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
+import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
@@ -96,15 +97,18 @@ async function start(): Promise<void> {
     form: part("#form"),
     tell,
     save: book.save,
-    onSaved(saved) {
+    async onSaved(saved) {
       const isNew = contacts.every(({ id }) => id !== saved.id);
       showContacts(isNew ? [...contacts, saved] : contacts.map((old) => (old.id === saved.id ? saved : old)));
       // it is saved and shown: when the list can't be read again, nothing is missing
       load().catch(() => undefined);
+      // a device that stores nothing now holds up nobody
+      const settled = async () => (await draft)?.settled();
+      await withDeadline(1_000, settled, () => new Error("too late")).catch(() => undefined);
     },
   });
 
-  void bindContactFormDraft(part("#form"), part("#status"));
+  const draft = bindContactFormDraft(part("#form"), part("#status")).catch(() => undefined);
 
   const actions: ContactActions = {
     ...createMemberActions(page),

@@ -57,10 +57,18 @@ function summaryOf({ body }: TextDraft): string | null {
   }
 }
 
-export async function bindContactFormDraft(form: HTMLFormElement, status: HTMLElement): Promise<void> {
+export interface ContactFormDraft {
+  /** The device has what the form holds now. */
+  settled: () => Promise<void>;
+}
+
+export async function bindContactFormDraft(
+  form: HTMLFormElement,
+  status: HTMLElement,
+): Promise<ContactFormDraft | undefined> {
   const initial = bodyOf(form);
   const { owner, epoch } = await offlineStore.offlineIdentity();
-  if (!owner || !form.isConnected) return;
+  if (!owner || !form.isConnected) return undefined;
   const drafts = createTextDraftStore();
   let edits = 0;
   let isReady = false;
@@ -135,9 +143,10 @@ export async function bindContactFormDraft(form: HTMLFormElement, status: HTMLEl
     status.after(versions);
   }
 
+  let writing = Promise.resolve();
   const edited = () => {
     edits += 1;
-    void save();
+    writing = save();
   };
   form.addEventListener("input", edited);
   form.addEventListener("change", edited);
@@ -145,7 +154,7 @@ export async function bindContactFormDraft(form: HTMLFormElement, status: HTMLEl
   try {
     const draft = await drafts.read(owner, scope, target);
     saved = draft?.body ?? null;
-    if (!(await isCurrent())) return;
+    if (!(await isCurrent())) return undefined;
     if (edits === 0 && bodyOf(form) === initial && draft?.body) {
       fillForm(form, readBody(draft.body));
       if (!form.hidden) tell("Восстановлен незавершённый контакт.");
@@ -153,11 +162,15 @@ export async function bindContactFormDraft(form: HTMLFormElement, status: HTMLEl
     if (draft && draft.conflicts.length > 0) offerVersions();
   } catch (error) {
     tell(`Черновик формы недоступен: ${messageOf(error)}`);
-    return;
+    return undefined;
   }
   isReady = true;
   if (edits > 0 || bodyOf(form) !== initial) void save();
   // its fields are still full when it says that it is being reset
-  form.addEventListener("reset", () => setTimeout(edited));
+  form.addEventListener("reset", () => {
+    edits += 1;
+    writing = Promise.resolve().then(save);
+  });
   window.addEventListener("pagehide", () => void save());
+  return { settled: () => writing };
 }
