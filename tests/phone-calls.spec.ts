@@ -134,3 +134,21 @@ test("a phone that doesn't hold the call ends it, and the microphone is free", a
   await expectFree(boris);
   await expect(screen(anna)).toBeHidden();
 });
+
+test("who looks at the phone's book is reached, too", async ({ anna, boris, service }) => {
+  await boris.goto(`${service.address}/contacts.html`);
+  await expect(boris.locator("#status")).toHaveText("Контакты вашего телефона");
+  await startCall(anna);
+  await expect(state(boris)).toHaveText("Входящий звонок");
+  await press(boris, answer);
+  await expectTalk({ anna, boris });
+  await press(anna, "Завершить");
+  for (const page of [anna, boris]) await expectFree(page);
+
+  await startCall(anna);
+  await press(boris, "Ответить сообщением");
+  await screen(boris).getByRole("textbox").fill("Буду после шести");
+  await press(boris, "Отправить сообщение и отклонить звонок");
+  for (const page of [anna, boris]) await expectFree(page);
+  await expect(anna.locator("#messages .bubble", { hasText: "Буду после шести" })).toHaveCount(1);
+});
