@@ -59,6 +59,25 @@ for (const [place, open] of Object.entries(ways))
     await expect(card(page)).toHaveCount(0);
   });
 
+test("a package that the next one has replaced gives way to it in the open dialog", async ({
+  service,
+  context,
+  page,
+}) => {
+  publishPackage(service.data, "3.1", 342);
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await ways["the chat list"]?.(page);
+  const sha256 = publishPackage(service.data, "3.2", 343);
+  const fetchPackage = dialog(page).getByRole("link", { name: "Скачать и проверить" });
+  await fetchPackage.click();
+  await expect(dialog(page).getByRole("heading")).toHaveText("Обновление Android 3.2");
+  await fetchPackage.click();
+  await dialog(page).getByRole("link", { name: "Установить обновление" }).click();
+  await expect(dialog(page)).toContainText("Продолжите в системном окне Android.");
+  expect(await asked(page)).toContainEqual(["installPreparedAppUpdate", "/quilba-3.2.apk", sha256]);
+});
+
 test.describe("on a tablet", () => {
   test.use({ viewport: { width: 1280, height: 800 } });
 

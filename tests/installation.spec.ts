@@ -1,6 +1,6 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "@playwright/test";
+import type { Locator, Page } from "@playwright/test";
 import { publishPackage } from "./android-package";
 import { insideShell } from "./native-shell";
 import { expect, openApp, type TestService, test } from "./service";
@@ -143,6 +143,43 @@ test("the update page asks for a package once, whoever opens it", async ({ page,
   await page.reload();
   await expect(page.locator("#status")).toContainText("Обновление уже запрашивали.");
   expect(await again).toBeNull();
+});
+
+test("a package that was replaced under an open page is never what the visitor is left with", async ({
+  page,
+  context,
+  service,
+}) => {
+  const offers = (version: string) => publishPackage(service.data, version, Number(version.replace(".", "0")));
+  const press = async (button: Locator) => {
+    const [download] = await Promise.all([page.waitForEvent("download"), button.click()]);
+    return download;
+  };
+  await service.signIn(context, "Анна");
+  offers("3.1");
+  await openApp(page, service, "#more");
+  await page.getByRole("link", { name: "Установить приложение Android 3.1" }).click();
+  offers("3.2");
+  await press(page.locator("[data-app-update-dialog]").getByRole("link"));
+  await expect(page.getByRole("heading", { name: "Ваш QUILBA" })).toBeVisible();
+
+  await page.goto(`${service.address}/download.html`);
+  await expect(page.locator("#androidStatus")).toContainText("версия 3.2");
+  offers("3.3");
+  expect(await (await press(page.locator("#apk"))).failure()).not.toBeNull();
+  await page.getByRole("button", { name: "Повторить загрузку" }).click();
+  await expect(page.locator("#androidStatus")).toContainText("версия 3.3");
+  expect(await (await press(page.locator("#apk"))).failure()).toBeNull();
+
+  await page.goto(`${service.address}/android-update.html`);
+  const link = page.getByRole("link", { name: "Загрузить Android 3.3" });
+  await expect(link).toBeVisible();
+  offers("3.4");
+  await press(link);
+  await page.getByRole("button", { name: "Загрузить файл ещё раз" }).click();
+  expect((await press(page.getByRole("link", { name: "Загрузить Android 3.4" }))).suggestedFilename()).toBe(
+    "quilba-3.4.apk",
+  );
 });
 
 test("without a network the pages open, and say what needs it", async ({ page, service, context }) => {

@@ -22,6 +22,11 @@ export const isPackagePath = (path: unknown): path is string =>
 export const isSha256 = (digest: unknown): digest is string =>
   typeof digest === "string" && /^[0-9a-f]{64}$/.test(digest);
 
+type PackageName = Partial<Pick<MobileRelease, "url" | "sha256">>;
+
+export const isSamePackage = (one: PackageName, other: PackageName): boolean =>
+  one.url === other.url && one.sha256 === other.sha256;
+
 /** The largest that Android knows. */
 export const maxVersionCode = 2_147_483_647;
 

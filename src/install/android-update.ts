@@ -2,7 +2,7 @@ import { askDevice } from "../kit/native-device";
 import { messageOf } from "../kit/records";
 import { renderReleaseState } from "../offline/release-state";
 import { bindWebUpdate } from "../offline/web-update";
-import { isPackagePath, isSha256, type MobileRelease, readAndroidRelease } from "./android-release-read";
+import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readAndroidRelease } from "./android-release-read";
 import {
   installedAndroidRelease,
   isBuildCode,
@@ -98,6 +98,11 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
     return;
   }
 
+  async function renew(release: MobileRelease): Promise<void> {
+    const next = await readRelease().catch(() => null);
+    if (next && !isSamePackage(next, release)) await prepareAndroidUpdate(options);
+  }
+
   /** Ends with one of the ways that this device has. */
   function offer(release: MobileRelease): void {
     renderReleaseState(part("installed").closest("section"), release);
@@ -149,6 +154,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
       device,
       storage: options.storage,
       isWantedAtOnce: new URLSearchParams(address.search).get("start") === "1",
+      renew: () => void renew(release),
     });
   }
 

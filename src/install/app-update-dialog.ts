@@ -5,7 +5,7 @@ import { isInsideApp, shellVersion } from "../kit/native-device";
 import { isRecord, messageOf } from "../kit/records";
 import { createReleaseNotice } from "../offline/release-state";
 import { bindWebUpdate } from "../offline/web-update";
-import { isPackagePath, isSha256, type MobileRelease, readOfferedRelease } from "./android-release-read";
+import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readOfferedRelease } from "./android-release-read";
 import {
   androidUpdateAction,
   installedAndroidRelease,
@@ -134,6 +134,8 @@ export function showAppUpdateDialog(
     action.hidden = !offer.action;
     action.textContent = offer.action ?? "";
     action.href = offer.href ?? wanted.url;
+    // a package that is gone by now must not put its refusal in the place of the app
+    action.toggleAttribute("download", !offer.href);
     explain(offer.explanation);
   }
 
@@ -161,13 +163,25 @@ export function showAppUpdateDialog(
 
   const life = createLifetime();
   dialog.addEventListener("close", life.end);
+  /** The package may have failed because the server has another one by now. */
+  async function renew(): Promise<void> {
+    const next = await readOfferedRelease().catch(() => null);
+    const isOffer = isPackagePath(next?.url) && isSha256(next.sha256);
+    if (!isOffer || isSamePackage(next, wanted) || life.ended || action.ariaDisabled === "true") return;
+    dialog.close();
+    dialog.remove();
+    showAppUpdateDialog(next, { events, device });
+  }
+
   const follow = ({ detail }: CustomEvent<unknown>) => {
     const phase = isRecord(detail) ? detail.phase : undefined;
     const isDownloading = phase === "downloading";
     if (isDownloading) explain("Скачиваем и проверяем пакет…");
     else if (phase === "verified") draw();
-    else if (phase === "failed") explain("Не удалось проверить пакет. Повторите попытку.");
-    else if (confirmedByAndroid.has(phase))
+    else if (phase === "failed") {
+      explain("Не удалось проверить пакет. Повторите попытку.");
+      void renew();
+    } else if (confirmedByAndroid.has(phase))
       explain("Продолжите в системном окне Android. Установка требует вашего подтверждения.");
     else return;
     action.ariaDisabled = isDownloading ? "true" : null;

@@ -34,7 +34,7 @@ function arrangeForIphone(): void {
 }
 
 /** One press, one file: the browser is slow to show that it has begun. */
-function bindPackageLink(isNative: boolean): void {
+function bindPackageLink(isNative: boolean, check: () => Promise<void>): void {
   const link = part("apk");
   link.onclick = (event) => {
     if (isNative || link.ariaDisabled === "true") return event.preventDefault();
@@ -45,6 +45,8 @@ function bindPackageLink(isNative: boolean): void {
     again.onclick = () => {
       link.ariaDisabled = null;
       again.remove();
+      // there may be another package by now
+      void check();
     };
     part("status").replaceChildren(
       "Загрузка передана браузеру. Не нажимайте повторно: откройте загруженный APK в уведомлениях или загрузках браузера. Загрузка сама по себе ещё не подтверждает установку.",
@@ -68,9 +70,8 @@ export function startDownloadPage({ readRelease }: Pick<PackageCheckOptions, "re
   };
 
   mountInvitation();
-  bindPackageLink(isNative);
-
   const { check, stop } = createPackageCheck({ isNative, isDemo, readRelease });
+  bindPackageLink(isNative, check);
   if (isIos) part("apk").hidden = true;
   else void check();
   window.addEventListener("pagehide", stop);

@@ -13,6 +13,8 @@ export interface PackageRequestOptions {
   storage?: RequestStore;
   /** Whoever comes from the app has said already that he wants it. */
   isWantedAtOnce: boolean;
+  /** Looks whether the server has another package by now, and then offers that one. */
+  renew: () => void;
 }
 
 /** A browser may refuse the storage, or have no room in it: then every visit is the first one. */
@@ -34,7 +36,7 @@ function createMark(sha256: string, storage?: RequestStore) {
 /** Binds the link `download`, which leads to the package already. */
 export function offerPackage(
   { url, sha256, version }: MobileRelease,
-  { page, device, storage, isWantedAtOnce }: PackageRequestOptions,
+  { page, device, storage, isWantedAtOnce, renew }: PackageRequestOptions,
 ): void {
   const link = page.getElementById("download") as HTMLAnchorElement;
   const status = page.getElementById("status") as HTMLElement;
@@ -88,6 +90,7 @@ export function offerPackage(
     repeat.disabled = true;
     isRequested = false;
     link.click();
+    renew();
     setTimeout(() => {
       repeat.disabled = false;
     }, 2000);

@@ -28,7 +28,7 @@ export const openSection = (app: App) => ({
               <button class="primary" type="submit">Открыть письмо в поддержку</button>
               <p role="status"></p>
             </form>
-            <p>Если почтовая программа не настроена, напишите на <a href="mailto:${mail}">${mail}</a>.</p>
+            <p class="hint">Если почтовая программа не настроена, напишите на <a href="mailto:${mail}">${mail}</a>.</p>
             <button class="secondary" type="button" data-route="more">Назад в разделы</button>
           </section>`,
       );
