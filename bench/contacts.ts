@@ -104,6 +104,20 @@ async function measureKeys(page: Page, field: string, what: string): Promise<voi
     [typed, rounds] as const,
   );
   report(`a key in the search of ${entries} entries, ${what}`, median(times), 16);
+  const alone = await page.locator("#list").evaluate(async (place, count) => {
+    const list = place.querySelector("[data-entry], [data-key]")?.parentElement as HTMLElement;
+    const rows = [...list.children].slice(0, 8).map(({ outerHTML }) => outerHTML);
+    const found: number[] = [];
+    for (let round = 0; round < count; round += 1) {
+      await new Promise((done) => setTimeout(done, 100));
+      const start = performance.now();
+      list.innerHTML = rows.join("");
+      document.body.getBoundingClientRect();
+      found.push(performance.now() - start);
+    }
+    return found;
+  }, rounds * typed.length);
+  results[`the browser alone, with eight rows, ${what}`] = { measured: `${median(alone).toFixed(1)} ms` };
 }
 
 const browser = await chromium.launch({ executablePath: chromiumPath() });
