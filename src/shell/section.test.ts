@@ -86,3 +86,19 @@ test("a section with work of its own comes by itself, later when the network was
   await openEarly();
   expect(log).toEqual(["load", "load"]);
 });
+
+test("sections that come by themselves open in the order of the list, whichever file is the first to come", async () => {
+  const order: string[] = [];
+  const line = (name: string, delayMs: number, isThere = true) =>
+    section({
+      early: true,
+      async load() {
+        await new Promise((done) => setTimeout(done, delayMs));
+        if (!isThere) throw new TypeError("Failed to fetch dynamically imported module");
+        return { openSection: () => order.push(name) };
+      },
+    });
+  const list = [line("updates", 60), line("missing", 0, false), line("notifications", 0)];
+  await createSections(list, { getApp: () => testApp({}) }).openEarly();
+  expect(order).toEqual(["updates", "notifications"]);
+});

@@ -71,16 +71,17 @@ export function createSections(
     await shared;
   }
 
-  async function load({ load, style }: Section): Promise<SectionCode> {
+  async function load({ load, style }: Section, turn?: Promise<unknown>): Promise<SectionCode> {
     const files = Promise.all([load(), loadShared(), style && loadStyle(style)]);
     const [{ openSection }] = await files.catch(() => {
       throw new SectionMissing();
     });
+    await turn;
     return openSection(getApp());
   }
 
-  function open(line: Section): Promise<SectionCode> {
-    const code = opened.get(line) ?? load(line);
+  function open(line: Section, turn?: Promise<unknown>): Promise<SectionCode> {
+    const code = opened.get(line) ?? load(line, turn);
     opened.set(line, code);
     code.catch(() => opened.delete(line));
     return code;
@@ -115,7 +116,10 @@ export function createSections(
     actions,
     /** Without a connection it fails silently: call it again when there is one. */
     async openEarly(): Promise<void> {
-      await Promise.allSettled([loadShared(), ...list.filter(({ early }) => early).map(open)]);
+      // the files come all at once, but what they add to the menu has the same place every time
+      let turn: Promise<unknown> = loadShared().catch(() => undefined);
+      for (const line of list) if (line.early) turn = Promise.allSettled([turn, open(line, turn)]);
+      await turn;
     },
   };
 }
