@@ -108,12 +108,23 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await expect(boris.locator("#messages")).toContainText("+79160001422");
 });
 
-writers("without a network the book opens, and a call goes over the phone's own line", async ({ anna, service }) => {
-  await openContacts(service, anna);
-  await anna.context().setOffline(true);
-  await anna.reload();
-  await expect(anna.locator('.member[data-entry="boris"]')).toBeVisible();
-  await choose(anna, "Боря с работы", "Видеозвонок");
-  const offer = anna.getByRole("dialog", { name: "Нет связи с интернетом" });
-  await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79160001422");
-});
+writers(
+  "without a network the book opens, and a call goes over the phone's own line",
+  async ({ anna, boris, service }) => {
+    await openContacts(service, anna);
+    await anna.context().setOffline(true);
+    await anna.reload();
+    await expect(anna.locator('.member[data-entry="boris"]')).toBeVisible();
+    await choose(anna, "Боря с работы", "Видеозвонок");
+    const offer = anna.getByRole("dialog", { name: "Нет связи с интернетом" });
+    await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79160001422");
+    await offer.getByRole("button", { name: "Закрыть" }).click();
+
+    await choose(anna, "Боря с работы", "QUILBA · Написать");
+    await anna.locator("#messageInput").fill("Уже в лесу");
+    await anna.locator("#sendForm [type=submit]").click();
+    await expect(anna.locator("#messages")).toContainText("Уже в лесу");
+    await anna.context().setOffline(false);
+    await expect(boris.locator("[data-chat]", { hasText: "Анна" })).toContainText("Уже в лесу", { timeout: 20_000 });
+  },
+);

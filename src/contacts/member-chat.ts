@@ -1,12 +1,29 @@
-import { isRecord } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
+import { readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";
 import type { PageAccount } from "./contact-account";
 
+async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string | undefined> {
+  const rows = await api("inbox").catch(() => []);
+  const isMeant = (row: Record<string, unknown>) => row.scope === "chat" && row.peer === peer && !row.context;
+  const chat = Array.isArray(rows) ? rows.filter(isRecord).find(isMeant) : undefined;
+  return typeof chat?.id === "string" ? chat.id : undefined;
+}
+
 /** The id of the conversation with a member, which begins here if there was none. */
-export async function findMemberChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string> {
-  const chat = await api("chats", { peer });
-  if (!isRecord(chat) || typeof chat.id !== "string") throw new Error("Не удалось открыть чат");
-  return chat.id;
+export async function findMemberChat(account: Pick<PageAccount, "api">, peer: string): Promise<string> {
+  try {
+    const chat = await account.api("chats", { peer });
+    if (isRecord(chat) && typeof chat.id === "string") return chat.id;
+  } catch (error) {
+    const status = statusOf(error);
+    if (status >= 400 && status < 500) throw error;
+    // without a network one can still write where one has written before
+    const known = await findKnownChat(account, peer);
+    if (known) return known;
+    throw new Error(messageOf(error, readFailed));
+  }
+  throw new Error("Не удалось открыть чат");
 }
 
 /** Opens the conversation with a member: the app page goes on with the chat that was open last. */
