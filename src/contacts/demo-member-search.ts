@@ -90,14 +90,16 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     }
   }
 
-  life.own(() => void stop());
-  life.listen(search, "input", () => {
+  function hear(): void {
     const typed = search.value.trim();
     if (typed === query) return;
     query = typed;
     stop();
     timer = setTimeout(run, pauseMs);
-  });
+  }
+
+  life.own(() => void stop());
+  life.listen(search, "input", hear);
   if (search.form) life.listen(search.form, "submit", run);
   life.listen(found, "click", async ({ target }: MouseEvent) => {
     const button = target instanceof Element ? target.closest("button") : null;
@@ -114,4 +116,6 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
       button.disabled = false;
     }
   });
+  // on a slow line somebody has typed before the page was ready
+  hear();
 }
