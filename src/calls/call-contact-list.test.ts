@@ -18,8 +18,8 @@ function mount() {
   scroller.append(root);
   return mountCallContactList({
     ...{ root, scroller, life },
-    row: ({ contact, position }) =>
-      html`<div data-call-contact-id="${contact.id}" aria-posinset="${position}" style="height:80px"><button>${contact.name}</button></div>`,
+    row: (contact) =>
+      html`<div data-call-contact-id="${contact.id}" style="height:80px"><button>${contact.name}</button></div>`,
   });
 }
 

@@ -1,18 +1,13 @@
-import { mountLongList, type RowPlace } from "../contacts/long-list";
+import { mountLongList } from "../contacts/long-list";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { type CallContact, filterCallContacts } from "./call-contacts";
-
-/** A row and its place among those that were found. */
-export interface ContactPlace extends RowPlace {
-  contact: CallContact;
-}
 
 export interface CallContactListOptions {
   root: HTMLElement;
   /** What scrolls the list: it has no scrolling of its own. */
   scroller: HTMLElement;
-  row: (place: ContactPlace) => Markup;
+  row: (contact: CallContact) => Markup;
   life: Lifetime;
 }
 
@@ -26,7 +21,7 @@ export function mountCallContactList({ root, scroller, row, life }: CallContactL
   const rows = mountLongList<CallContact>({
     ...{ list, scroller, life, rowHeight: 80, attribute: "data-call-contact-id" },
     key: ({ id }) => id,
-    draw: (contact, place) => row({ contact, ...place }),
+    draw: row,
   });
   let query = "";
 

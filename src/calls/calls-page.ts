@@ -7,7 +7,7 @@ import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
-import { type CallContactList, type ContactPlace, mountCallContactList } from "./call-contact-list";
+import { type CallContactList, mountCallContactList } from "./call-contact-list";
 import { type CallContact, callContacts } from "./call-contacts";
 import { callIcon } from "./call-icons";
 import { type CallHistoryItem, type CallPageData, loadCallPageData, readCallSource } from "./call-page-data";
@@ -35,11 +35,11 @@ function historyRow({ peer, name, mode, status, created }: CallHistoryItem): Mar
   return html`<div class="call-person">${avatar(peer, name)}<b dir="auto">${name}</b><small>${line}</small><button type="button" data-call-status="${status}" data-call-created="${created}" ${attribute} data-call-name="${name}" aria-label="Позвонить ${name}">${callIcon(kind)}</button></div>`;
 }
 
-function contactRow({ contact, position, count }: ContactPlace): Markup {
+function contactRow(contact: CallContact): Markup {
   const { id, name, allow_calls, frequency } = contact;
   const kind = contact.contact ? "Мой контакт" : frequency > 0 ? "Часто общаетесь" : "Участник QUILBA";
   const off = !allow_calls && html` disabled`;
-  return html`<div class="call-person" role="listitem" data-call-contact-id="${id}" aria-setsize="${count}" aria-posinset="${position}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
+  return html`<div class="call-person" role="listitem" data-call-contact-id="${id}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
 }
 
 const callsOff = html`<div class="card"><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;

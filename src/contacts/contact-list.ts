@@ -4,7 +4,7 @@ import { elementOf, fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { type ContactAction, type ContactActions, type ContactRow, contactMenu, type Membership } from "./contact-menu";
-import { mountLongList, type RowPlace } from "./long-list";
+import { mountLongList } from "./long-list";
 
 export interface ContactListOptions {
   root: HTMLElement;
@@ -22,9 +22,9 @@ const details = ({ phone, email, comment, info }: AddressBookContact) =>
 
 const lower = (text: string): string => text.toLocaleLowerCase("ru");
 
-const row = ({ contact, match }: ContactRow, { position, count }: RowPlace): Markup => {
+const row = ({ contact, match }: ContactRow): Markup => {
   const { id, name } = contact;
-  return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}" aria-setsize="${count}" aria-posinset="${position}">
+  return html`<div class="contact${match && html` member`}" role="listitem" data-entry="${id}">
     <span class="avatar" data-peer-avatar="${match?.member ?? id}" aria-hidden="true">${initials(name)}</span>
     <button type="button" aria-label="Открыть контакт ${name}"><b dir="auto">${name}</b><small>${details(contact)}</small></button>
     <button class="icon-only" type="button" data-icon="menu" data-menu aria-haspopup="dialog" aria-label="Действия с контактом ${name}">⋮</button></div>`;
@@ -43,17 +43,17 @@ export function mountContactList({ root, scroller, search, open, actions, life }
   let refillMenu: (() => void) | null = null;
 
   const rowOf = (contact: AddressBookContact): ContactRow => ({ contact, match: matches.get(contact.id) });
-  const rows = mountLongList<ContactRow>({
+  const rows = mountLongList<AddressBookContact>({
     ...{ list, scroller, life, rowHeight: 70, attribute: "data-entry" },
-    key: ({ contact }) => contact.id,
-    draw: row,
+    key: ({ id }) => id,
+    draw: (contact) => row(rowOf(contact)),
   });
 
   function draw(isOther = false): void {
     const query = lower(search.value.trim());
     const found = query ? entries.filter(({ text }) => text.includes(query)) : entries;
     rows.set(
-      found.map(({ contact }) => rowOf(contact)),
+      found.map(({ contact }) => contact),
       { isOther },
     );
     nobody.hidden = found.length > 0 || !isLoaded;

@@ -3,15 +3,8 @@ import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { type PhonebookWindow, phonebookWindow } from "./phonebook-window";
 
-/** Of a row among all, also those that aren't in the page: assistive technology tells it. */
-export interface RowPlace {
-  /** From 1. */
-  position: number;
-  count: number;
-}
-
 export interface LongListOptions<Row> {
-  /** Takes the rows. */
+  /** Takes the rows. With the role "list" each of them says its place among all, also those that aren't in the page. */
   list: HTMLElement;
   /** What scrolls the list: it has no scrolling of its own. */
   scroller: HTMLElement;
@@ -20,7 +13,7 @@ export interface LongListOptions<Row> {
   /** The attribute of a row that holds its key. */
   attribute: string;
   key: (row: Row) => string;
-  draw: (row: Row, place: RowPlace) => Markup;
+  draw: (row: Row) => Markup;
   life: Lifetime;
 }
 
@@ -29,6 +22,16 @@ function scrollTopOf(list: Element, scroller: Element): number {
   // one that isn't shown stands nowhere
   if (!list.checkVisibility()) return 0;
   return Math.max(0, scroller.getBoundingClientRect().top + scroller.clientTop - list.getBoundingClientRect().top);
+}
+
+/** Beside the markup of the rows: a row that only moved up isn't drawn again. */
+function tellPlaces(list: Element, { start, total }: { start: number; total: number }): void {
+  for (const [index, row] of [...list.children].entries()) {
+    const position = String(start + index + 1);
+    const count = String(total);
+    if (row.ariaPosInSet !== position) row.ariaPosInSet = position;
+    if (row.ariaSetSize !== count) row.ariaSetSize = count;
+  }
 }
 
 /** Equally high rows, however many: only those near the view are in the page. */
@@ -45,14 +48,8 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
 
   function drawWindow(shown: PhonebookWindow<Row>): void {
     const focused = list.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null;
-    const places = shown.rows.map((row, index) => ({ row, position: shown.start + index + 1, count: shown.total }));
-    patchList(
-      list,
-      places,
-      attribute,
-      ({ row }) => key(row),
-      ({ row, ...place }) => draw(row, place),
-    );
+    patchList(list, shown.rows, attribute, key, draw);
+    if (list.role === "list") tellPlaces(list, shown);
     list.style.paddingBlock = `${shown.top}px ${shown.bottom}px`;
     // who went on with the keyboard goes on from here
     if (focused && document.activeElement !== focused)
