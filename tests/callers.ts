@@ -118,8 +118,11 @@ export async function expectPictures({ anna, boris }: { anna: Page; boris: Page 
 /** No screen, no open microphone, and the page may record and update again. */
 export async function expectFree(page: Page): Promise<void> {
   await expect(screen(page)).toBeHidden({ timeout: 30_000 });
-  expect(await openTracks(page)).toBe(0);
-  expect(await page.evaluate(() => window.quilbaCallInProgress?.() ?? false)).toBe(false);
+  // a page whose account has gone is just leaving: it is asked again when the next one stands
+  await expect(async () => {
+    expect(await openTracks(page)).toBe(0);
+    expect(await page.evaluate(() => window.quilbaCallInProgress?.() ?? false)).toBe(false);
+  }).toPass({ timeout: 5000 });
 }
 
 interface Callers {
