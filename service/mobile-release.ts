@@ -70,7 +70,6 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
       "content-type": "application/vnd.android.package-archive",
       "content-disposition": "attachment",
       "cache-control": "no-cache",
-      "x-content-type-options": "nosniff",
       etag: `"${sha256}"`,
     });
   });

@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 import type { OwnProfile } from "../shell/app";
 
 /** The own profile as its form works with it: lists as lists. */
@@ -34,7 +34,6 @@ export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territor
   invite_allow: string[];
 }
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const coordinateOf = (value: unknown) => (typeof value === "number" && Number.isFinite(value) ? value : null);
 
 /** Lists come as JSON text; a broken one counts as empty. */

@@ -4,7 +4,7 @@ import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
-import { isRecord, messageOf, statusOf } from "../kit/records";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import {
@@ -24,8 +24,6 @@ export interface ProfileFormOptions extends Pick<FreshReadOptions, "fetcher"> {
   /** The public address of the service, for the invitation. */
   site?: string;
 }
-
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 
 function readIdentity(value: unknown): PublicIdentity {
   const { nickname, phone_visibility, phone }: Record<string, unknown> = isRecord(value) ? value : {};

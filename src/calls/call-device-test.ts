@@ -2,6 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { isCallInProgress } from "../kit/media-in-use";
 import { isRecord, messageOf } from "../kit/records";
 import { releaseStream } from "../media/camera";
 import { type MediaKind, mediaPermissionMessage } from "../media/media-access";
@@ -21,15 +22,6 @@ const working: Record<Devices, string> = {
 
 const startMs = 8000;
 const late = (text: string) => () => Object.assign(new Error(text), { name: "TimeoutError" });
-
-/** An engine that can't say has a call. */
-function isInCall(): boolean {
-  try {
-    return window.quilbaCallInProgress?.() === true;
-  } catch {
-    return true;
-  }
-}
 
 function failureText(devices: Devices, error: unknown): string {
   const name = isRecord(error) ? error.name : "";
@@ -103,7 +95,7 @@ export async function callDeviceTest(): Promise<void> {
     const picture = devices !== "audio" && { facingMode: "user" };
     const stream = await requestCallMedia({ audio, video: picture }, { signal: request.signal });
     test.own(() => releaseStream(stream));
-    if (isInCall()) test.end();
+    if (isCallInProgress()) test.end();
     if (test.ended) return;
     if (picture) {
       video.srcObject = stream;
@@ -119,7 +111,7 @@ export async function callDeviceTest(): Promise<void> {
   /** The test before lets go of its devices first. */
   async function check(devices: Devices): Promise<void> {
     current.end();
-    if (isInCall()) {
+    if (isCallInProgress()) {
       status.textContent = "Проверка устройств доступна после завершения звонка.";
       return;
     }

@@ -1,5 +1,5 @@
 import { elementOf, html, type Markup } from "../kit/html";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord, messageOf, textOf } from "../kit/records";
 import type { Api, App } from "../shell/app";
 import type { InboxRow } from "./chat-records";
 import type { InboxFilter } from "./inbox-order";
@@ -22,8 +22,6 @@ export interface CatalogMatch {
   access: (typeof accesses)[number];
   membership: Membership;
 }
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 export function catalogMembershipCaption({ membership, access }: Pick<CatalogMatch, "membership" | "access">): string {
   switch (membership) {

@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 
 /** The address book: whom somebody has written down for himself, and who of them is a member. */
 
@@ -26,17 +26,15 @@ export interface AddressBookMatch {
   allow_messages: boolean;
 }
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
-
 export function readContact(row: unknown): AddressBookContact | null {
-  if (!isRecord(row) || !text(row.id)) return null;
+  if (!isRecord(row) || !textOf(row.id)) return null;
   return {
-    id: text(row.id),
-    name: text(row.name),
-    phone: text(row.phone),
-    email: text(row.email),
-    comment: text(row.comment),
-    info: text(row.info),
+    id: textOf(row.id),
+    name: textOf(row.name),
+    phone: textOf(row.phone),
+    email: textOf(row.email),
+    comment: textOf(row.comment),
+    info: textOf(row.info),
   };
 }
 
@@ -48,10 +46,10 @@ export function readContacts(reply: unknown): AddressBookContact[] {
 export function readMatches(reply: unknown): AddressBookMatch[] {
   if (!Array.isArray(reply)) throw new Error("Не удалось проверить участников QUILBA");
   return reply.filter(isRecord).flatMap(({ contact, member, canCall, allow_calls, allow_messages }) =>
-    text(contact) && text(member)
+    textOf(contact) && textOf(member)
       ? {
-          contact: text(contact),
-          member: text(member),
+          contact: textOf(contact),
+          member: textOf(member),
           canCall: Boolean(canCall),
           allow_calls: Boolean(allow_calls),
           allow_messages: Boolean(allow_messages),

@@ -1,3 +1,5 @@
+import { createTickets } from "../kit/ticket";
+
 /** First the entries, then who of them is a member: that takes longer. A newer load makes every older one void. */
 export interface ContactLoaderOptions<Contacts, Members> {
   readContacts: () => Promise<Contacts>;
@@ -13,14 +15,14 @@ export function createContactLoader<Contacts, Members>({
   showContacts,
   showMembers,
 }: ContactLoaderOptions<Contacts, Members>): () => Promise<void> {
-  let newest = 0;
+  const loads = createTickets();
   return async () => {
-    const generation = ++newest;
+    const { isCurrent } = loads.take();
     const reading = readMembers().catch((): [] => []);
     const contacts = await readContacts();
-    if (generation !== newest) return;
+    if (!isCurrent()) return;
     showContacts(contacts);
     const members = await reading;
-    if (generation === newest) showMembers(members);
+    if (isCurrent()) showMembers(members);
   };
 }

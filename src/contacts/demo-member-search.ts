@@ -2,7 +2,7 @@ import { initials } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { messageOf, statusOf } from "../kit/records";
+import { messageOf, statusOf, textOf } from "../kit/records";
 import type { PageAccount } from "./contact-account";
 import { mountLongList } from "./long-list";
 import { type PublicPerson, readPeople } from "./person-card";
@@ -25,11 +25,9 @@ const pauseMs = 300;
 const timeoutMs = 8000;
 const shortest = 2;
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
-
 function row({ id, name, nickname, phone }: PublicPerson): Markup {
-  const shown = text(name) || text(nickname) || "Участник QUILBA";
-  const line = [text(nickname) && `@${text(nickname)}`, text(phone)].filter(Boolean).join(" · ");
+  const shown = textOf(name) || textOf(nickname) || "Участник QUILBA";
+  const line = [textOf(nickname) && `@${textOf(nickname)}`, textOf(phone)].filter(Boolean).join(" · ");
   return html`<div class="contact" role="listitem" data-member="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(shown)}</span><div><b dir="auto">${shown}</b><small>${line}</small></div><button class="icon-only" data-icon="person" type="button" data-do="profile" title="Профиль">Профиль</button><button class="icon-only" data-icon="chats" type="button" data-do="write" title="Написать">Написать</button></div>`;
 }
 

@@ -1,6 +1,6 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 
 /** A member as he shows himself to the others. Any field may be missing. */
 export interface PublicPerson extends Record<string, unknown> {
@@ -13,29 +13,28 @@ export function readPeople(reply: unknown): PublicPerson[] {
   return Array.isArray(reply) ? reply.filter(isPerson) : [];
 }
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
-const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(text).filter(Boolean) : []);
+const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf).filter(Boolean) : []);
 
 /** "Казань: Вахитовский, Советский" */
 function territory(place: unknown): string[] {
-  if (!isRecord(place) || !text(place.city)) return [];
-  return [`${text(place.city)}: ${texts(place.districts).join(", ") || "весь город"}`];
+  if (!isRecord(place) || !textOf(place.city)) return [];
+  return [`${textOf(place.city)}: ${texts(place.districts).join(", ") || "весь город"}`];
 }
 
 export function personCard(person: PublicPerson, isMe: boolean): Markup {
   const { id, distance, radius } = person;
-  const [name, nickname] = [text(person.name), text(person.nickname)];
-  const roles = Array.isArray(person.roles) ? texts(person.roles) : [text(person.role)].filter(Boolean);
-  const tag = `${roles.join(" · ")} ${text(person.courier)}`.trim();
+  const [name, nickname] = [textOf(person.name), textOf(person.nickname)];
+  const roles = Array.isArray(person.roles) ? texts(person.roles) : [textOf(person.role)].filter(Boolean);
+  const tag = `${roles.join(" · ")} ${textOf(person.courier)}`.trim();
   const territories = Array.isArray(person.territories) ? person.territories.flatMap(territory) : [];
   const way = typeof distance === "number" ? `${distance.toLocaleString("ru")} км` : "";
-  const place = [text(person.city), text(person.district), way].filter(Boolean).join(" · ");
+  const place = [textOf(person.city), textOf(person.district), way].filter(Boolean).join(" · ");
   return html`<article class="card person" data-person="${id}">
     <span class="avatar" data-peer-avatar="${id}">${initials(name)}</span>
     <div><h3 dir="auto">${name}</h3>
-      <p>${[nickname && `@${nickname}`, text(person.phone)].filter(Boolean).join(" · ")}</p>
+      <p>${[nickname && `@${nickname}`, textOf(person.phone)].filter(Boolean).join(" · ")}</p>
       ${tag && html`<p class="tag">${tag}</p>`}
-      ${text(person.bio) && html`<p class="about" dir="auto">${text(person.bio)}</p>`}
+      ${textOf(person.bio) && html`<p class="about" dir="auto">${textOf(person.bio)}</p>`}
       ${territories.length > 0 && html`<p>${territories.join(" / ")}</p>`}
       ${place && html`<p>${place}</p>`}
       ${roles.includes("Курьер") && typeof radius === "number" && html`<p>Заявленный радиус работы: ${radius} км</p>`}</div>

@@ -61,7 +61,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     await openMemberChat(account, peer);
   }
 
-  // somebody may call while the page is open
+  // the page leaves with its account, also when nothing is asked of the server; and somebody may call while it is open
   getAccount()
     .then((account) => createContactCalls({ ...account, tell }).ready())
     .catch(() => undefined);
@@ -69,8 +69,6 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   // a style that asks what lies in the list would be worked out again with each of its rows
   part("#main").classList.add("of-phone");
   tell("Контакты вашего телефона");
-  // the page leaves with its account, also when nothing is asked of the server
-  getAccount().catch(() => undefined);
   void mountPhonebook({
     root: part("#list"),
     isCurrent,

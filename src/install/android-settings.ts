@@ -93,13 +93,17 @@ function readVersionName(name: unknown): number[] | null {
   return groups?.every((group) => group <= maxVersionCode) ? groups : null;
 }
 
+/** Above 0 when the first is the newer one. "3" and "3.0" are the same. */
+export function compareVersions(one: readonly number[], other: readonly number[]): number {
+  const places = Array.from({ length: Math.max(one.length, other.length) }, (_, place) => place);
+  const differences = places.map((place) => (one[place] ?? 0) - (other[place] ?? 0));
+  return Math.sign(differences.find((difference) => difference !== 0) ?? 0);
+}
+
 function isNewerName(offered: unknown, installed: unknown): boolean {
   const next = readVersionName(offered);
   const own = readVersionName(installed);
-  if (!next || !own) return next !== null;
-  const places = Array.from({ length: Math.max(next.length, own.length) }, (_, place) => place);
-  const differs = places.find((place) => (next[place] ?? 0) !== (own[place] ?? 0));
-  return differs !== undefined && (next[differs] ?? 0) > (own[differs] ?? 0);
+  return next !== null && (own === null || compareVersions(next, own) > 0);
 }
 
 /** The codes decide; the names do when one side has no code. */

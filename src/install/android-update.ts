@@ -4,6 +4,7 @@ import { renderReleaseState } from "../offline/release-state";
 import { bindWebUpdate } from "../offline/web-update";
 import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readAndroidRelease } from "./android-release-read";
 import {
+  compareVersions,
   installedAndroidRelease,
   isBuildCode,
   isDemoUpdateContext,
@@ -33,12 +34,7 @@ const readVersionName = (name: string): number[] | null =>
 export function compareVersionNames(installed: string, offered: string): number | null {
   const own = readVersionName(installed);
   const next = readVersionName(offered);
-  if (!own || !next) return null;
-  const differences = Array.from(
-    { length: Math.max(own.length, next.length) },
-    (_, place) => (own[place] ?? 0) - (next[place] ?? 0),
-  );
-  return Math.sign(differences.find((difference) => difference !== 0) ?? 0);
+  return own && next && compareVersions(own, next);
 }
 
 function reasonOf(error: unknown, isOnline: boolean): string {

@@ -2,6 +2,9 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
+/** A field of a record that should be a text: whatever else it is counts as empty. */
+export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
+
 /** Ours are written for people. The engine and the libraries speak English, and may quote what they were given. */
 const isSentence = ({ name, message }: Error): boolean =>
   /[а-яё]/i.test(message) && !/^(Eval|Range|Reference|Syntax|Type|URI)Error$/.test(name);

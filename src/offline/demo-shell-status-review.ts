@@ -1,5 +1,6 @@
 import { elementOf, html } from "../kit/html";
 import { isRecord } from "../kit/records";
+import { createTickets } from "../kit/ticket";
 import { inspectDemoShellCache } from "./demo-shell-cache-check";
 
 /** On the local review origins a line says whether the review build's own shell is on this device. */
@@ -47,7 +48,7 @@ export async function mountDemoShellStatus({
   const { demoBuild, demoCacheName: cacheName, demoCachePaths: paths } = await readBuild();
   const line = elementOf(html`<p class="hint" data-demo-build="${demoBuild}" role="status"></p>`);
   document.body.append(line);
-  let newest = 0;
+  const looks = createTickets();
 
   function show(status: Status | "checking" | "error", text: string): void {
     line.dataset.demoShellStatus = status;
@@ -79,15 +80,14 @@ export async function mountDemoShellStatus({
   }
 
   async function refresh(): Promise<void> {
-    newest += 1;
-    const ticket = newest;
+    const { isCurrent } = looks.take();
     try {
       const [status, text] = await look();
-      if (ticket !== newest) return;
+      if (!isCurrent()) return;
       delete line.dataset.demoShellError;
       show(status, text);
     } catch (error) {
-      if (ticket !== newest) return;
+      if (!isCurrent()) return;
       const code = codeOf(error);
       line.dataset.demoShellError = code;
       const isLate = code === "CACHE_TIMEOUT";

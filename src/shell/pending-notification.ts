@@ -1,7 +1,6 @@
 import { askDevice } from "../kit/native-device";
+import { textOf } from "../kit/records";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
-
-const textOf = (answer: unknown): string => (typeof answer === "string" ? answer : "");
 
 /**
  * Where the notification leads that somebody has pressed, until it is open. The page was opened with it, its worker has

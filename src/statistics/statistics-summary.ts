@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 
 /** One day of the service, as the server counts it. */
 export interface StatisticsSummary {
@@ -27,7 +27,6 @@ export interface SectionUsage {
 }
 
 const numberOf = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 const rowsOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /** Every section, the most used first. */

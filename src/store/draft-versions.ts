@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, textOf } from "../kit/records";
 
 /**
  * The two stored records of a draft, the current text and its other versions, and what an operation makes of them.
@@ -37,8 +37,6 @@ export interface DraftPair {
 }
 
 const mostCopies = 20;
-
-const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 
 function readText(value: unknown): TextDraft | null {
   if (!isRecord(value)) return null;
