@@ -1,5 +1,6 @@
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { createTickets } from "../kit/ticket";
 import { moscowDay } from "./moscow-day";
 import type { StatisticsRequest } from "./statistics-requests";
 import { readSummary } from "./statistics-summary";
@@ -26,19 +27,18 @@ export async function openDashboard(root: Element, request: StatisticsRequest, i
   const status = root.querySelector("[role=status]") as HTMLElement;
   const results = root.querySelector(".results") as HTMLElement;
   /** Of two quick choices the later one counts. */
-  let newest = 0;
+  const choices = createTickets();
 
   async function load(): Promise<void> {
-    newest += 1;
-    const ticket = newest;
+    const { isCurrent } = choices.take();
     status.textContent = "Загрузка…";
     try {
       const summary = readSummary(await request(`summary?date=${encodeURIComponent(date.value)}`));
-      if (ticket !== newest) return;
+      if (!isCurrent()) return;
       status.textContent = `Период: ${timeInMoscow(summary.from)} — ${timeInMoscow(summary.to)}`;
       fill(results, summaryTables(summary));
     } catch (error) {
-      if (ticket === newest) status.textContent = messageOf(error, "Статистика недоступна");
+      if (isCurrent()) status.textContent = messageOf(error, "Статистика недоступна");
     }
   }
 
