@@ -46,7 +46,13 @@ export function once<Reply>(
       key,
     );
     if (done?.hash === hash) return JSON.parse(done.reply) as Reply;
-    if (done) throw new Refusal(conflict, "Этот запрос уже выполнен с другим содержимым.");
+    // an account that has changed is a 409, too: by the code a form knows that its id is used up
+    if (done)
+      throw new Refusal(
+        conflict,
+        "Прежняя версия уже сохранена. Проверьте её: следующая отправка создаст ещё одну запись.",
+        { code: "request-taken" },
+      );
     const reply = apply();
     service.run(
       "insert into calls_done (account, call, key, hash, reply) values (?, ?, ?, ?, ?)",

@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { cardsOf } from "./chat-cards";
 import { type Chat, openChat } from "./chats";
 import { isVisible } from "./inbox";
 import { Refusal } from "./refusal";
@@ -152,7 +153,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     const read = (query: string, from: number, limit: number, text?: string) =>
       all<Row>(query, { account, chat: chat.id, now: now(), from, limit, ...(text && { text }) });
-    const common = { ttl: chat.ttl, capabilities };
+    // an older page to keep stays as it is when a card changes
+    const common = {
+      ttl: chat.ttl,
+      capabilities,
+      ...(!(before && window !== "1") && { cards: cardsOf(service, chat.id) }),
+    };
 
     if (window !== "1" && !q) return context.json({ ...pageToKeep(chat, account, before, since), ...common });
     if (window !== "1") {

@@ -80,8 +80,13 @@ export interface ThreadWindow {
   cachedRequest?: "latest";
 }
 
+/** How often the cards of a conversation have changed, by their kind. A kind that has none is absent. */
+export type CardRevisions = Partial<Record<"polls" | "events" | "places", number>>;
+
 export interface ThreadPage {
   messages: ChatMessage[];
+  /** What stands in some of the messages, and is read apart: polls, events, live places. */
+  cards?: CardRevisions;
   window?: ThreadWindow;
   nextCursor?: string | null;
   ttl?: number;

@@ -112,6 +112,7 @@ async function setUp(more: Partial<ConversationOptions> = {}) {
     receipts: { observe: () => undefined },
     enqueue: async () => undefined,
     getLargeFiles: async () => expect.fail("nobody has chosen a large file"),
+    loadCards: () => expect.fail("no message has a card"),
     reconcile: async () => undefined,
     syncQueue: () => undefined,
     readQueued: async () => [],

@@ -3,7 +3,7 @@ import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
-import type { ChatMessage, InboxRow, ThreadPage } from "./chat-records";
+import type { CardRevisions, ChatMessage, InboxRow, ThreadPage } from "./chat-records";
 import { createPlainHistory, type PlainHistory } from "./plain-history";
 import type { RecordingCopies } from "./recovered-recordings";
 import type { PendingChange } from "./thread-changes";
@@ -61,6 +61,8 @@ export interface OpenThread {
   plainOnly: boolean;
   plain: PlainHistory;
   page: ThreadPage | null;
+  /** As the newest page tells them. */
+  cards: CardRevisions | null;
   /** What the history has given. `messages` of the page's state are these, with the changes made here. */
   loaded: ChatMessage[];
   changes: readonly PendingChange[];
@@ -121,6 +123,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     plainOnly: false,
     plain: createPlainHistory({ search: "", starredOnly: false }),
     page: null,
+    cards: null,
     loaded: [],
     changes: [],
     seenUntil: row.read_at ?? 0,

@@ -15,6 +15,7 @@ export interface PageFollowUpOptions {
   refreshQueued: (thread: OpenThread) => Promise<void>;
   /** What was written here in another window may have gone out with this page. */
   followDraft: (thread: OpenThread) => Promise<void>;
+  followCards: (thread: OpenThread) => void;
   getRow: (thread: OpenThread) => InboxRow | undefined;
   renderChatList: () => void;
 }
@@ -23,8 +24,7 @@ const dayMs = 86_400_000;
 
 /** What a fresh page of the open conversation means for everything round it. */
 export function createPageFollowUp(options: PageFollowUpOptions) {
-  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, followDraft, getRow, renderChatList } =
-    options;
+  const { app, receipts, reconcile, reconcilePendingSend, refreshQueued, getRow, renderChatList } = options;
 
   /** The queue tells by itself what it does here. Another window's is looked at less often while the page stays as it is. */
   function mayHaveMoved({ followed }: OpenThread): boolean {
@@ -68,6 +68,8 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     const { owner, address } = thread;
     showTtl(thread, page.ttl);
     showStatus(thread, page, app.state.messages.length);
+    thread.cards = page.cards ?? null;
+    options.followCards(thread);
     const isWorthIt = mayHaveMoved(thread);
     await reconcilePendingSend(thread, page).catch(() => {
       if (isCurrent()) app.notice("Подтверждение отправки пока не сохранено на устройстве");
@@ -77,7 +79,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
       await reconcile(owner, page.localHistoryPath).catch(() => undefined);
       if (!isCurrent()) return;
       await refreshQueued(thread);
-      await followDraft(thread);
+      await options.followDraft(thread);
       if (!isCurrent()) return;
       // looks at what is in view, which costs little once the page is painted; scrolling and focus look again
       receipts.observe(page, { owner, ...address });

@@ -17,6 +17,8 @@ import { type ThreadRow, threadRows } from "./thread-rows";
 
 export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
   app: App;
+  /** Puts the cards of the messages into their rows. */
+  followCards: (thread: OpenThread) => void;
   /** Draws what shows a part of the history elsewhere. */
   drawReply: (thread: OpenThread) => void;
   /** What was missed of the calls; comes behind the chat list. */
@@ -38,6 +40,7 @@ const isCard = (row: ThreadRow | MissedCallCard): row is MissedCallCard => "kind
 export function createThreadDrawing({
   app,
   drawReply,
+  followCards,
   getMissedCalls,
   getSelection,
   queuedControls,
@@ -105,6 +108,7 @@ export function createThreadDrawing({
     // it takes room from the history, or gives it back
     selection?.drawSelectionToolbar(thread);
     if (changed) restoreChatViewport(list, place);
+    followCards(thread);
     drawReply(thread);
   };
 }

@@ -11,10 +11,12 @@ export interface ShownPage {
   request: ThreadPageRequest;
 }
 
+/** What the history is drawn from: its cards follow by themselves. */
+const drawnPart = ({ page }: ShownPage) => ({ ...page, offlineCache: undefined, cards: undefined });
+
 /** The same question and the same content, whether the answer came from the server or from the device. */
 export const isSamePage = (one: ShownPage, other: ShownPage): boolean =>
-  sameData(one.request, other.request) &&
-  sameData({ ...one.page, offlineCache: undefined }, { ...other.page, offlineCache: undefined });
+  sameData(one.request, other.request) && sameData(drawnPart(one), drawnPart(other));
 
 export const isWindowed = (page: ThreadPage): page is WindowedPage =>
   Array.isArray(page.messages) &&

@@ -26,6 +26,7 @@ import { ownRow } from "./own-row";
 import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
 import { createPendingSends } from "./pending-send";
 import type { SelectionMode } from "./selection-mode";
+import { createCardsFollowing, type ThreadCards } from "./thread-cards";
 import { createThreadChanges } from "./thread-changes";
 import { createThreadDrafts, type ThreadDraftStore } from "./thread-drafts";
 import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
@@ -45,6 +46,8 @@ export interface ThreadPartsOptions
   readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
   /** Takes out of the composer what is on its way already. */
   clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
+  /** Polls, events and live places: their code comes with the first conversation that has some. */
+  loadCards: () => Promise<ThreadCards>;
   outbox?: MessageOutbox;
   bookmarks?: ThreadViewStore;
   device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
@@ -80,7 +83,8 @@ export function createThreadParts(
     stores: options.attachmentStores,
   });
   const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
-  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, getSelection: () => selection });
+  const followCards = createCardsFollowing(options.loadCards);
+  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, followCards, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const follow = createPageFollowUp({
@@ -88,6 +92,7 @@ export function createThreadParts(
     getRow,
     refreshQueued,
     followDraft,
+    followCards,
     reconcilePendingSend: pendingSends.reconcile,
   });
   const history = createThreadRefresh({

@@ -7,7 +7,8 @@ import { ask, dismiss } from "../kit/dialogs";
  */
 const asking = 'form:not([data-draft], [data-sending], [method="dialog"], [role="search"])';
 
-function isEditedField(field: Element): boolean {
+/** Something else stands in it than it was drawn with. */
+export function isEditedField(field: Element): boolean {
   if (field instanceof HTMLSelectElement) {
     const drawn = [...field.options].findIndex((option) => option.defaultSelected);
     return field.selectedIndex !== Math.max(drawn, 0);

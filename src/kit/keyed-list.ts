@@ -9,6 +9,9 @@ interface Drawn {
 /** What each row was drawn from. */
 const drawn = new WeakMap<Element, Drawn>();
 
+/** A part that somebody else has put into a row: it stays where it is, whatever the row becomes. */
+const isGuest = (part: Node): boolean => part instanceof Element && part.hasAttribute("data-guest");
+
 /**
  * Gives `row` what `fresh` has and the drawing before it had not. Parts that are the same in both drawings stay as they
  * are, with everything that came to them since: a photo, a progress, a playing sound.
@@ -16,7 +19,7 @@ const drawn = new WeakMap<Element, Drawn>();
 function takeOver(row: Element, before: Element, fresh: Element): void {
   for (const name of before.getAttributeNames()) if (!fresh.hasAttribute(name)) row.removeAttribute(name);
   for (const { name, value } of fresh.attributes) if (row.getAttribute(name) !== value) row.setAttribute(name, value);
-  const parts = [...row.childNodes];
+  const parts = [...row.childNodes].filter((part) => !isGuest(part));
   const old = before.childNodes.length === parts.length ? [...before.childNodes] : parts;
   const wanted = [...fresh.childNodes];
   /** The part that `fresh` takes the place of: of its kind, with nothing added to it and not needed further down. */

@@ -10,11 +10,12 @@ export interface JsonReply {
 
 export type Fetcher = (url: string, options?: RequestInit) => Promise<Response>;
 
-/** A refusal of the server: its own sentence, and the status. */
+/** A refusal of the server: its own sentence, and the status. A `code` tells apart what shares a status. */
 export class ApiError extends Error {
   constructor(
     message: string,
     readonly status: number,
+    readonly code = "",
   ) {
     super(message);
   }

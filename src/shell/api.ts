@@ -1,5 +1,5 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
-import { isRecord, statusOf } from "../kit/records";
+import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -73,7 +73,11 @@ export function createApi({
       // a read is refused so for no other reason
       if (response.status === 409 && isOwn && isRead) onOtherAccount();
       const text = isRecord(data) && typeof data.error === "string" && data.error;
-      throw new ApiError(text || "Не удалось загрузить данные", response.status);
+      throw new ApiError(
+        text || "Не удалось загрузить данные",
+        response.status,
+        isRecord(data) ? textOf(data.code) : "",
+      );
     }
     return {
       data: isRead ? answers.take(account, path, reply, known) : data,

@@ -10,6 +10,7 @@ import { createCopyText } from "../forms/copy-text";
 import { createFormRun } from "../forms/form-run";
 import { dismiss } from "../kit/dialogs";
 import { hasEditedForm, mayClose, watchEditedForms } from "../kit/edited-forms";
+import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
@@ -153,6 +154,10 @@ const conversation = createConversation({
   ...outbox.conversation,
   getLargeFiles: largeFiles.forOwner,
   getMissedCalls: () => missedCalls,
+  async loadCards() {
+    const [{ openChatCards }] = await Promise.all([import("../groups/chat-cards"), loadStyle("chat-cards")]);
+    return openChatCards(app);
+  },
   app,
   receipts,
   depart: router.depart,

@@ -6,6 +6,8 @@ export function createModal(
   body: HTMLElement,
 ): (title: string, content: Markup) => HTMLDialogElement {
   return (title, content) => {
+    // whoever had drawn into it learns that his part is over
+    if (dialog.open) dialog.dispatchEvent(new Event("replaced"));
     body.classList.remove("market-detail");
     fill(
       body,

@@ -1,4 +1,5 @@
 import { ask } from "../kit/dialogs";
+import { loadStyle } from "../kit/load-style";
 import type { App } from "./app";
 import type { ButtonAction, ButtonActions } from "./button-actions";
 import type { Screen } from "./router";
@@ -31,20 +32,6 @@ export class SectionMissing extends Error {
   constructor() {
     super("Раздел не загрузился. Проверьте интернет и обновите страницу.");
   }
-}
-
-function loadStyle(name: string): Promise<void> {
-  const link = document.createElement("link");
-  link.rel = "stylesheet";
-  link.href = `/${name}.css`;
-  return new Promise((resolve, reject) => {
-    link.onload = () => resolve();
-    link.onerror = () => {
-      link.remove();
-      reject(new SectionMissing());
-    };
-    document.head.append(link);
-  });
 }
 
 export interface SectionsOptions {

@@ -1,0 +1,204 @@
+import { createChain } from "../kit/chain";
+import { uuid } from "../kit/ids";
+import { ApiError } from "../kit/request-json";
+import { sameData } from "../kit/same-data";
+import type { ChatScope } from "../store/chat-address";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { createTextDraftStore, type DraftDevice, type TextDraft } from "../store/draft-store";
+import * as offlineStore from "../store/offline-store";
+
+/**
+ * A form that makes something on the server. The device keeps what it holds from the first letter on, together with the id
+ * under which it is sent. That id stays until the server has answered for it: nothing is made twice, whatever breaks.
+ */
+
+/** What a failure says of the id that something was sent under. */
+export function sendingFailure(error: unknown): "unknown" | "refused" | "taken" {
+  if (!(error instanceof ApiError)) return "unknown";
+  const { status, code } = error;
+  if (status === 409 && code === "request-taken") return "taken";
+  return status >= 400 && status < 500 && ![401, 408, 409, 429].includes(status) ? "refused" : "unknown";
+}
+
+export interface FormValue {
+  /** Of a form that freezes: it is on its way, or may be on the server already. */
+  pending?: boolean;
+}
+
+export interface FormDraftOptions<Value extends FormValue> {
+  owner: string;
+  scope: ChatScope;
+  /** Names the form apart from every conversation: no message is ever sent from it. */
+  target: string;
+  /** Of the stored text, in characters. */
+  maxLength: number;
+  /** Checks what is stored and what is to be stored. Fails with a sentence. */
+  read: (value: unknown) => Value;
+  /** The same content under a new id. */
+  renew: (value: Value) => Value;
+  /** Once sent, the form must not change until the server has answered for it, also after a reload. */
+  freezes?: boolean;
+  /** The form is still on the screen. */
+  isCurrent?: () => boolean;
+  /** The form has got another id, and follows. */
+  onRenewed?: (value: Value) => void;
+  store?: DraftDevice & Pick<offlineStore.OfflineStore, "offlineIdentity">;
+}
+
+export interface FormVersion<Value> {
+  revision: string;
+  value: Value;
+  /** What the form opens with; the others are copies that other windows have left. */
+  isCurrent: boolean;
+}
+
+const checkFirst = "Сначала проверьте прежнюю отправку";
+
+/** Fails when the account has changed, or when what is stored can't be read. */
+export async function openFormDraft<Value extends FormValue>({
+  owner,
+  scope,
+  target,
+  maxLength,
+  read,
+  renew,
+  freezes = false,
+  isCurrent = () => true,
+  onRenewed = () => undefined,
+  store = offlineStore,
+}: FormDraftOptions<Value>) {
+  const drafts = createTextDraftStore(store, { maxLength });
+  const queue = createChain();
+  const accountChanged = () => new Error("Аккаунт изменился");
+  const identity = isCurrent() ? await captureIdentity(store, owner) : null;
+  if (!identity) throw accountChanged();
+  const { epoch } = identity;
+
+  async function needAccount(): Promise<void> {
+    if (!isCurrent() || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  }
+
+  const parsed = ({ body }: TextDraft): Value | null => (body ? read(JSON.parse(body)) : null);
+  function readable(draft: TextDraft): Value | null {
+    try {
+      return parsed(draft);
+    } catch {
+      return null;
+    }
+  }
+
+  const stored = await drafts.read(owner, scope, target);
+  await needAccount();
+  /** As this form has last stored or read it. */
+  let kept = { body: stored?.body ?? "", revision: stored?.revision ?? "", value: stored && parsed(stored) };
+  /** How the newest change has ended. */
+  let newest: Promise<unknown> = Promise.resolve();
+
+  function change<Result>(work: () => Promise<Result>): Promise<Result> {
+    const changing = queue(async () => {
+      await needAccount();
+      return work();
+    });
+    newest = changing;
+    changing.catch(() => undefined);
+    return changing;
+  }
+
+  async function write(next: Value): Promise<Value> {
+    const body = JSON.stringify(next);
+    if (body === kept.body) return next;
+    const revision = uuid();
+    await drafts.save(owner, scope, target, body, revision, epoch);
+    kept = { body, revision, value: next };
+    return next;
+  }
+
+  const frozen = (value: Value, pending: boolean): Value => (freezes ? { ...value, pending } : value);
+
+  /** What waits for its answer is given again as it was, or not at all. */
+  async function writeAs(pending: boolean, next: Value): Promise<Value> {
+    const isWaiting = kept.value?.pending === true;
+    const value = frozen(read(next), isWaiting || pending);
+    if (isWaiting && !sameData(value, kept.value)) throw new Error(checkFirst);
+    return isWaiting ? value : write(value);
+  }
+
+  /** The form goes on, even where the device can't note it. */
+  async function thaw(value: Value): Promise<Value> {
+    const next = frozen(value, false);
+    await change(() => write(next)).catch(() => undefined);
+    return next;
+  }
+
+  return {
+    /** What the device holds; null when that is nothing. */
+    get value(): Value | null {
+      return kept.value;
+    },
+    /** Other windows had left versions of their own when the form was opened. */
+    hasVersions: (stored?.conflicts.length ?? 0) > 0,
+
+    /** Fails with `DraftConflictError` when another window has a newer text: this one is kept as a version beside it. */
+    save: (next: Value): Promise<Value> => change(() => writeAs(false, next)),
+
+    /** Done when what was last typed is safe; fails as its saving did. */
+    async flush(): Promise<void> {
+      await newest;
+    },
+
+    /** The current one first. What can't be read is left out. */
+    versions: (): Promise<FormVersion<Value>[]> =>
+      queue(async () => {
+        await needAccount();
+        const current = await drafts.inspect(owner, scope, target);
+        await needAccount();
+        return [current, ...(current?.conflicts ?? [])].flatMap((draft) => {
+          const value = draft && readable(draft);
+          return value ? [{ revision: draft.revision, value, isCurrent: draft === current }] : [];
+        });
+      }),
+
+    /**
+     * Makes a version the current one, with its own id: it may be on the server already. What it displaces is kept beside
+     * it. `expected`: the current one as somebody has seen it when he chose.
+     */
+    restore: (revision: string, expected?: string): Promise<Value> =>
+      change(async () => {
+        const current = await drafts.inspect(owner, scope, target);
+        const chosen = [current, ...(current?.conflicts ?? [])].find((draft) => draft?.revision === revision);
+        const value = chosen && parsed(chosen);
+        if (!current || !value) throw new Error("Версия недоступна");
+        if (value.pending || readable(current)?.pending) throw new Error(checkFirst);
+        const view = await drafts.restore(owner, scope, target, revision, expected ?? current.revision, epoch);
+        kept = { body: view.body, revision: view.revision, value };
+        return value;
+      }),
+
+    /**
+     * Sends what the form holds. A success clears the draft; what was typed meanwhile stays, for the next thing to make. A
+     * refusal gives the form back with its id. When the server has an earlier version under this id, the form gets another.
+     */
+    async submit<Reply>(next: Value, send: (value: Value) => Promise<Reply>): Promise<Reply> {
+      const sent = await change(() => writeAs(true, next));
+      let reply: Reply;
+      try {
+        reply = await send(sent);
+      } catch (error) {
+        const failure = sendingFailure(error);
+        if (failure === "taken") onRenewed(await thaw(renew(kept.value ?? sent)));
+        if (failure === "refused") await thaw(kept.value ?? sent);
+        throw error;
+      }
+      await newest.catch(() => undefined);
+      if (kept.value && kept.body !== JSON.stringify(sent)) onRenewed(await thaw(renew(kept.value)));
+      else
+        await queue(async () => {
+          await drafts.sent(owner, scope, target, kept.revision, epoch);
+          kept = { body: "", revision: "", value: null };
+        });
+      return reply;
+    },
+  };
+}
+
+export type FormDraft<Value extends FormValue> = Awaited<ReturnType<typeof openFormDraft<Value>>>;

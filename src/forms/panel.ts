@@ -1,0 +1,39 @@
+import { html, type Markup } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import type { PageApp } from "../shell/app";
+
+/** Something that lives in the one dialog of the page, and knows when its part is over. */
+export interface Panel {
+  /** Draw into it. */
+  readonly root: HTMLElement;
+  readonly dialog: HTMLDialogElement;
+  /** For whom it was opened. */
+  readonly owner: string;
+  /** Ends when the dialog closes or shows something else. */
+  readonly life: Lifetime;
+  /** Look after each wait: the dialog may show something else, for somebody else. */
+  isCurrent(): boolean;
+  /** Closes the dialog while it still is this panel's. */
+  close(): void;
+}
+
+export interface PanelOptions {
+  title: string;
+  content?: Markup;
+  owner: string;
+  /** What it belongs to is still there: its conversation, its screen. */
+  isThere?: () => boolean;
+}
+
+export function openPanel(
+  { modal, getOwner }: Pick<PageApp, "modal" | "getOwner">,
+  { title, content, owner, isThere = () => true }: PanelOptions,
+): Panel {
+  const dialog = modal(title, html`<section class="panel">${content}</section>`);
+  const root = dialog.querySelector<HTMLElement>("section.panel");
+  if (!root) throw new Error("a dialog without its panel");
+  const life = createLifetime();
+  for (const event of ["close", "replaced"]) life.listen(dialog, event, life.end);
+  const isCurrent = () => !life.ended && dialog.open && root.isConnected && getOwner() === owner && isThere();
+  return { root, dialog, owner, life, isCurrent, close: () => isCurrent() && dialog.close() };
+}

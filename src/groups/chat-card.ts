@@ -1,0 +1,37 @@
+import type { ChatMessage } from "../chats/chat-records";
+import type { ChatAddress } from "../store/chat-address";
+
+/** What a kind of card has to tell of itself. */
+
+/** The id is that of its message. */
+export interface ChatCard extends ChatAddress {
+  id: string;
+  owner: string;
+}
+
+export interface CardFrame<Card extends ChatCard> {
+  owner: string;
+  /** This account made the card, or the group that it stands in. */
+  isManager: boolean;
+  isOnline: boolean;
+  now: number;
+  isCurrent: () => boolean;
+  /** Posts a change to the kind's path; gives the card that came of it. */
+  change: (body: Record<string, unknown>) => Promise<Card>;
+}
+
+export interface CardKind<Card extends ChatCard> {
+  /** Below /api/. */
+  path: string;
+  announces: (message: ChatMessage) => boolean;
+  /** The cards of these messages, read with `ask`. What is gone is left out. */
+  read: (ask: (path: string) => Promise<unknown>, address: ChatAddress, ids: readonly string[]) => Promise<Card[]>;
+  /** A section with `data-guest`. */
+  draw: (card: Card, frame: CardFrame<Card>) => HTMLElement;
+  /** When time alone changes what it shows; null when nothing will. */
+  changesAt?: (card: Card, now: number) => number | null;
+}
+
+/** For the list of kinds, in which each has cards of its own form. */
+export const cardKind = <Card extends ChatCard>(kind: CardKind<Card>): CardKind<ChatCard> =>
+  kind as unknown as CardKind<ChatCard>;

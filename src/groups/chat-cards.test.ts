@@ -1,0 +1,120 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { chatMessage } from "../chats/chat-testing";
+import { createOpenThread, type OpenThread } from "../chats/open-thread";
+import { elementOf, fill, html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { testApp, testState } from "../shell/app-testing";
+import { type ChatCard, cardKind } from "./chat-card";
+import { openChatCards } from "./chat-cards";
+
+interface Wish extends ChatCard {
+  text: string;
+  ends: number;
+}
+
+const wish = (more: Partial<Wish> = {}): Wish => ({
+  ...{ id: "m1", scope: "group", target: "g", owner: "anna", text: "Чай", ends: Number.POSITIVE_INFINITY },
+  ...more,
+});
+
+const wishes = cardKind<Wish>({
+  path: "wishes",
+  announces: ({ body }) => body.startsWith("Желание"),
+  read: async (ask, { target }) => (await ask(`wishes?target=${target}`)) as Wish[],
+  changesAt: ({ ends }, now) => (ends > now ? ends : null),
+  draw: ({ text, ends }, { isOnline, now }) =>
+    elementOf(
+      html`<section data-guest><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"></section>`,
+    ),
+});
+
+let pane: HTMLElement;
+let thread: OpenThread;
+let stored: Wish[];
+let now: number;
+const readServer = vi.fn(async (): Promise<unknown> => stored);
+let follow: () => Promise<void>;
+const card = () => pane.querySelector("[data-message-id=m1] > [data-guest]");
+
+const messages = [chatMessage({ body: "Желание: чай" }), chatMessage({ id: "m2" })];
+const drawRows = (text = "Желание: чай") =>
+  patchList(
+    thread.part("messages"),
+    [{ id: "m1", text }],
+    "data-message-id",
+    ({ id }) => id,
+    (row) => html`<article data-message-id="${row.id}"><p>${row.text}</p></article>`,
+  );
+
+beforeEach(async () => {
+  pane = elementOf(html`<div></div>`);
+  fill(pane, html`<div id="messages"></div>`);
+  document.body.append(pane);
+  readServer.mockClear();
+  [stored, now] = [[wish()], 1000];
+  const state = testState("boris", { chat: "g", messages, chats: [] });
+  const app = testApp({ state });
+  thread = createOpenThread(app, "boris", { id: "g", scope: "group", name: "Группа", unread: 0, updated: 0 }, pane);
+  drawRows();
+  const cards = openChatCards(app, { kinds: { polls: wishes }, readServer, now: () => now });
+  follow = async () => {
+    cards.follow(thread);
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  thread.cards = { polls: 1 };
+  await follow();
+});
+afterEach(() => {
+  thread.life.end();
+  pane.remove();
+});
+
+test("a card stands in its message, whatever becomes of the message", async () => {
+  const drawn = card();
+  expect(drawn?.textContent).toBe("Чай");
+  drawRows("Желание: чай · прочитано");
+  expect(card()).toBe(drawn);
+  expect(pane.querySelector("p")?.textContent).toBe("Желание: чай · прочитано");
+});
+
+test("cards are read again when the history says that they have changed, and not before", async () => {
+  stored = [wish({ text: "Кофе" })];
+  await follow();
+  expect(readServer).toHaveBeenCalledOnce();
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()?.textContent).toBe("Кофе");
+  thread.cards = null;
+  await follow();
+  expect(card()).toBeNull();
+  expect(readServer).toHaveBeenCalledTimes(2);
+});
+
+test("a choice that is not saved yet stays, and the news come after it", async () => {
+  const box = card()?.querySelector("input") as HTMLInputElement;
+  box.checked = true;
+  stored = [wish({ text: "Кофе" })];
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()?.contains(box)).toBe(true);
+  box.checked = false;
+  await follow();
+  expect(card()?.textContent).toBe("Кофе");
+});
+
+test("what time changes is drawn without a request", async () => {
+  stored = [wish({ ends: 1050 })];
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()?.textContent).toBe("Чай");
+  now = 1050;
+  await vi.waitFor(() => expect(card()?.textContent).toBe("Поздно"));
+  expect(readServer).toHaveBeenCalledTimes(2);
+});
+
+test("a message can't show a card of another conversation", async () => {
+  stored = [wish({ target: "other" })];
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()).toBeNull();
+});
