@@ -7,6 +7,7 @@ export * as callRelays from "./call-relays";
 export * as callRestart from "./call-restart";
 export * as callVideo from "./call-video";
 export * as calls from "./calls";
+export * as channelPosts from "./channel-posts";
 export * as chatCards from "./chat-cards";
 export * as chats from "./chats";
 export * as clinics from "./clinics";

@@ -43,6 +43,16 @@ export const tables = `
   end;
   create trigger if not exists name_changed after update of profile on accounts when new.name <> old.name begin
     insert into changes select id, 0 from messages where sender = new.id;
+  end;
+  -- The buttons of a channel's post. What readers write under it only counts there: nobody reads a history again for that.
+  create trigger if not exists buttons_chosen after insert on channel_posts begin
+    insert into changes values (new.post, 0);
+  end;
+  create trigger if not exists buttons_changed after update of comments, discuss, question, direct, poll on channel_posts
+    when (new.comments, new.discuss, new.question, new.direct, new.poll)
+      is not (old.comments, old.discuss, old.question, old.direct, old.poll)
+  begin
+    insert into changes values (new.post, 0);
   end;`;
 
 /** The chat's revision as one reader sees it. */

@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { postActions } from "./channel-posts";
 import { cardsOf } from "./chat-cards";
 import { type Chat, openChat } from "./chats";
 import { isVisible } from "./inbox";
@@ -20,6 +21,7 @@ interface Row {
   id: string;
   sender: string;
   created: number;
+  deleted: number;
   reply_to: string | null;
   reply_available: number;
   reply_name: string | null;
@@ -78,6 +80,12 @@ export function routes(app: Hono<Env>, service: Service): void {
         account,
       ).map((row) => [row.message, row]),
     );
+    const actionsOf = postActions(
+      service,
+      chat,
+      account,
+      rows.map((row) => row.id),
+    );
 
     return rows.map(({ reply_available, reply_name, reply_body, reply_media, reply_expires, ...message }) => {
       const { delivered = 0, read = 0 } = receipts.get(message.id) ?? {};
@@ -100,6 +108,7 @@ export function routes(app: Hono<Env>, service: Service): void {
           .map(({ emoji, count, mine }) => ({ emoji, count, mine: mine === 1 })),
         ...(message.reply_to !== null && { reply }),
         ...(message.sender === account && own),
+        ...(!message.deleted && { channelPostActions: actionsOf(message.id) }),
       };
     });
   }
