@@ -13,6 +13,7 @@ export * as chats from "./chats";
 export * as clinics from "./clinics";
 export * as eventCounts from "./event-counts";
 export * as files from "./files";
+export * as groupTopics from "./group-topics";
 export * as groups from "./groups";
 export * as inbox from "./inbox";
 export * as integrations from "./integrations";
