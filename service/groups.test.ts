@@ -119,3 +119,84 @@ test.each([
   expect(answer.status).toBe(status === 200 ? 200 : 404);
   expect((await thread(boris, group)).status).toBe(status);
 });
+
+test("what each may do, by a direct request too", async () => {
+  const group = await create({ format: "Форум", access: "closed" });
+  const other = await create({ requestId: "r2", title: "Другое" });
+  const [outside, asking, turned] = [world.person("Вера"), world.person("Глеб"), world.person("Дина")];
+  const [ended, member, late] = [world.person("Егор"), world.person("Жанна"), world.person("Захар")];
+  await join(boris, other);
+  for (const who of [asking, turned, ended, member, late]) await join(who, group);
+  const decide = (who: TestBrowser, user: string, status: string) =>
+    who.post("/api/groups/requests", { group, user, status });
+  for (const who of [ended, member]) await decide(owner, who.account, "accepted");
+  await decide(owner, turned.account, "rejected");
+  world.service.run("update members set expires = ? where account = ?", world.clock.now, ended.account);
+  await owner.post("/api/discussions", { id: "d1", group, title: "Тема", body: "Текст" });
+  await owner.post("/api/discussions", { id: "d2", group: other, title: "Тема", body: "Текст" });
+
+  let key = 0;
+  const id = () => `n${++key}`;
+  const acts: Record<string, (who: TestBrowser) => Promise<{ status: number }>> = {
+    info: (who) => who.get(`/api/group-info?scope=group&target=${group}`),
+    read: (who) => who.get(`/api/discussions?group=${group}`),
+    write: (who) => who.post("/api/discussions", { id: id(), group, title: "Тема", body: "Текст" }),
+    answer: (who) => who.post("/api/discussions", { id: id(), group, parent: "d1", body: "Ответ" }),
+    // a topic of another group is none of this one
+    "answer elsewhere": (who) => who.post("/api/discussions", { id: id(), group, parent: "d2", body: "Ответ" }),
+    requests: (who) => who.get(`/api/groups/requests?group=${group}`),
+    decide: (who) => decide(who, late.account, "accepted"),
+    approve: (who) => who.post("/api/groups/approve", { group, member: late.account }),
+    invite: (who) => who.post("/api/group-invite", { group, peer: outside.account }),
+    "let oneself in": (who) => who.post("/api/group-invite", { group, action: "accept" }),
+  };
+  const shut = { info: 403, read: 403, write: 403, answer: 403, "answer elsewhere": 403 };
+  const open = { info: 200, read: 200, write: 200, answer: 200, "answer elsewhere": 404 };
+  const led = { requests: 403, decide: 403, approve: 403, invite: 403 };
+  const expected: [string, TestBrowser, Record<string, number>][] = [
+    ["somebody", outside, { ...shut, ...led, "let oneself in": 404 }],
+    ["a member of another group", boris, { ...shut, ...led, "let oneself in": 404 }],
+    ["who waits", asking, { ...shut, ...led, "let oneself in": 404 }],
+    ["who was turned away", turned, { ...shut, ...led, "let oneself in": 404 }],
+    ["whose term is over", ended, { ...shut, ...led, "let oneself in": 200 }],
+    ["a member", member, { ...open, ...led, "let oneself in": 200 }],
+    ["the creator", owner, { ...open, requests: 200, decide: 200, approve: 200, invite: 200, "let oneself in": 200 }],
+  ];
+  for (const [name, who, statuses] of expected) {
+    const found: Record<string, number> = {};
+    for (const [act, run] of Object.entries(acts)) found[act] = (await run(who)).status;
+    expect([name, found]).toEqual([name, statuses]);
+  }
+  // accepting what one has already brings no time back
+  expect((await ended.get(`/api/discussions?group=${group}`)).status).toBe(403);
+  // a decision stands: the other device of the creator hears of it
+  expect((await decide(owner, late.account, "rejected")).status).toBe(409);
+});
+
+test("readers of a channel start no discussions in it", async () => {
+  const group = await create({ format: "Канал" });
+  await join(boris, group);
+  const write = (who: TestBrowser, id: string) => who.post("/api/discussions", { id, group, body: "Текст" });
+  expect([(await write(boris, "d1")).status, (await write(owner, "d2")).status]).toEqual([403, 200]);
+});
+
+test("the catalogue is searched by words and place, and tells whose term is over", async () => {
+  const skis = await create();
+  const garden = await create({ requestId: "r2", title: "Сад и огород", city: "Пермь", district: "Мотовилиха" });
+  const find = async (query: Record<string, string>) =>
+    (await boris.get(`/api/groups?${new URLSearchParams(query)}`)).body.map(({ id }: { id: string }) => id);
+  world.clock.now += 1;
+  const last = await create({ requestId: "r3", title: "Последнее" });
+  expect((await find({}))[0]).toBe(last);
+  expect(await find({ q: " ЛЫЖИ " })).toEqual([skis]);
+  expect(await find({ city: "пермь", district: "мото" })).toEqual([garden]);
+  expect(await find({ q: "сад", city: "Казань" })).toEqual([]);
+
+  await join(boris, skis);
+  world.service.run("update members set expires = ? where account = ?", world.clock.now + 1, boris.account);
+  const row = async () => (await boris.get("/api/groups?q=лыжи")).body[0];
+  expect(await row()).toMatchObject({ membership: "accepted", author: "Анна", owner: owner.account });
+  expect(await row()).not.toHaveProperty("ended");
+  world.clock.now += 1;
+  expect(await row()).toMatchObject({ membership: "accepted", ended: true });
+});

@@ -19,7 +19,8 @@ export const tables = `
     body text not null,
     created integer not null
   );
-  create index if not exists discussions_chat on discussions (chat, created);`;
+  create index if not exists discussions_chat on discussions (chat, created);
+  create index if not exists chats_groups on chats (created) where scope = 'group';`;
 
 interface Group {
   id: string;
@@ -60,26 +61,28 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   app.get("/api/groups", (context) => {
-    const { q, country, city, district } = context.req.query();
-    const rows = all<Record<string, string | null>>(
+    const query = context.req.query();
+    const rows = all<Record<string, string | null> & { ended: number | null }>(
       `select chats.id, title, topic, format, access, description, rules, country, city, district, owner,
-         accounts.name as author, case status when 'invited' then null else status end as membership
+         accounts.name as author, case status when 'invited' then null else status end as membership,
+         status = 'accepted' and expires <= ? as ended
        from chats join accounts on accounts.id = owner
          left join members on members.chat = chats.id and members.account = ?
        where scope = 'group' order by chats.created desc`,
+      now(),
       context.var.account,
     );
     // the database folds the case of Latin letters only
-    const has = (row: Record<string, string | null>, fields: string[], text = "") =>
-      fields.some((field) => row[field]?.toLocaleLowerCase("ru").includes(text.trim().toLocaleLowerCase("ru")));
+    const fold = (text: string | null | undefined) => text?.trim().toLocaleLowerCase("ru") ?? "";
+    const isIn = (wanted: string, ...texts: (string | null | undefined)[]) =>
+      !wanted || texts.some((text) => fold(text).includes(wanted));
+    const words = fold(query.q);
+    const places = (["country", "city", "district"] as const).map((name) => [name, fold(query[name])] as const);
     const found = rows.filter(
       (row) =>
-        has(row, ["title", "topic", "description"], q) &&
-        has(row, ["country"], country) &&
-        has(row, ["city"], city) &&
-        has(row, ["district"], district),
+        isIn(words, row.title, row.topic, row.description) && places.every(([name, place]) => isIn(place, row[name])),
     );
-    return context.json(found.map(({ country: _, ...row }) => row));
+    return context.json(found.map(({ country: _, ended, ...row }) => (ended ? { ...row, ended: true } : row)));
   });
 
   app.post("/api/groups", async (context) => {
@@ -146,6 +149,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const old = statusOf(group.id, member);
     if (!old || old === "invited") throw new Refusal(404, "Заявка не найдена.");
     if (old === "pending") setMember(group.id, member, status);
+    // another device of the creator was faster, and decided otherwise
+    else if (old !== status) throw new Refusal(409, "Заявка уже рассмотрена.");
   }
 
   app.post("/api/groups/requests", async (context) => {
@@ -239,6 +244,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const reply = once(service, { account, call: "discussion", key: idOf(id), body: form }, () => {
       const group = openChat(service, account, "group", form.group);
+      if (group.format === "Канал" && group.owner !== account)
+        throw new Refusal(403, "В канале публикует только его владелец.");
       const body = neededText(form.body, 4000, "Текст");
       const title = form.title === undefined ? "" : neededText(form.title, 120, "Название темы");
       const parent = textOf(form.parent, 100);

@@ -62,7 +62,8 @@ export function mountNearCards<Item>({ root, scroller, attribute, key, card, lif
   }
 
   function follow(): void {
-    if (life.ended) return;
+    // a list that isn't shown has no heights
+    if (life.ended || !root.checkVisibility()) return;
     measure();
     const count = Math.ceil(items.length / blockSize);
     const view = scroller.getBoundingClientRect();
@@ -101,10 +102,12 @@ export function mountNearCards<Item>({ root, scroller, attribute, key, card, lif
   return {
     /** Cards that stay keep their place, their photos and the focus. */
     set(next: readonly Item[]): void {
-      if (life.ended || next === items) return;
-      items = next;
-      for (const place of [...blocks.keys()]) if (place * blockSize < items.length) draw(place);
-      if (blocks.size === 0 && items.length > 0) draw(0);
+      if (life.ended) return;
+      if (next !== items) {
+        items = next;
+        for (const place of [...blocks.keys()]) if (place * blockSize < items.length) draw(place);
+        if (blocks.size === 0 && items.length > 0) draw(0);
+      }
       follow();
     },
   };
