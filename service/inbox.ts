@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
 import { revisionFor } from "./thread-revisions";
@@ -35,6 +36,12 @@ export const visiblePhone = (person: string) => `
 export const isVisible = (message: string) => `
   (${message}.expires is null or ${message}.expires > @now) and not exists (
     select 1 from marks where marks.message = ${message}.id and marks.account = @account and hidden = 1)`;
+
+/** What somebody does with a message needs it to be there for him. */
+export function needShown({ one, now }: Service, account: string, id: string): void {
+  const sql = `select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`;
+  if (!one(sql, { id, account, now: now() })) throw new Refusal(404, "Сообщение удалено.");
+}
 
 const inboxQuery = `
   select chats.id, scope, ttl, chats.owner, format, context, section as notification_section, chats.created,

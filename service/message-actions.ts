@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, idOf, listOf, neededText, readBody, textOf } from "./body";
 import { addMessage, deleteMessage, openChat } from "./chats";
-import { isVisible } from "./inbox";
+import { needShown } from "./inbox";
 import { importantNotebook, keepCopy } from "./notes";
 import { once } from "./once";
 import { Refusal } from "./refusal";
@@ -62,12 +62,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       deleteMessage(service, message.id);
       return context.json({ ok: true });
     }
-    const needShown = () => {
-      const sql = `select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`;
-      if (!one(sql, { id: message.id, account, now: now() })) throw new Refusal(404, "Сообщение удалено.");
-    };
     // what was forwarded stays so, also when the original has gone before the same request comes again
-    if (form.action !== "forward") needShown();
+    if (form.action !== "forward") needShown(service, account, message.id);
 
     switch (form.action) {
       case "reaction": {
@@ -116,7 +112,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         const { destination, destinationScope } = form;
         const body = { message: message.id, destination, destinationScope };
         once(service, { account, call: "forward", key: idOf(form.requestId), body }, () => {
-          needShown();
+          needShown(service, account, message.id);
           const target = openChat(service, account, destinationScope, destination);
           const copy = { id: randomUUID(), body: message.body, media: message.media, isForwarded: true };
           addMessage(service, account, target, copy);

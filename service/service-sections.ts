@@ -9,6 +9,8 @@ export * as callVideo from "./call-video";
 export * as calls from "./calls";
 export * as channelPosts from "./channel-posts";
 export * as chatCards from "./chat-cards";
+export * as chatEvents from "./chat-events";
+export * as chatPolls from "./chat-polls";
 export * as chats from "./chats";
 export * as clinics from "./clinics";
 export * as eventCounts from "./event-counts";

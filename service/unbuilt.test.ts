@@ -7,7 +7,9 @@ const missing = `beauty-business/details beauty-business/stock beauty-crm/state 
   beauty-crm/documents beauty-crm/service-room chats calendar bookings beauty/organizations beauty/stock
   beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`.split(/\s+/);
 
-const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && path !== "thread");
+/** They are read of a conversation that one is in. */
+const inside = ["thread", "chat-polls", "chat-events"];
+const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));
 
 /** One missing answer would leave a device's preparation for offline use incomplete. */
 test.each(reads)("a new account can read %s", async (path) => {
