@@ -1,7 +1,24 @@
 import type { CardRevisions } from "../chats/chat-records";
-import type { CardKind, ChatCard } from "./chat-card";
+import { type CardKind, type ChatCard, cardKind } from "./chat-card";
+import { type ChatPoll, isChatPoll } from "./chat-poll-records";
+import { pollCard } from "./chat-poll-ui";
+import { readCards } from "./read-cards";
 
 export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
 
 /** What can live inside a message, by the name under which the history counts its changes. */
-export const cardKinds: CardKinds = {};
+export const cardKinds: CardKinds = {
+  polls: cardKind<ChatPoll>({
+    path: "chat-polls",
+    announces: ({ body }) => body.startsWith("Опрос: "),
+    read: readCards("chat-polls", isChatPoll),
+    draw: (poll, { change, isManager, isCurrent, draw }) =>
+      pollCard(poll, {
+        vote: (id, selection) => change({ action: "vote", id, selection }),
+        close: (id) => change({ action: "close", id }),
+        canClose: isManager,
+        isCurrent,
+        draw,
+      }),
+  }),
+};

@@ -18,13 +18,15 @@ export interface CardFrame<Card extends ChatCard> {
   isCurrent: () => boolean;
   /** Posts a change to the kind's path; gives the card that came of it. */
   change: (body: Record<string, unknown>) => Promise<Card>;
+  /** The card as it looks after a change. */
+  draw: (changed: Card) => HTMLElement;
 }
 
 export interface CardKind<Card extends ChatCard> {
   /** Below /api/. */
   path: string;
   announces: (message: ChatMessage) => boolean;
-  /** The cards of these messages, read with `ask`. What is gone is left out. */
+  /** The cards of these messages, read with `ask`, which answers null for what is gone. Those are left out. */
   read: (ask: (path: string) => Promise<unknown>, address: ChatAddress, ids: readonly string[]) => Promise<Card[]>;
   /** A section with `data-guest`. */
   draw: (card: Card, frame: CardFrame<Card>) => HTMLElement;

@@ -4,7 +4,7 @@ import type { OpenThread } from "../chats/open-thread";
 import type { ThreadCards } from "../chats/thread-cards";
 import { isEditedField } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import type { App } from "../shell/app";
@@ -18,11 +18,13 @@ import type { CardFrame, CardKind, ChatCard } from "./chat-card";
  */
 
 interface Known {
-  /** The revision that was read, and whether from the server. */
-  read: string | null;
+  /** The revision that was read; null while only copies of the device are known. */
+  read: number | null;
   cards: Map<string, ChatCard>;
   /** Messages that were asked about: a card that isn't there is not asked for again. */
   asked: Set<string>;
+  /** Answered here since the read under way began: it may have older ones of them. */
+  changed: Set<string>;
 }
 
 interface Shown {
@@ -38,13 +40,24 @@ export interface ChatCardsOptions {
   now?: () => number;
 }
 
+type Kind = CardKind<ChatCard>;
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
 const isOnline = () => navigator.onLine && !document.documentElement.classList.contains("quilba-offline");
 
-/** Somebody is choosing in it, is standing on one of its buttons, or waits for its answer. */
-const isHeld = (card: Element): boolean =>
-  card.ariaBusy === "true" ||
-  card.contains(document.activeElement) ||
-  [...card.querySelectorAll("input, select, textarea")].some(isEditedField);
+const fieldsOf = (card: Element) => [...card.querySelectorAll<Field>("input, select, textarea")];
+const choiceIn = (field?: Field) => (field instanceof HTMLInputElement && field.checked ? true : field?.value);
+
+/** Somebody waits for its answer, stands in it, or has chosen something that is not saved and still can be. */
+function isHeld(card: Element, next: Element): boolean {
+  const focused = document.activeElement;
+  if (card.ariaBusy === "true" || (focused !== card && card.contains(focused))) return true;
+  const fields = fieldsOf(next);
+  return fieldsOf(card).some((field, index) => {
+    const its = fields[index];
+    return isEditedField(field) && its?.disabled === false && choiceIn(its) !== choiceIn(field);
+  });
+}
 
 function createCards(
   app: App,
@@ -52,57 +65,75 @@ function createCards(
   { kinds = {}, readServer = readFresh, now = Date.now }: ChatCardsOptions,
 ) {
   const { owner, address } = thread;
-  const known = new Map<CardKind<ChatCard>, Known>();
+  const known = new Map<Kind, Known>();
   const shown = new WeakMap<Element, Shown>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   thread.life.own(() => clearTimeout(timer));
 
+  /** The kinds that the conversation has cards of. */
   const present = () =>
     Object.entries(kinds).flatMap(([name, kind]) => {
       const revision = thread.cards?.[name as keyof CardRevisions];
-      return revision === undefined ? [] : [{ kind, revision }];
+      return revision === undefined ? [] : [{ kind, revision, its: knownOf(kind) }];
     });
 
-  function knownOf(kind: CardKind<ChatCard>): Known {
-    const found = known.get(kind) ?? { read: null, cards: new Map(), asked: new Set() };
+  function knownOf(kind: Kind): Known {
+    const found = known.get(kind) ?? { read: null, cards: new Map(), asked: new Set(), changed: new Set() };
     known.set(kind, found);
     return found;
   }
 
+  /** Null for what is gone. A copy of the device would take back what was just answered here: it is for want of better. */
+  async function ask(path: string, online: boolean): Promise<unknown> {
+    try {
+      return await (online ? readServer(path, owner) : app.api(path, undefined, owner));
+    } catch (error) {
+      if (!online || [403, 404, 410].includes(statusOf(error))) return null;
+      throw error;
+    }
+  }
+
   /** The page has a card's message that was never asked about, or the server has news of cards. */
   const refresh = createRounds(async () => {
-    for (const { kind, revision } of present()) {
-      const its = knownOf(kind);
+    for (const { kind, revision, its } of present()) {
       const online = isOnline();
-      const state = JSON.stringify([revision, online]);
-      const isNews = its.read !== state;
+      const isNews = online && its.read !== revision;
       const announced = app.state.messages.filter((message) => !message.deleted && kind.announces(message));
       const ids = announced.map(({ id }) => id).filter((id) => isNews || !its.asked.has(id));
       if (ids.length === 0) continue;
-      // a copy of the device would take back what was just answered here
-      const ask = (path: string) => (online ? readServer(path, owner) : app.api(path, undefined, owner));
-      const cards = await kind.read(ask, address, ids).catch(() => null);
+      its.changed.clear();
+      const cards = await kind.read((path) => ask(path, online), address, ids).catch(() => null);
       if (!thread.isOpen()) return;
       // asked again with the next page
       if (!cards) continue;
+      const kept = [...its.cards].filter(([id]) => !isNews || its.changed.has(id));
       if (isNews) {
+        its.read = revision;
         its.asked.clear();
-        its.cards.clear();
-        its.read = state;
       }
-      for (const id of ids) its.asked.add(id);
       // one of another conversation is none of this one's, whatever message has its id
-      for (const card of cards)
-        if (card.scope === address.scope && card.target === address.target) its.cards.set(card.id, card);
+      const own = cards.filter(({ scope, target }) => scope === address.scope && target === address.target);
+      const fresh = own.filter(({ id }) => !its.changed.has(id)).map((card) => [card.id, card] as const);
+      its.cards = new Map([...kept, ...fresh]);
+      for (const id of [...ids, ...its.cards.keys()]) its.asked.add(id);
       draw();
     }
   });
 
-  function frameOf(kind: CardKind<ChatCard>, card: ChatCard): CardFrame<ChatCard> {
-    const row = app.state.chats.find(({ id }) => id === address.target);
+  function drawCard(kind: Kind, card: ChatCard): HTMLElement {
+    const frame = frameOf(kind, card);
+    const element = kind.draw(card, frame);
+    const until = kind.changesAt?.(card, frame.now) ?? Number.POSITIVE_INFINITY;
+    shown.set(element, { card, isOnline: frame.isOnline, until });
+    return element;
+  }
+
+  function frameOf(kind: Kind, card: ChatCard): CardFrame<ChatCard> {
+    const isGroupOwner =
+      address.scope === "group" && app.state.chats.find(({ id }) => id === address.target)?.owner === owner;
     return {
       owner,
-      isManager: card.owner === owner || (address.scope === "group" && row?.owner === owner),
+      isManager: card.owner === owner || isGroupOwner,
       isOnline: isOnline(),
       now: now(),
       isCurrent: thread.isOpen,
@@ -110,44 +141,49 @@ function createCards(
         const reply = await app.api(kind.path, body, owner);
         if (!isRecord(reply) || reply.id !== card.id) throw new Error("Сервер не подтвердил изменение");
         const changed = reply as unknown as ChatCard;
-        knownOf(kind).cards.set(card.id, changed);
+        const its = knownOf(kind);
+        its.cards.set(card.id, changed);
+        its.changed.add(card.id);
         return changed;
       },
+      draw: (changed) => drawCard(kind, changed),
     };
   }
 
-  /** What takes the place of the card in this row; null when it stays as it is. */
-  function changeOf(row: HTMLElement, old: Element | null): (() => void) | null {
+  const guestOf = (row: Element) => row.querySelector(":scope > [data-guest]");
+
+  /** What brings the row its card, or another one; null when it stays as it is. */
+  function changeOf(row: HTMLElement, all: ReturnType<typeof present>): (() => void) | null {
+    const old = guestOf(row);
     const id = row.dataset.messageId ?? "";
-    const found = row.classList.contains("deleted") ? [] : present().filter(({ kind }) => knownOf(kind).cards.has(id));
-    const [{ kind } = { kind: null }] = found;
-    const card = kind && knownOf(kind).cards.get(id);
-    if (!kind || !card) return old && (() => old.remove());
+    const { kind, its } = all.find(({ its }) => its.cards.has(id)) ?? {};
+    const card = its?.cards.get(id);
+    if (!kind || !card || row.classList.contains("deleted")) return old && (() => old.remove());
     const drawn = old && shown.get(old);
-    const isSame = drawn && sameData(drawn.card, card) && drawn.isOnline === isOnline() && now() < drawn.until;
-    if (old && (isSame || isHeld(old))) return null;
+    if (drawn && sameData(drawn.card, card) && drawn.isOnline === isOnline() && now() < drawn.until) return null;
+    const next = drawCard(kind, card);
+    if (!old) return () => row.prepend(next);
+    if (isHeld(old, next)) return null;
     return () => {
-      const frame = frameOf(kind, card);
-      const element = kind.draw(card, frame);
-      const until = kind.changesAt?.(card, frame.now) ?? Number.POSITIVE_INFINITY;
-      shown.set(element, { card, isOnline: frame.isOnline, until });
-      if (old) old.replaceWith(element);
-      else row.prepend(element);
+      const hadFocus = old === document.activeElement;
+      old.replaceWith(next);
+      if (hadFocus) next.focus({ preventScroll: true });
     };
   }
 
   function draw(): void {
     const list = thread.part("messages");
     const rows = [...list.querySelectorAll<HTMLElement>("[data-message-id]")];
-    const changes = rows.flatMap((row) => changeOf(row, row.querySelector(":scope > [data-guest]")) ?? []);
+    const all = present();
+    const changes = rows.flatMap((row) => changeOf(row, all) ?? []);
     if (changes.length > 0) {
       // who reads stays where he is
       const place = captureChatViewport(list, 1);
       for (const change of changes) change();
       restoreChatViewport(list, place);
     }
-    const next = rows.map((row) => shown.get(row.querySelector(":scope > [data-guest]") ?? row)?.until ?? Number.NaN);
-    wakeAt(Math.min(...next.filter((time) => Number.isFinite(time) && time > now())));
+    const times = rows.map((row) => shown.get(guestOf(row) ?? row)?.until ?? Number.POSITIVE_INFINITY);
+    wakeAt(Math.min(...times.filter((time) => time > now())));
   }
 
   function wakeAt(time: number): void {

@@ -1,0 +1,150 @@
+import { sendingFailure } from "../forms/form-draft";
+import { elementOf, html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { messageOf } from "../kit/records";
+import type { PollDraft } from "./poll-form-draft";
+import { pollOptions, pollOptionsRule } from "./poll-options";
+
+export interface PollFormOptions {
+  /** Gets the texts without the white space around them. */
+  create: (value: PollDraft) => Promise<unknown>;
+  cancel: () => void;
+  initial?: PollDraft | null;
+  /** After every change; done when the device has it. */
+  onDraftChange?: (value: PollDraft) => unknown;
+  isCurrent?: () => boolean;
+  makeId?: () => string;
+}
+
+const most = 12;
+const least = 2;
+
+const optionRow = () =>
+  elementOf(
+    html`<div class="removable"><label><span></span><input required maxlength="100" autocomplete="off"></label><button class="icon-only" type="button" data-icon="close" aria-label="Удалить вариант">×</button></div>`,
+  );
+
+/** Asks for a new poll. Its id stays the same on every try, until the server has another poll under it. */
+export function pollCreateForm({
+  create,
+  cancel,
+  initial,
+  onDraftChange,
+  isCurrent = () => true,
+  makeId = uuid,
+}: PollFormOptions): HTMLFormElement {
+  const form = elementOf(html`<form novalidate><h3>Новый опрос</h3>
+    <label>Вопрос опроса<input name="question" required maxlength="300" placeholder="Вопрос" autocomplete="off"></label>
+    <button class="text-button" type="button" data-icon="plus" data-add><span class="glyph">＋ </span>Добавить вариант</button>
+    <label><input type="checkbox" name="multiple"><span>Несколько ответов</span></label>
+    <p class="hint">От 2 до 12 вариантов. Ответы видны участникам этой переписки.</p>
+    <p class="hint" role="status"></p>
+    <button type="submit">Создать опрос</button><button class="text-button" type="button" data-cancel>Отменить</button></form>`) as HTMLFormElement;
+  if (onDraftChange) form.dataset.draft = "";
+  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const [question, multiple] = [part<HTMLInputElement>("[name=question]"), part<HTMLInputElement>("[name=multiple]")];
+  const [add, status] = [part<HTMLButtonElement>("[data-add]"), part("[role=status]")];
+  let id = initial?.id ?? makeId();
+  let isBusy = false;
+  /** Counts what was typed: an older saving tells nothing any more. */
+  let changes = 0;
+
+  const rows = () => [...form.querySelectorAll<HTMLElement>(".removable")];
+  const fieldOf = (row: HTMLElement) => row.querySelector("input") as HTMLInputElement;
+
+  function tell(text: string, isError = false): void {
+    status.textContent = text;
+    status.className = isError ? "form-error error" : "hint";
+  }
+
+  /** Numbers the rows, and turns off what is not possible now. */
+  function settle(): void {
+    const all = rows();
+    for (const control of form.querySelectorAll<HTMLInputElement | HTMLButtonElement>("input, button"))
+      control.disabled = isBusy;
+    add.disabled = isBusy || all.length >= most;
+    for (const [index, row] of all.entries()) {
+      row.querySelector("span")?.replaceChildren(`Вариант ответа ${index + 1}`);
+      row.querySelector("button")?.toggleAttribute("disabled", isBusy || all.length <= least);
+    }
+  }
+
+  function addRow(text = ""): HTMLInputElement {
+    const row = optionRow();
+    const field = fieldOf(row);
+    field.value = text;
+    add.before(row);
+    return field;
+  }
+
+  async function noteChange(): Promise<void> {
+    if (!onDraftChange || !isCurrent() || isBusy) return;
+    changes += 1;
+    const own = changes;
+    const isNewest = () => own === changes && isCurrent() && !isBusy;
+    tell("Сохраняем черновик…");
+    try {
+      const options = rows().map((row) => fieldOf(row).value);
+      await onDraftChange({ id, question: question.value, options, multiple: multiple.checked });
+      if (isNewest()) tell("Черновик опроса сохранён на устройстве");
+    } catch (error) {
+      if (isNewest()) tell(`Черновик: ${messageOf(error)}`, true);
+    }
+  }
+
+  async function submit(): Promise<void> {
+    if (!isCurrent() || isBusy) return;
+    const text = question.value.trim();
+    if (!text) {
+      question.focus();
+      return tell("Введите вопрос опроса", true);
+    }
+    const options = pollOptions(rows().map((row) => fieldOf(row).value));
+    if (!options) return tell(pollOptionsRule, true);
+    isBusy = true;
+    changes += 1;
+    settle();
+    tell("Создаём опрос…");
+    try {
+      await create({ id, question: text, options, multiple: multiple.checked });
+      tell("Опрос создан");
+    } catch (error) {
+      if (sendingFailure(error) === "taken") id = makeId();
+      tell(messageOf(error), true);
+    } finally {
+      isBusy = false;
+      if (isCurrent()) settle();
+    }
+  }
+
+  question.value = initial?.question ?? "";
+  multiple.checked = initial?.multiple ?? false;
+  for (const option of initial?.options ?? ["", ""]) addRow(option);
+  settle();
+
+  add.onclick = () => {
+    const field = addRow();
+    settle();
+    field.focus();
+    void noteChange();
+  };
+  form.addEventListener("click", ({ target }) => {
+    const row = target instanceof Element && target.closest(".removable button")?.closest<HTMLElement>(".removable");
+    if (!row) return;
+    const next = row.nextElementSibling?.matches(".removable") ? row.nextElementSibling : row.previousElementSibling;
+    row.remove();
+    settle();
+    const button = next?.querySelector<HTMLButtonElement>("button");
+    (button?.disabled === false ? button : add).focus();
+    void noteChange();
+  });
+  for (const event of ["input", "change"]) form.addEventListener(event, () => void noteChange());
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    void submit();
+  };
+  part("[data-cancel]").onclick = () => {
+    if (!isBusy) cancel();
+  };
+  return form;
+}
