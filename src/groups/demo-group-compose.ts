@@ -1,0 +1,98 @@
+import { openFormDraft } from "../forms/form-draft";
+import { isId, uuid } from "../kit/ids";
+import { isRecord } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
+import type { DraftDevice } from "../store/draft-store";
+import type { OfflineStore } from "../store/offline-store";
+
+/**
+ * What somebody writes into a group beside its conversation: a message in a topic, a question about a material, a message
+ * of a demo group. Once it is on its way it stays as it is until the server has answered for its id.
+ */
+
+export interface ComposedMessage {
+  /** Under which it is sent, at every try. */
+  id: string;
+  body: string;
+  pending?: boolean;
+}
+
+export interface ComposeOptions {
+  owner: string;
+  group: string;
+  topic?: string | null;
+  /** The material that is asked about. Each has a draft of its own. */
+  sourceMessage?: string | null;
+  store?: DraftDevice & Pick<OfflineStore, "offlineIdentity">;
+  /** The page that shows it is still there. */
+  isCurrent?: () => boolean;
+}
+
+const mostCharacters = 4000;
+
+function readMessage(value: unknown): ComposedMessage {
+  const { id, body, pending } = isRecord(value) ? value : {};
+  const isSound = isId(id) && typeof body === "string" && body.length <= mostCharacters && typeof pending === "boolean";
+  if (!isSound) throw new Error("Черновик группы повреждён");
+  return { id, body, pending };
+}
+
+async function targetOf({ group, topic = null, sourceMessage = null }: ComposeOptions): Promise<string> {
+  if (topic === null ? !/^demo-group-[-A-Za-z0-9_]{1,100}$/.test(group) : !isId(group))
+    throw new Error("Неверная демо-группа");
+  if (topic !== null && !isId(topic)) throw new Error("Invalid topic");
+  if (sourceMessage !== null && (topic === null || !isId(sourceMessage))) throw new Error("Invalid source message");
+  if (topic === null) return `demo-compose:${group}`;
+  return `demo-topic-compose:${await textDigest(JSON.stringify([group, topic, sourceMessage]))}`;
+}
+
+/** The device's own draft of such a message. Fails when the account has changed, or when what is stored can't be read. */
+export async function openDemoGroupCompose(options: ComposeOptions) {
+  const { owner, store, isCurrent } = options;
+  const draft = await openFormDraft<ComposedMessage>({
+    owner,
+    store,
+    isCurrent,
+    scope: "group",
+    target: await targetOf(options),
+    maxLength: 8000,
+    read: readMessage,
+    renew: (message) => ({ ...message, id: uuid() }),
+    freezes: true,
+  });
+  const start = (): ComposedMessage => ({ id: uuid(), body: "", pending: false });
+  let fresh = start();
+  const current = () => draft.value ?? fresh;
+  const { hasVersions, versions, restore, flush } = draft;
+
+  function changed(body: string): ComposedMessage {
+    if (body.length > mostCharacters) throw new Error("Слишком длинное сообщение");
+    return { ...current(), body };
+  }
+
+  return {
+    hasVersions,
+    versions,
+    restore,
+    flush,
+
+    get value(): ComposedMessage {
+      return current();
+    },
+
+    save: async (body: string): Promise<ComposedMessage> => draft.save(changed(body)),
+
+    /**
+     * Sends this text, or asks after the one that is on its way. It leaves the device once `send` is content with the
+     * answer.
+     */
+    async submit<Reply>(body: string, send: (message: ComposedMessage) => Promise<Reply>): Promise<Reply> {
+      if (!body.trim()) throw new Error("Введите сообщение");
+      const reply = await draft.submit(changed(body), send);
+      fresh = start();
+      return reply;
+    },
+  };
+}
+
+export type GroupCompose = Awaited<ReturnType<typeof openDemoGroupCompose>>;

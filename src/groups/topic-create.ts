@@ -1,0 +1,73 @@
+import { isRecord } from "../kit/records";
+import { type ComposeOptions, openDemoGroupCompose } from "./demo-group-compose";
+
+/** The form of a group's new topic. It lives in a draft like a message, whose id becomes that of the creation. */
+
+export interface TopicInput {
+  title: string;
+  kind: "materials" | "discussion";
+  /** Only the owner writes in it. */
+  closed: boolean;
+  /** With a topic of its own for the questions about its materials. */
+  withDiscussion: boolean;
+}
+
+export type TopicSender = (path: string, body: Record<string, unknown>) => Promise<unknown>;
+
+function readInput(value: unknown, isTitleNeeded = false): TopicInput {
+  const { title, kind, closed, withDiscussion = false } = isRecord(value) ? value : {};
+  const isSound =
+    typeof title === "string" &&
+    title.length <= 120 &&
+    (title.trim() !== "" || !isTitleNeeded) &&
+    (kind === "materials" || (kind === "discussion" && withDiscussion === false)) &&
+    typeof closed === "boolean" &&
+    typeof withDiscussion === "boolean";
+  if (!isSound) throw new Error("Проверьте название и вид темы");
+  return { title: title.trim(), kind, closed, withDiscussion };
+}
+
+export async function openTopicCreation({ group, ...device }: Omit<ComposeOptions, "topic" | "sourceMessage">) {
+  const draft = await openDemoGroupCompose({ ...device, group, topic: "reserved-create-topic-v1" });
+
+  function isConfirmed(reply: unknown, requestId: string, { title, kind, closed, withDiscussion }: TopicInput) {
+    const wanted = { requestId, group_id: group, title, kind, closed: closed ? 1 : 0 };
+    const isText = (value: unknown) => typeof value === "string" && value !== "";
+    return (
+      isRecord(reply) &&
+      Object.entries(wanted).every(([name, value]) => reply[name] === value) &&
+      isText(reply.id) &&
+      (!withDiscussion || isText(reply.comments_topic))
+    );
+  }
+
+  return {
+    flush: draft.flush,
+
+    get value(): TopicInput | null {
+      const { body } = draft.value;
+      return body ? readInput(JSON.parse(body)) : null;
+    },
+
+    /** A creation is on its way, or may have reached the server already. */
+    get pending(): boolean {
+      return draft.value.pending === true;
+    },
+
+    async save(input: TopicInput): Promise<void> {
+      await draft.save(JSON.stringify(readInput(input)));
+    },
+
+    /** Makes the topic, or asks after the one that is on its way. */
+    async submit(input: TopicInput, api: TopicSender): Promise<unknown> {
+      const topic = readInput(input, true);
+      return draft.submit(JSON.stringify(topic), async ({ id: requestId }) => {
+        const reply = await api("/topics/create", { group, ...topic, requestId });
+        if (!isConfirmed(reply, requestId, topic)) throw new Error("Сервер не подтвердил создание темы");
+        return reply;
+      });
+    },
+  };
+}
+
+export type TopicCreation = Awaited<ReturnType<typeof openTopicCreation>>;
