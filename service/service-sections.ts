@@ -19,6 +19,7 @@ export * as groupTopics from "./group-topics";
 export * as groups from "./groups";
 export * as inbox from "./inbox";
 export * as integrations from "./integrations";
+export * as liveLocations from "./live-locations";
 export * as messageActions from "./message-actions";
 export * as mobileRelease from "./mobile-release";
 export * as nativePush from "./native-push";

@@ -5,6 +5,12 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "./session";
 
+/** What a session shares ends with it, however it ends. (The sections join by name: both tables are there by now.) */
+export const tables = `
+  create trigger if not exists session_ended after delete on sessions begin
+    update live_locations set stopped = 1 where session = old.id and stopped = 0;
+  end;`;
+
 /** The name of a signed-in account in its browser's own list; worth nothing in another browser. */
 const savedId = (session: { id: string }) => hashOf(session.id);
 

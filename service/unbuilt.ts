@@ -13,7 +13,6 @@ const emptyReplies: Record<string, object> = {
   "beauty/slots": [],
   "beauty/visits": [],
   "calendar-preferences": { enabled: false, channel: "in_app" },
-  "chat-live-locations": [],
   events: [],
   feed: { items: [], next_offset: null },
   highlights: [],
