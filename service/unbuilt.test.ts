@@ -14,7 +14,7 @@ const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia
 /** One missing answer would leave a device's preparation for offline use incomplete. */
 test.each(reads)("a new account can read %s", async (path) => {
   const anna = openTestService().person("Анна");
-  const { status, headers } = await anna.get(`/api/${path}?id=none&notebook=none&kind=story`);
+  const { status, headers } = await anna.get(`/api/${path}?notebook=none&kind=story`);
   expect([status, headers.get("cache-control")]).toEqual([missing.includes(path) ? 404 : 200, "no-store"]);
 });
 
