@@ -95,7 +95,11 @@ test("the owner chooses the buttons, and each reader sees them in the history", 
   expect(await revision()).toBeGreaterThan(before);
   const counts = { comments: 0, discussion: 0, questions: 0 };
   expect((await rows(reader))[0].channelPostActions).toEqual({ ...actions, canConfigure: false, counts });
-  expect((await rows(owner))[0].channelPostActions.canConfigure).toBe(true);
+  expect((await rows(owner))[0].channelPostActions).toMatchObject({
+    canConfigure: true,
+    comments: true,
+    direct: false,
+  });
   const access = { checkedAt: world.clock.now, expiresAt: null };
   const source = { preview: "Первый снег" };
   expect((await get(reader, "options")).body).toMatchObject({

@@ -95,7 +95,10 @@ export function postActions(
       discussion_count: discussion = 0,
       questions_count: questions = 0,
     } = row ?? {};
-    return { ...buttonsOf(row), canConfigure, counts: { comments, discussion, questions } };
+    const buttons = buttonsOf(row);
+    // nobody writes to himself
+    const direct = buttons.direct && !canConfigure;
+    return { ...buttons, direct, canConfigure, counts: { comments, discussion, questions } };
   };
 }
 

@@ -46,6 +46,18 @@ export interface MessageReply {
   expires?: number | null;
 }
 
+/** The buttons under a post of a channel, as its owner has chosen them. */
+export interface ChannelPostActions {
+  comments: boolean;
+  discuss: boolean;
+  question: boolean;
+  direct: boolean;
+  pollId: string | null;
+}
+
+/** What readers have written under a post. */
+export type PostCounts = Record<"comments" | "discussion" | "questions", number>;
+
 export interface ChatMessage {
   id: string;
   sender: string;
@@ -67,6 +79,10 @@ export interface ChatMessage {
   reactions?: { emoji: string; count: number; mine: Flag }[];
   receipt?: "sent" | "delivered" | "read";
   groupReceipts?: { delivered: number; read: number };
+  /** Of a channel's post, for this reader. */
+  channelPostActions?: ChannelPostActions & { canConfigure: boolean; counts?: PostCounts };
+  /** It stands under another message. */
+  parent?: string | null;
 }
 
 export interface ThreadWindow {

@@ -31,19 +31,15 @@ function header(row: InboxRow, owner: string): Markup {
   </header>`;
 }
 
-/** In a channel only its owner writes. */
-export const isReadOnly = (row: InboxRow, owner: string): boolean => row.format === "Канал" && row.owner !== owner;
-
 export const chatScreen = (row: InboxRow, owner: string, text: string): Markup => html`${header(row, owner)}
   <div class="thread-tools"><input id="threadSearch" maxlength="200" placeholder="Поиск в переписке" aria-label="Поиск в переписке" autocomplete="off"><button id="starFilter" type="button" aria-label="Избранные сообщения" aria-pressed="false">☆</button></div>
   <div id="pinnedMessages" class="pinned-strip"></div><div id="ttlBanner" class="ttl-banner"></div>
   <div class="history-tools"><button id="loadOlder" type="button" hidden>Предыдущие сообщения</button><button id="loadNewer" type="button" hidden>Следующие сообщения</button><button id="latestMessages" type="button" hidden>К новым сообщениям</button></div>
-  <div id="messages" class="messages" role="log" aria-label="Сообщения"></div>
+  <div id="messages" class="messages${row.format === "Канал" ? " posts" : ""}" role="log" aria-label="Сообщения"></div>
   <div id="legacyPendingNotice"></div>
   <div class="draft-versions-strip" hidden><button id="draftVersions" type="button" data-offline-local="true">Версии черновика</button></div>
   <div id="attachmentPreview"></div><div id="replyComposer" role="status"></div>
-  ${isReadOnly(row, owner) && html`<p class="read-only" role="status">Публикации добавляет владелец канала.</p>`}
-  <form id="sendForm" class="message-form" data-draft${isReadOnly(row, owner) && html` hidden`} data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
+  <form id="sendForm" class="message-form" data-draft data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
     <button id="chatEmoji" type="button" aria-label="Эмодзи и стикеры" aria-expanded="false">☺</button><button id="attachFile" type="button" data-attach aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>
     <input id="chatCamera" type="file" accept="image/*" capture="environment" hidden><input id="chatUpload" type="file" hidden>
     <textarea id="messageInput" name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">

@@ -2,6 +2,7 @@ import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { messageTextHtml } from "../kit/message-text";
 import type { ChatAddress } from "../store/chat-address";
+import { channelPostButtonsHtml } from "./channel-post-buttons";
 import { messageReceiptHtml } from "./demo-message-receipt";
 import { mediaHtml, mediaUrl } from "./message-media";
 import { reactionBarHtml } from "./message-reactions";
@@ -62,7 +63,7 @@ export function messageArticle(
     row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
   }${media}${
     row.body || row.deleted ? html`<span class="message-text" dir="auto">${text}</span>` : ""
-  }${reactionBarHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
+  }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
     row.edited ? "изменено · " : ""
   }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
 }

@@ -1,6 +1,6 @@
 import { html, type Markup } from "../kit/html";
+import { isReadOnly } from "./channel-compose-policy";
 import type { ChatMessage, InboxRow } from "./chat-records";
-import { isReadOnly } from "./chat-screen";
 import { mediaUrl } from "./message-media";
 
 export type MessageMenuAction =

@@ -58,6 +58,7 @@ export function createMessageSending(options: MessageSendingOptions) {
   /** A press is heard at once: the text goes from the composer into the conversation, and comes back if it is refused. */
   return async (thread: OpenThread, body: string): Promise<void> => {
     const { owner, address, chatName, draft } = thread;
+    if (thread.isReadOnly) throw new Error("Публикует владелец канала. Используйте действия под публикацией.");
     const attachment = attachments.parts?.selected(thread) ?? null;
     if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
     if (attachment?.isLarge && attachment.storage.state === "saving") {

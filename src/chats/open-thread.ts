@@ -36,6 +36,8 @@ export interface OpenThread {
   readonly peer: string | null;
   /** As the chat list names it. */
   readonly chatName: string;
+  /** Its composer belongs to somebody else. */
+  isReadOnly: boolean;
   readonly life: Lifetime;
   /** The element that the conversation is drawn into. */
   readonly pane: HTMLElement;
@@ -89,6 +91,7 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     address,
     peer: (row.scope === "chat" && row.peer) || null,
     chatName: row.name,
+    isReadOnly: false,
     life,
     pane,
     draft: {

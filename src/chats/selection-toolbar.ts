@@ -1,7 +1,7 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { isReadOnly } from "./channel-compose-policy";
 import type { ChatMessage, InboxRow } from "./chat-records";
-import { isReadOnly } from "./chat-screen";
 
 export type SelectionCommand = "cancel" | "reply" | "hide" | "delete" | "favorite" | "pin" | "forward" | "external";
 

@@ -8,6 +8,7 @@ import type { ChatAddress } from "../store/chat-address";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import type { AttachmentPartsOptions } from "./attachment-parts";
+import { applyChannelComposePolicy } from "./channel-compose-policy";
 import { bindChatContentZoom } from "./chat-content-zoom";
 import type { ChatMessage, InboxRow } from "./chat-records";
 import { chatScreen } from "./chat-screen";
@@ -217,6 +218,7 @@ export function createThreadParts(
     /** Draws the screen of the conversation and makes it work. */
     show(thread: OpenThread, row: InboxRow): void {
       fill(thread.pane, chatScreen(row, thread.owner, thread.draft.text));
+      thread.isReadOnly = applyChannelComposePolicy({ root: thread.pane, chat: row, owner: thread.owner });
       drafts.showVersions(thread);
       replies.draw(thread);
       thread.part("chatBack").onclick = options.leave;

@@ -27,6 +27,11 @@ export const sections = [
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),
   section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({
+    actions: ["channelPublication"],
+    style: "channel-posts",
+    load: () => import("../groups/channel-post-opener"),
+  }),
+  section({
     routes: { privacy: {} },
     actions: ["contact", "block", "privacyRemove"],
     load: () => import("../account/privacy-lists"),

@@ -1,0 +1,99 @@
+import { uuid } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
+import { createTextDraftStore, DraftConflictError, type DraftDevice } from "../store/draft-store";
+import type { OfflineIdentity } from "../store/offline-store";
+import * as offlineStore from "../store/offline-store";
+
+/**
+ * What somebody writes under a channel's post. The text is on the device from the first letter on, and each attempt to send
+ * it has an id of its own: sent again after a lost answer it is the same comment, changed by a letter it is another one.
+ */
+
+export type PostLane = "comments" | "discussion" | "questions";
+
+export interface PostAddress {
+  group: string;
+  post: string;
+}
+
+interface ChannelCommentAttempt {
+  id: string;
+  body: string;
+  revision: string;
+  /** The server has it. */
+  acknowledged?: true;
+}
+
+const lanes: readonly PostLane[] = ["comments", "discussion", "questions"];
+const maxLength = 4000;
+
+const isName = (value: unknown): value is string =>
+  typeof value === "string" && /^[^\u0000-\u001f\u007f]{1,100}$/.test(value);
+
+function readAttempt(value: unknown): ChannelCommentAttempt | null {
+  if (!isRecord(value) || !value.id || !value.revision) return null;
+  const { acknowledged } = value;
+  const attempt = { id: textOf(value.id), body: textOf(value.body), revision: textOf(value.revision) };
+  return acknowledged === true ? { ...attempt, acknowledged } : attempt;
+}
+
+export function createChannelCommentDrafts(
+  store: DraftDevice & Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot"> = offlineStore,
+) {
+  return {
+    async open({ owner, epoch }: OfflineIdentity, { group, post }: PostAddress, lane: PostLane = "comments") {
+      if (!lanes.includes(lane)) throw new Error("Неверное обсуждение");
+      if (!isName(group) || !isName(post)) throw new Error("Неверная публикация");
+      const names = lane === "comments" ? [group, post] : [group, post, lane];
+      const target = `channel-comment:${await textDigest(JSON.stringify(names))}`;
+      const path = `attempt/${target}`;
+      const drafts = createTextDraftStore(store, { maxLength });
+
+      const read = () => drafts.read(owner, "group", target);
+      const save = (body: string, revision: string) => drafts.save(owner, "group", target, body, revision, epoch);
+
+      /** Comments were kept in another place once. */
+      async function readOlder() {
+        const record = await store.loadSnapshot(owner, `draft/channel-comment/${JSON.stringify([group, post])}`);
+        const body = isRecord(record?.value) ? textOf(record.value.body) : "";
+        if (!body) return null;
+        return save(body, uuid()).catch((error) => {
+          if (error instanceof DraftConflictError) return read();
+          throw error;
+        });
+      }
+
+      const changeAttempt = async (next: (old: ChannelCommentAttempt | null) => ChannelCommentAttempt | undefined) =>
+        readAttempt(await store.updateSnapshot(owner, path, (stored) => next(readAttempt(stored)), epoch));
+
+      return {
+        initial: (await read()) ?? (lane === "comments" ? await readOlder() : null),
+        read,
+        save,
+        sent: (revision: string) => drafts.sent(owner, "group", target, revision, epoch),
+
+        /** Under which id this text goes to the server. */
+        async prepare(body: string, revision: string) {
+          if (!body.trim() || body.length > maxLength || !revision) throw new Error("Сначала сохраните комментарий");
+          const attempt = await changeAttempt((old) =>
+            old?.body === body && old.revision === revision ? undefined : { id: uuid(), body, revision },
+          );
+          if (attempt?.body !== body || attempt.revision !== revision) throw new Error("Попытка отправки не сохранена");
+          return { id: attempt.id, body, acknowledged: attempt.acknowledged === true };
+        },
+
+        /** The server has taken the attempt. Answers whether the device has noted it. */
+        async acknowledged(id: string): Promise<boolean> {
+          const attempt = await changeAttempt((old) =>
+            old?.id === id && !old.acknowledged ? { ...old, acknowledged: true } : undefined,
+          );
+          return attempt?.id === id && attempt.acknowledged === true;
+        },
+      };
+    },
+  };
+}
+
+export type ChannelCommentDrafts = ReturnType<typeof createChannelCommentDrafts>;
+export type ChannelCommentDraft = Awaited<ReturnType<ChannelCommentDrafts["open"]>>;

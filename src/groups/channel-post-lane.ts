@@ -1,0 +1,180 @@
+import { watchCutText } from "../chats/cut-text-notice";
+import { elementsOf, fill, html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { messageTextHtml } from "../kit/message-text";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import { DraftConflictError } from "../store/draft-store";
+import type { ChannelCommentDraft, ChannelCommentDrafts, PostLane } from "./channel-comment-draft";
+import type { PostView } from "./channel-post-view";
+
+const texts: Record<PostLane, { heading: string; send: string; field: string; sent: string }> = {
+  comments: {
+    heading: "Комментарии к публикации",
+    send: "Отправить комментарий",
+    field: "Комментарий к публикации",
+    sent: "Комментарий отправлен",
+  },
+  discussion: {
+    heading: "Обсуждение публикации",
+    send: "Отправить сообщение",
+    field: "Сообщение обсуждения",
+    sent: "Сообщение отправлено",
+  },
+  questions: {
+    heading: "Вопросы к публикации",
+    send: "Отправить вопрос",
+    field: "Вопрос к публикации",
+    sent: "Вопрос отправлен",
+  },
+};
+
+interface ChannelCommentPage {
+  comments: { name: string; body: string }[];
+  /** Asks for the page before this one. */
+  next: Record<string, string> | null;
+}
+
+function readPage(reply: unknown): ChannelCommentPage {
+  if (!isRecord(reply) || !Array.isArray(reply.comments)) throw new Error("Не удалось загрузить данные");
+  const comments = reply.comments
+    .filter(isRecord)
+    .map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
+  const next = isRecord(reply.next) ? Object.entries(reply.next).map(([name, value]) => [name, String(value)]) : null;
+  return { comments, next: next && Object.fromEntries(next) };
+}
+
+const entries = ({ comments }: ChannelCommentPage): Markup =>
+  html`${comments.map(
+    ({ name, body }) =>
+      html`<article class="entry"><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p></article>`,
+  )}`;
+
+/** What readers write under a post, the newest first, and the field for the next one. */
+export async function openLane(
+  view: PostView,
+  { lane, drafts, notice }: { lane: PostLane; drafts: ChannelCommentDrafts; notice: (text: string) => void },
+): Promise<void> {
+  const { heading, send, field: label, sent } = texts[lane];
+  const readNext = async (next?: Record<string, string>) => readPage(await view.read(lane, next));
+  const [draft, first] = await Promise.all([drafts.open(view.identity, view.address, lane), readNext()]);
+  if (!view.isCurrent()) return;
+
+  fill(
+    view.root,
+    html`<h3 class="unseen">${heading}</h3>
+      ${
+        lane === "questions" &&
+        html`<p class="hint">Вопросы и ответы видны участникам канала. Для личного обращения используйте директ.</p>`
+      }
+      <div class="panel" data-entries></div>
+      <button class="text-button" type="button" hidden>Предыдущие комментарии</button>
+      <form class="message-form" data-draft><textarea name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
+${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
+  );
+  const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;
+  const list = part("[data-entries]");
+  const older = part<HTMLButtonElement>("[data-entries] + button");
+  const form = part<HTMLFormElement>("form");
+  const field = part<HTMLTextAreaElement>("textarea");
+  const submit = part<HTMLButtonElement>("[type=submit]");
+  let next: ChannelCommentPage["next"] = null;
+  let isBusy = false;
+
+  function show(page: ChannelCommentPage): void {
+    list.append(...elementsOf(entries(page)));
+    next = page.next;
+    older.hidden = !next;
+  }
+  function showNewest(page: ChannelCommentPage): void {
+    fill(list, page.comments.length > 0 ? html`` : html`<p class="hint">Здесь пока никто не написал.</p>`);
+    show(page);
+  }
+  showNewest(first);
+
+  /** One thing at a time; a press meanwhile does nothing. */
+  async function run(work: () => Promise<void>, failed = ""): Promise<void> {
+    if (isBusy || !view.isCurrent()) return;
+    isBusy = true;
+    // disabled buttons would lose the focus
+    for (const button of [older, submit]) button.ariaDisabled = "true";
+    try {
+      await work();
+    } catch (error) {
+      const text = failed + messageOf(error);
+      if (view.isCurrent()) view.say(text);
+      // whoever has gone on must learn that it was not sent
+      else if (failed) notice(text);
+    } finally {
+      isBusy = false;
+      for (const button of [older, submit]) button.ariaDisabled = null;
+    }
+  }
+
+  older.onclick = () =>
+    run(async () => {
+      const page = await readNext(next ?? {});
+      if (view.isCurrent()) show(page);
+    });
+
+  const typing = followTyping(view, field, draft);
+  watchCutText(field, notice);
+
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    if (!field.value.trim()) return;
+    return run(async () => {
+      view.say("Отправляем…");
+      const { text, revision, isNewest } = typing.current();
+      await typing.saved();
+      const attempt = await draft.prepare(text.trim(), revision);
+      if (!attempt.acknowledged) {
+        await view.write(lane, { id: attempt.id, body: attempt.body });
+        await draft.acknowledged(attempt.id);
+      }
+      await draft.sent(revision);
+      if (isNewest()) field.value = "";
+      view.say(sent);
+      // it stands there, also when the list doesn't come
+      const page = await readNext().catch(() => null);
+      if (!page || !view.isCurrent()) return;
+      showNewest(page);
+      list.firstElementChild?.scrollIntoView({ block: "nearest" });
+    }, "Нет подтверждения отправки. Проверьте сохранение черновика. ");
+  };
+}
+
+/** Keeps on the device what stands in the field. Each change has a revision of its own. */
+function followTyping(view: PostView, field: HTMLTextAreaElement, draft: ChannelCommentDraft) {
+  let revision = draft.initial?.revision ?? "";
+  let saving: Promise<unknown> = Promise.resolve();
+
+  field.oninput = async () => {
+    revision = uuid();
+    view.say("Сохраняем черновик…");
+    const own = draft.save(field.value, revision);
+    saving = own;
+    // a copy beside the text of another window is safe, too
+    view.keep(
+      own.catch((error) => {
+        if (!(error instanceof DraftConflictError)) throw error;
+      }),
+    );
+    const text = await own.then(
+      () => "Черновик сохранён",
+      (error) =>
+        error instanceof DraftConflictError
+          ? `Черновик сохранён отдельной копией из-за изменения в другом окне. ${error.message}`
+          : `Не удалось сохранить черновик: ${messageOf(error)}`,
+    );
+    if (own === saving) view.say(text);
+  };
+
+  return {
+    current() {
+      const [text, own] = [field.value, revision];
+      return { text, revision: own, isNewest: () => own === revision };
+    },
+    /** Fails as the last saving did. */
+    saved: () => saving,
+  };
+}

@@ -1,0 +1,40 @@
+import { openPanel } from "../forms/panel";
+import { isRecord, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { mountChannelPostActions } from "./channel-post-panel";
+
+export function openSection(app: App) {
+  const { state, api, getOwner, notice, route } = app;
+
+  /** The panel of a post of the open channel, with what the pressed button names. */
+  async function openChannelPublication(post: string, action: string): Promise<void> {
+    const owner = getOwner();
+    const channel = state.chats.find(({ id }) => id === state.chat);
+    const isShown = state.messages.some(({ id, deleted }) => id === post && !deleted);
+    if (!owner || channel?.scope !== "group" || channel.format !== "Канал" || !isShown) return;
+    const { id: group, name } = channel;
+    const isThere = () => getOwner() === owner && state.route === "chats" && state.chat === group;
+    const panel = openPanel(app, { title: "Публикация канала", owner, isThere });
+    panel.root.id = "channelPostPanel";
+    await mountChannelPostActions({
+      ...{ panel, api, notice, address: { group, post }, initialAction: action },
+      async onDirect({ peer, source }) {
+        const reply = await api("chats", { peer, context: `По публикации канала ${name}` }, owner);
+        const chat = isRecord(reply) && textOf(reply.id);
+        if (!chat || !panel.isCurrent()) return;
+        panel.close();
+        state.chat = chat;
+        await route("chats");
+        if (getOwner() === owner && state.chat === chat)
+          notice(`Личная переписка с автором. Публикация: ${source.message}`);
+      },
+    });
+  }
+
+  return {
+    actions: {
+      channelPublication: (post: string, { dataset }: HTMLElement) =>
+        openChannelPublication(post, dataset.channelAction ?? ""),
+    },
+  };
+}

@@ -1,0 +1,201 @@
+import type { ChannelPostActions } from "../chats/chat-records";
+import { watchThreadViewAccess } from "../chats/thread-view-access";
+import type { Panel } from "../forms/panel";
+import { fill, html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { PageApp } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+import { createThreadOfflineAccess } from "../worker/thread-offline-access";
+import { openButtonsEditor } from "./channel-buttons-editor";
+import { type ChannelCommentDrafts, createChannelCommentDrafts, type PostAddress } from "./channel-comment-draft";
+import { openLane } from "./channel-post-lane";
+import { type PostView, readActions, waiting } from "./channel-post-view";
+
+/** The panel of one post of a channel: what its readers write, its poll, the way to its author, the choice of its buttons. */
+
+export type ActionKey = "comments" | "discuss" | "question" | "poll" | "direct" | "configure";
+
+/** Whom to write to about a post, and how the post is named there. */
+export interface ChannelDirectTarget {
+  peer: string;
+  source: { message: string };
+}
+
+export interface ChannelPostPanelOptions extends Pick<PageApp, "api" | "notice"> {
+  panel: Panel;
+  address: PostAddress;
+  /** The button that has led here. */
+  initialAction: string;
+  onDirect: (target: ChannelDirectTarget) => Promise<void>;
+  store?: typeof offlineStore;
+  drafts?: ChannelCommentDrafts;
+}
+
+/** The stamp of a reply in the form in which the pages of a history carry it. */
+function stampHeaders(group: string, access: unknown): Headers {
+  const { checkedAt, expiresAt } = isRecord(access) ? access : {};
+  return new Headers({
+    "x-quilba-group": group,
+    "x-quilba-access-checked-at": String(checkedAt),
+    "x-quilba-access-expires-at": expiresAt === null ? "none" : String(expiresAt),
+  });
+}
+
+function readTarget(reply: unknown): ChannelDirectTarget {
+  if (!isRecord(reply) || !textOf(reply.peer)) throw new Error("Не удалось загрузить данные");
+  return { peer: textOf(reply.peer), source: { message: isRecord(reply.source) ? textOf(reply.source.message) : "" } };
+}
+
+/** Done when its first view stands. */
+export async function mountChannelPostActions({
+  panel,
+  address,
+  api,
+  notice,
+  initialAction,
+  onDirect,
+  store = offlineStore,
+  drafts = createChannelCommentDrafts(store),
+}: ChannelPostPanelOptions): Promise<void> {
+  const { root, owner } = panel;
+  const life = createLifetime();
+  panel.life.own(life.end);
+  const isCurrent = () => !life.ended && panel.isCurrent();
+  const read = (name: string, query = {}) =>
+    api(`channel-posts/${name}?${new URLSearchParams({ ...address, ...query })}`, undefined, owner);
+  const write = (name: string, body: object) => api(`channel-posts/${name}`, { ...address, ...body }, owner);
+
+  fill(root, waiting);
+  const identity = { owner, epoch: await store.offlineEpoch() };
+  const access = createThreadOfflineAccess(store);
+  const thread = { scope: "group", target: address.group } as const;
+  const capture = await access.capture(owner, `/api/thread?${new URLSearchParams(thread)}`);
+  const options = await read("options").catch((error: unknown) => {
+    if (isCurrent()) fill(root, html`<p role="alert">${messageOf(error)}</p>`);
+  });
+  if (!isRecord(options) || !isCurrent()) return;
+
+  /** The newest text on its way to the device, and whether that is still to come. */
+  let typed: Promise<unknown> = Promise.resolve();
+  let isUnsaved = false;
+  life.listen(window, "beforeunload", (event: Event) => isUnsaved && event.preventDefault());
+
+  await access.confirm(owner, capture, identity.epoch, stampHeaders(address.group, options.access));
+  if (!isCurrent()) return life.end();
+  const watch = watchThreadViewAccess({
+    ...thread,
+    access,
+    owner,
+    isCurrent,
+    onExpired() {
+      life.end();
+      fill(root, html`<p role="status">Срок доступа к каналу закончился. Черновик сохранён.</p>`);
+    },
+  });
+  life.own(watch.close);
+
+  const preview = isRecord(options.source) && textOf(options.source.preview);
+  fill(
+    root,
+    html`${preview && html`<blockquote dir="auto">${preview}</blockquote>`}
+      <nav class="chat-filters" aria-label="Действия публикации"></nav><div class="panel"></div>
+      <footer class="panel-foot"><p class="hint" role="status"></p><button class="text-button" type="button"><span class="glyph">← </span>К публикации</button></footer>`,
+  );
+  const part = (selector: string) => root.querySelector(selector) as HTMLElement;
+  const [nav, place, status] = [part("nav"), part("nav + .panel"), part("[role=status]")];
+  part("footer button").onclick = panel.close;
+
+  let actions = readActions(options);
+  let views = 0;
+
+  function changeActions(changed: ChannelPostActions, said: string): void {
+    actions = changed;
+    views += 1;
+    place.replaceChildren();
+    draw(null);
+    status.textContent = said;
+  }
+
+  const lane = (name: "comments" | "discussion" | "questions") => (view: PostView) =>
+    openLane(view, { lane: name, drafts, notice });
+  const buttons: { key: ActionKey; label: string; isOn: () => boolean; open: (view: PostView) => Promise<void> }[] = [
+    { key: "comments", label: "Комментировать", isOn: () => actions.comments, open: lane("comments") },
+    { key: "discuss", label: "Обсудить", isOn: () => actions.discuss, open: lane("discussion") },
+    { key: "question", label: "Задать вопрос", isOn: () => actions.question, open: lane("questions") },
+    {
+      key: "direct",
+      label: "Написать в директ",
+      isOn: () => actions.direct && options.canDirect === true,
+      async open(view) {
+        const target = readTarget(await view.read("direct"));
+        if (view.isCurrent()) await onDirect(target);
+      },
+    },
+    {
+      key: "configure",
+      label: "Настроить кнопки",
+      isOn: () => options.canConfigure === true,
+      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions }),
+    },
+  ];
+
+  function draw(opened: ActionKey | null): void {
+    patchList(
+      nav,
+      buttons.filter(({ isOn }) => isOn()),
+      "data-key",
+      ({ key }) => key,
+      ({ key, label }) =>
+        html`<button type="button" data-key="${key}"${key === opened && html` class="active" aria-current="true"`}>${label}</button>`,
+    );
+  }
+
+  async function open({ key, open }: (typeof buttons)[number]): Promise<void> {
+    const number = ++views;
+    const isShown = () => isCurrent() && number === views;
+    const say = (text: string) => {
+      if (isShown()) status.textContent = text;
+    };
+    // what was typed just before is on the device when something else takes its place
+    await typed.catch(() => undefined);
+    if (!isShown()) return;
+    say("");
+    draw(key);
+    fill(place, waiting);
+    try {
+      await open({
+        ...{ root: place, address, identity, isCurrent: isShown, say, read, write },
+        keep(saving) {
+          typed = saving;
+          isUnsaved = true;
+          saving.then(
+            () => {
+              if (typed === saving) isUnsaved = false;
+            },
+            () => undefined,
+          );
+        },
+      });
+    } catch (error) {
+      if (isShown()) place.replaceChildren();
+      throw error;
+    }
+  }
+
+  nav.onclick = async ({ target }) => {
+    const key = target instanceof Element && target.closest<HTMLElement>("[data-key]")?.dataset.key;
+    const button = buttons.find((one) => one.key === key);
+    if (!button) return;
+    const opening = open(button);
+    const number = views;
+    await opening.catch((error: unknown) => {
+      if (isCurrent() && number === views) status.textContent = messageOf(error);
+    });
+  };
+
+  draw(null);
+  const initial = buttons.find(({ key, isOn }) => key === initialAction && isOn());
+  if (initial) await open(initial);
+}
