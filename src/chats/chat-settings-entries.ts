@@ -27,6 +27,13 @@ const first: ChatMenuEntry[] = [
     run: ({ app, row }) =>
       app.press({ contactCard: row.peer ?? "", contactName: displayChatName(row), contactCity: row.city ?? "" }),
   },
+  {
+    action: "channel-publication",
+    icon: "edit",
+    label: "Новая публикация с кнопками",
+    isFor: ({ scope, format, owner }, account) => scope === "group" && format === "Канал" && owner === account,
+    run: ({ app, row }) => app.press({ channelPublisher: row.id }),
+  },
   mediaEntry,
   searchEntry,
   {

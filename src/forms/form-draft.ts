@@ -12,11 +12,16 @@ import * as offlineStore from "../store/offline-store";
  * under which it is sent. That id stays until the server has answered for it: nothing is made twice, whatever breaks.
  */
 
+/** It has not left the device. */
+export class NotSentError extends Error {}
+
 /** What a failure says of the id that something was sent under. */
 export function sendingFailure(error: unknown): "unknown" | "refused" | "taken" {
+  if (error instanceof NotSentError) return "refused";
   if (!(error instanceof ApiError)) return "unknown";
   const { status, code } = error;
-  if (status === 409 && code === "request-taken") return "taken";
+  // the calls of the sending queues say so with a 403
+  if (code === "request-taken") return "taken";
   return status >= 400 && status < 500 && ![401, 408, 409, 429].includes(status) ? "refused" : "unknown";
 }
 

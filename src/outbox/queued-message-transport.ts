@@ -1,8 +1,8 @@
 import { cutText } from "../kit/cut-text";
 import { networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
-import { isRecord, messageOf, statusOf } from "../kit/records";
-import { type Fetcher, readFailed, requestJson } from "../kit/request-json";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
+import { ApiError, type Fetcher, readFailed, requestJson } from "../kit/request-json";
 import type { ChatAddress } from "../store/chat-address";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
@@ -48,7 +48,7 @@ export function createQueuedMessageTransport({
     const reply = isRecord(data) ? data : {};
     if (response.ok) return reply;
     const text = typeof reply.error === "string" && reply.error;
-    throw Object.assign(new Error(text || "Отправка не подтверждена"), { status: response.status });
+    throw new ApiError(text || "Отправка не подтверждена", response.status, textOf(reply.code));
   }
 
   const read = (url: string) => exchange(url, { headers: networkFirst }, readTimeoutMs);

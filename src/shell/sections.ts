@@ -36,6 +36,7 @@ export const sections = [
     actions: ["contact", "block", "privacyRemove"],
     load: () => import("../account/privacy-lists"),
   }),
+  section({ actions: ["channelPublisher"], load: () => import("../groups/channel-publication-opener") }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({
     early: true,

@@ -35,4 +35,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["видеозапись", "видеозаписи", "видеозаписей"],
     open: async () => (await import("../media/unsent-recordings")).videoCaptureRecovery,
   },
+  {
+    plural: "публикации",
+    forms: ["публикация", "публикации", "публикаций"],
+    open: async () => (await import("../groups/channel-publication")).createUnfinishedPublications(),
+  },
 ];

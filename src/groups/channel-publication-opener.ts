@@ -1,0 +1,128 @@
+import type { InboxRow } from "../chats/chat-records";
+import { openPanel } from "../forms/panel";
+import { readFresh } from "../kit/fresh-read";
+import { html } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
+import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
+import type { App } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+import { createChannelPublication, type PublicationReceipt, postChannelPublication } from "./channel-publication";
+
+export interface ChannelPublisherOptions {
+  app: App;
+  /** The channel as the chat list has it. */
+  group: InboxRow;
+  prepareFile?: (file: File) => Promise<File>;
+  onPublished?: (receipt: PublicationReceipt) => void;
+  store?: offlineStore.OfflineStore;
+}
+
+/** «Публикация канала»: true when the form stands. The server says each time whether the channel is still one's own. */
+export async function openChannelPublisher({
+  app,
+  group: { id: group, scope, format, owner: founder },
+  prepareFile,
+  onPublished = () => undefined,
+  store = offlineStore,
+}: ChannelPublisherOptions): Promise<boolean> {
+  const owner = app.getOwner();
+  if (!owner || scope !== "group" || format !== "Канал" || founder !== owner) return false;
+  const panel = openPanel(app, {
+    title: "Публикация канала",
+    content: html`<p role="status">Проверяем канал…</p>`,
+    owner,
+    isThere: () => app.state.route === "chats" && app.state.chat === group,
+  });
+  panel.root.id = "channelPublicationForm";
+
+  /** Past every copy of the device: what it reads proves something. */
+  const request = async (path: string, body?: unknown): Promise<unknown> => {
+    if (!panel.isCurrent()) throw new Error("Экран изменился");
+    const name = path.replace(/^\/api\//, "");
+    return body === undefined ? readFresh(name, owner) : app.api(name, body, owner);
+  };
+  const query = `scope=group&target=${encodeURIComponent(group)}`;
+  async function verify(): Promise<void> {
+    const info = await request(`/api/group-info?${query}`);
+    const channel = isRecord(info) && isRecord(info.group) ? info.group : {};
+    if (channel.owner !== owner || channel.format !== "Канал") throw new ApiError("Публикует владелец канала", 403);
+  }
+  /** Those that still can be answered. */
+  async function readPolls(): Promise<{ id: string; question: string }[]> {
+    const reply = await request(`/api/chat-polls?${query}`);
+    const polls = Array.isArray(reply) ? reply.filter(isRecord) : [];
+    return polls
+      .filter(({ closed, deleted }) => !closed && !deleted)
+      .map(({ id, question }) => ({ id: textOf(id), question: textOf(question) }));
+  }
+
+  try {
+    const [{ mountChannelPublicationForm }, polls] = await Promise.all([
+      onDemand(import("./channel-publication-form")),
+      readPolls(),
+      verify(),
+    ]);
+    if (!panel.isCurrent()) return false;
+    const { owner: active, epoch } = await store.offlineIdentity();
+    // the server has just confirmed who is signed in here
+    if (active !== owner && (await store.activateOfflineOwner(owner, epoch, true)) === null) return false;
+
+    const transport = createQueuedMessageTransport({ owner });
+    const publisher = createChannelPublication({
+      store,
+      getOwner: app.getOwner,
+      verify,
+      async upload(file, more) {
+        if (!panel.isCurrent()) throw new Error("Экран изменился");
+        return transport.upload(file, more);
+      },
+      post: (_, target, message) => postChannelPublication(request, owner, target, message),
+      configure: (_, target, post, actions) => request("/api/channel-posts/options", { group: target, post, actions }),
+    });
+    const form = await mountChannelPublicationForm({
+      panel,
+      group,
+      publisher,
+      polls,
+      prepareFile,
+      onPublished(receipt) {
+        panel.close();
+        onPublished(receipt);
+      },
+      store,
+    });
+    return form !== undefined;
+  } catch (error) {
+    if (!panel.isCurrent()) return false;
+    panel.close();
+    throw error;
+  }
+}
+
+/** The channel is shown anew, with its new post, while somebody still looks at it. */
+export async function refreshPublishedChannel(app: App, owner: string, target: string): Promise<void> {
+  const isValid = () => app.getOwner() === owner && app.state.route === "chats" && app.state.chat === target;
+  if (isValid()) await app.route("chats");
+}
+
+export const openSection = (app: App) => ({
+  actions: {
+    async channelPublisher(target: string): Promise<void> {
+      const owner = app.getOwner();
+      const group = app.state.chats.find(({ id }) => id === target);
+      if (!owner || !group) return;
+      const { prepareAttachment } = await onDemand(import("../media/video"));
+      await openChannelPublisher({
+        app,
+        group,
+        prepareFile: (file) => prepareAttachment(file),
+        async onPublished({ trouble }) {
+          if (trouble) app.notice(trouble, 15_000);
+          await refreshPublishedChannel(app, owner, target).catch((error) => app.notice(messageOf(error)));
+        },
+      });
+    },
+  },
+});

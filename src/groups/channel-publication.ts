@@ -1,0 +1,340 @@
+import { sendingFailure } from "../forms/form-draft";
+import { isId } from "../kit/ids";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
+import { bytesDigest, textDigest } from "../kit/text-digest";
+import { createStoredList } from "../outbox/stored-list";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
+import * as offlineStore from "../store/offline-store";
+import { publicationFolder, whileNaming } from "./publication-files";
+
+/**
+ * Publications on their way into a channel. The device keeps each one with the step that it has reached: the file, the
+ * post, the buttons below it. Every step is repeated under the same id until the server has answered for it.
+ */
+
+/** The buttons that readers find under a post. */
+export interface ChannelPostActions {
+  comments: boolean;
+  discuss: boolean;
+  question: boolean;
+  direct: boolean;
+  pollId: string | null;
+}
+
+export interface PublicationMessage {
+  id: string;
+  body: string;
+  media: string | null;
+}
+
+interface Publication {
+  key: string;
+  group: string;
+  /** Of everything that was given: the same id never stands for something else. */
+  fingerprint: string;
+}
+
+export interface UnfinishedPublication extends Publication {
+  stage: "upload" | "post" | "options";
+  message: PublicationMessage;
+  actions: ChannelPostActions;
+  fileHash: string | null;
+  filePath: string | null;
+  fileName: string;
+}
+
+export interface PublicationReceipt extends Publication {
+  stage: "done";
+  /** What the owner has to know of it; "" when all is as he wanted it. */
+  trouble: string;
+}
+
+export type ChannelPublicationEntry = UnfinishedPublication | PublicationReceipt;
+
+export interface PublicationRequest {
+  group: string;
+  message: Omit<PublicationMessage, "media"> & { media?: string | null };
+  actions: unknown;
+  file?: Blob | null;
+}
+
+/** `isGone`: the post was there, and is deleted or expired by now. */
+export interface PostReply {
+  ok: true;
+  id: string;
+  isGone?: boolean;
+}
+
+export interface ChannelPublicationOptions {
+  store?: Pick<
+    offlineStore.OfflineStore,
+    | "offlineIdentity"
+    | "loadSnapshot"
+    | "updateSnapshot"
+    | "updateSnapshotGuarded"
+    | "saveBlobSnapshot"
+    | "removeSnapshot"
+  >;
+  getOwner: () => string | null;
+  /** Fails when the account may not publish there any more. */
+  verify: (owner: string, group: string) => Promise<unknown>;
+  post: (owner: string, group: string, message: PublicationMessage) => Promise<PostReply>;
+  configure: (owner: string, group: string, messageId: string, actions: ChannelPostActions) => Promise<unknown>;
+  /** Gives what the server calls the file. */
+  upload?: (file: Blob, more: { owner: string; uploadId: string; name: string }) => Promise<string>;
+}
+
+const mostUnfinished = 100;
+const mostReceipts = 199;
+const mostCharacters = 4000;
+
+const switches = ["comments", "discuss", "question", "direct"] as const;
+
+export function normalizePublicationActions(input: unknown): ChannelPostActions {
+  const wrong = () => new Error("Проверьте кнопки публикации");
+  if (!isRecord(input)) throw wrong();
+  const { pollId = null, ...flags } = input;
+  if (Object.keys(flags).length !== switches.length) throw wrong();
+  if (switches.some((name) => typeof flags[name] !== "boolean")) throw wrong();
+  if (pollId !== null && !isId(pollId)) throw new Error("Выберите опрос");
+  const { comments, discuss, question, direct } = flags as Omit<ChannelPostActions, "pollId">;
+  return { comments, discuss, question, direct, pollId };
+}
+
+const hasConfirmed = (reply: unknown, { group, message, actions }: UnfinishedPublication): boolean => {
+  if (!isRecord(reply) || reply.group !== group || reply.post !== message.id || !isRecord(reply.actions)) return false;
+  const stored = reply.actions;
+  return (
+    (stored.pollId || null) === actions.pollId && switches.every((name) => (stored[name] === true) === actions[name])
+  );
+};
+
+const keyOf = (group: string, messageId: string) => JSON.stringify([group, messageId]);
+
+const stages = ["upload", "post", "options", "done"] as const;
+
+function readEntry(value: unknown): ChannelPublicationEntry | null {
+  if (!isRecord(value) || !isId(value.group)) return null;
+  const stage = stages.find((one) => one === value.stage);
+  const publication = { key: textOf(value.key), group: value.group, fingerprint: textOf(value.fingerprint) };
+  if (!stage || !publication.key) return null;
+  if (stage === "done") return { ...publication, stage, trouble: textOf(value.trouble) };
+  const { message, fileHash, filePath } = value;
+  if (!isRecord(message) || !isId(message.id)) return null;
+  try {
+    return {
+      ...publication,
+      stage,
+      message: { id: message.id, body: textOf(message.body), media: isId(message.media) ? message.media : null },
+      actions: normalizePublicationActions(value.actions),
+      fileHash: textOf(fileHash) || null,
+      filePath: textOf(filePath) || null,
+      fileName: textOf(value.fileName),
+    };
+  } catch {
+    return null;
+  }
+}
+
+const openList = (store: Parameters<typeof createStoredList>[0]["store"]) =>
+  createStoredList({ store, path: `${publicationFolder}queue-v1`, readEntry });
+
+const isUnfinished = (entry: ChannelPublicationEntry): entry is UnfinishedPublication => entry.stage !== "done";
+
+/** What an account that leaves this device would lose. */
+export const createUnfinishedPublications = (store: Parameters<typeof openList>[0] = offlineStore) => ({
+  count: async (owner: string): Promise<number> => (await openList(store).read(owner)).filter(isUnfinished).length,
+});
+
+const accountChanged = () => new Error("Аккаунт изменился");
+
+/** Of the whole page: a publisher that is opened again finds the run of the one that was closed. */
+const runs = new Map<string, { by: object; outcome: Promise<PublicationReceipt> }>();
+
+export function createChannelPublication(options: ChannelPublicationOptions) {
+  const { store = offlineStore, getOwner, verify, post, configure, upload } = options;
+  const list = openList(store);
+
+  async function takeEpoch(owner: string): Promise<number> {
+    const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
+    if (!identity) throw accountChanged();
+    return identity.epoch;
+  }
+
+  /** Gives the stored publication: the earlier one when it was stored before. */
+  async function enqueue(owner: string, request: PublicationRequest): Promise<ChannelPublicationEntry> {
+    const epoch = await takeEpoch(owner);
+    const { group, file = null } = request;
+    const { id, body, media = null } = request.message;
+    const isText = typeof body === "string" && body.length <= mostCharacters;
+    if (!isId(group) || !isId(id) || (media !== null && !isId(media)) || !isText || !(body.trim() || media || file))
+      throw new Error("Проверьте публикацию");
+    if (file && (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES))
+      throw new Error("Подготовленное вложение должно быть до 15 МиБ");
+
+    const message = { id, body, media };
+    const actions = normalizePublicationActions(request.actions);
+    const fileHash = file && (await bytesDigest(await file.arrayBuffer()));
+    const key = keyOf(group, id);
+    const entry: UnfinishedPublication = {
+      key,
+      group,
+      message,
+      actions,
+      fileHash,
+      filePath: fileHash && `${publicationFolder}media/${id}/${fileHash}`,
+      fileName: file ? fileRecord(file).name : "Вложение",
+      stage: file && !media ? "upload" : "post",
+      fingerprint: await textDigest(JSON.stringify([group, message, actions, fileHash])),
+    };
+    function findStored(entries: readonly ChannelPublicationEntry[]): ChannelPublicationEntry | undefined {
+      const stored = entries.find((one) => one.key === key);
+      if (stored && stored.fingerprint !== entry.fingerprint)
+        throw new ApiError("Публикация уже сохранена с другими параметрами", 409, "request-taken");
+      return stored;
+    }
+    const stored = findStored(await list.read(owner));
+    if (stored) return stored;
+
+    return whileNaming(owner, async () => {
+      if (file && entry.filePath && !(await store.saveBlobSnapshot(owner, entry.filePath, file, epoch, "strict")))
+        throw new Error("Не удалось сохранить вложение");
+      if ((await takeEpoch(owner)) !== epoch) throw accountChanged();
+      const entries = await list.update(owner, epoch, (all) => {
+        if (findStored(all)) return undefined;
+        const unfinished = all.filter(isUnfinished);
+        if (unfinished.length >= mostUnfinished) throw new Error("В очереди слишком много публикаций");
+        return [...unfinished, ...all.filter((one) => !isUnfinished(one)).slice(-mostReceipts), entry];
+      });
+      const added = entries && findStored(entries);
+      if (!added) throw new Error("Не удалось сохранить публикацию");
+      return added;
+    });
+  }
+
+  async function run(owner: string, epoch: number, key: string): Promise<PublicationReceipt> {
+    const find = (entries: readonly ChannelPublicationEntry[]): ChannelPublicationEntry => {
+      const found = entries.find((one) => one.key === key);
+      if (!found) throw new Error("Публикация не найдена");
+      return found;
+    };
+    async function guard(): Promise<void> {
+      if (getOwner() !== owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+    }
+
+    /** Notes the step. Another window may have gone further meanwhile: no publication goes back. */
+    async function advance(next: ChannelPublicationEntry): Promise<ChannelPublicationEntry> {
+      await guard();
+      const isBehind = (one: ChannelPublicationEntry) =>
+        one.key === key && stages.indexOf(one.stage) < stages.indexOf(next.stage);
+      const entries = await list.update(owner, epoch, (all) =>
+        all.some(isBehind) ? all.map((one) => (isBehind(one) ? next : one)) : undefined,
+      );
+      if (!entries) throw new Error("Не удалось сохранить отправку");
+      return find(entries);
+    }
+
+    async function finish({ group, fingerprint, filePath }: UnfinishedPublication, trouble = "") {
+      const receipt = await advance({ key, group, fingerprint, stage: "done", trouble });
+      await dropFile(store, owner, filePath);
+      return receipt;
+    }
+
+    const steps = {
+      async upload(entry: UnfinishedPublication) {
+        if (!upload) throw new Error("Загрузка вложения пока недоступна");
+        const file = entry.filePath && (await store.loadSnapshot(owner, entry.filePath))?.value;
+        await guard();
+        if (!(file instanceof Blob)) throw new Error("Сохранённое вложение недоступно");
+        // a refused publication may come again under its id with another file: that one is another upload
+        const media = await upload(file, { owner, uploadId: entry.fingerprint, name: entry.fileName });
+        if (!isId(media)) throw new Error("Сервер не подтвердил вложение");
+        return advance({ ...entry, message: { ...entry.message, media }, stage: "post" });
+      },
+      async post(entry: UnfinishedPublication) {
+        const reply = await post(owner, entry.group, entry.message);
+        if (reply.ok !== true || reply.id !== entry.message.id) throw new Error("Сервер не подтвердил публикацию");
+        if (reply.isGone) return finish(entry, "Публикации уже нет в канале: она удалена, или её срок истёк.");
+        return advance({ ...entry, stage: "options" });
+      },
+      async options(entry: UnfinishedPublication) {
+        const reply = await configure(owner, entry.group, entry.message.id, entry.actions);
+        if (!hasConfirmed(reply, entry)) throw new Error("Сервер не подтвердил кнопки публикации");
+        return finish(entry);
+      },
+    };
+
+    let entry = find(await list.read(owner));
+    try {
+      if (entry.stage !== "done") await verify(owner, entry.group);
+      while (entry.stage !== "done") entry = await steps[entry.stage](entry);
+      return entry;
+    } catch (error) {
+      if (entry.stage === "done" || sendingFailure(error) === "unknown") throw error;
+      if (entry.stage === "options") {
+        const reason = messageOf(error).replace(/[^.!?]$/, "$&.");
+        const text = `Публикация размещена, но кнопки не подключены. ${reason} Их можно настроить под публикацией.`;
+        return (await finish(entry, text)) as PublicationReceipt;
+      }
+      // the server won't have it: its text and its file are in the form
+      await guard();
+      await list.update(owner, epoch, (all) => all.filter((one) => one.key !== key));
+      await dropFile(store, owner, entry.filePath);
+      throw error;
+    }
+  }
+
+  /** Brings the publication to its end, from the step that it has reached. Nothing does that by itself. */
+  async function send(owner: string, group: string, messageId: string): Promise<PublicationReceipt> {
+    const epoch = await takeEpoch(owner);
+    const key = keyOf(group, messageId);
+    const name = JSON.stringify([owner, epoch, key]);
+    for (let other = runs.get(name); other; other = runs.get(name)) {
+      if (other.by === options) return other.outcome;
+      // its publisher is closed, which may stop it halfway
+      await other.outcome.catch(() => undefined);
+    }
+    const outcome = run(owner, epoch, key).finally(() => runs.delete(name));
+    runs.set(name, { by: options, outcome });
+    return outcome;
+  }
+
+  return { list: list.read, enqueue, send };
+}
+
+export type ChannelPublicationQueue = ReturnType<typeof createChannelPublication>;
+
+/** Reads a path that begins with /api/ past every copy, and posts what has a body. */
+export type PublicationApi = (path: string, body?: unknown) => Promise<unknown>;
+
+/** Writes the post and proves it: the server acknowledges a message without naming it. */
+export async function postChannelPublication(
+  request: PublicationApi,
+  owner: string,
+  group: string,
+  message: PublicationMessage,
+): Promise<PostReply> {
+  const { id, body, media } = message;
+  const reply = await request("/api/thread", { scope: "group", target: group, id, body, media });
+  if (!isRecord(reply) || reply.ok !== true) throw new Error("Публикация не подтверждена");
+  // taken back before it had arrived: nothing can ever stand under this id
+  if (reply.cancelled) throw new ApiError("Публикация не подтверждена", 409, "request-taken");
+
+  const unproven = () => new Error("Не удалось проверить опубликованный материал");
+  const query = `/api/thread?scope=group&target=${encodeURIComponent(group)}`;
+  async function find(path: string): Promise<Record<string, unknown> | undefined> {
+    const page = await request(path).catch((error: unknown) => {
+      // the post is written: a refusal to show it takes nothing back
+      throw statusOf(error) ? unproven() : error;
+    });
+    const rows: unknown[] = isRecord(page) && Array.isArray(page.messages) ? page.messages : [];
+    return rows.filter(isRecord).find((row) => row.id === id);
+  }
+  // newer posts may have pushed it off the newest page; where it stood, only a deleted or expired one is missing
+  const row = (await find(query)) ?? (await find(`${query}&window=1&around=${id}`));
+  if (!row || row.deleted) return { ok: true, id, isGone: true };
+  if (row.sender !== owner || row.body !== body.trim() || (row.media ?? null) !== media) throw unproven();
+  return { ok: true, id };
+}
