@@ -372,7 +372,7 @@ test("a session that the server has ended closes the device and keeps what it ha
 
   await page.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(page.getByRole("dialog")).toContainText(
-    "Неотправленные сообщения, вложения, голосовые записи и видеозаписи тоже будут удалены.",
+    "Неотправленные сообщения, вложения, голосовые записи, видеозаписи и публикации тоже будут удалены.",
   );
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login$/);

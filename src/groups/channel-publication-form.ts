@@ -12,6 +12,7 @@ import {
   type ChannelPublicationQueue,
   normalizePublicationActions,
   type PublicationReceipt,
+  publicationTrouble,
 } from "./channel-publication";
 import { publicationFolder, publicationTarget, removeLostFiles, whileNaming } from "./publication-files";
 
@@ -40,7 +41,7 @@ export interface ChannelPublicationFormOptions {
   polls?: readonly PublicationPoll[];
   /** Makes what was chosen small enough to be sent. */
   prepareFile?: (file: File) => Promise<File>;
-  onPublished?: (receipt: PublicationReceipt) => void;
+  onPublished?: (receipt: PublicationReceipt, post: string) => void;
   store?: offlineStore.OfflineStore;
 }
 
@@ -256,8 +257,8 @@ export async function mountChannelPublicationForm({
       sweep();
       if (!isCurrent()) return;
       isPublished = true;
-      tell("state", receipt.trouble || "Публикация размещена", receipt.trouble !== "");
-      onPublished(receipt);
+      tell("state", publicationTrouble(receipt) || "Публикация размещена");
+      onPublished(receipt, next.id);
     } catch (error) {
       current = draft.value ?? next;
       if (isCurrent()) tell("state", `Отправка приостановлена. ${messageOf(error)}`, true);

@@ -8,14 +8,19 @@ import { ApiError } from "../kit/request-json";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
-import { createChannelPublication, type PublicationReceipt, postChannelPublication } from "./channel-publication";
+import {
+  createChannelPublication,
+  type PublicationReceipt,
+  postChannelPublication,
+  publicationTrouble,
+} from "./channel-publication";
 
 export interface ChannelPublisherOptions {
   app: App;
   /** The channel as the chat list has it. */
   group: InboxRow;
   prepareFile?: (file: File) => Promise<File>;
-  onPublished?: (receipt: PublicationReceipt) => void;
+  onPublished?: (receipt: PublicationReceipt, post: string) => void;
   store?: offlineStore.OfflineStore;
 }
 
@@ -41,7 +46,7 @@ export async function openChannelPublisher({
   const request = async (path: string, body?: unknown): Promise<unknown> => {
     if (!panel.isCurrent()) throw new Error("Экран изменился");
     const name = path.replace(/^\/api\//, "");
-    return body === undefined ? readFresh(name, owner) : app.api(name, body, owner);
+    return body === undefined ? readFresh(name, owner, { timeoutMs: 20_000 }) : app.api(name, body, owner);
   };
   const query = `scope=group&target=${encodeURIComponent(group)}`;
   async function verify(): Promise<void> {
@@ -87,9 +92,9 @@ export async function openChannelPublisher({
       publisher,
       polls,
       prepareFile,
-      onPublished(receipt) {
+      onPublished(receipt, post) {
         panel.close();
-        onPublished(receipt);
+        onPublished(receipt, post);
       },
       store,
     });
@@ -101,10 +106,10 @@ export async function openChannelPublisher({
   }
 }
 
-/** The channel is shown anew, with its new post, while somebody still looks at it. */
-export async function refreshPublishedChannel(app: App, owner: string, target: string): Promise<void> {
-  const isValid = () => app.getOwner() === owner && app.state.route === "chats" && app.state.chat === target;
-  if (isValid()) await app.route("chats");
+/** Whoever still looks at the channel sees his new post in it. */
+export async function refreshPublishedChannel(app: App, owner: string, target: string, post: string): Promise<void> {
+  if (app.getOwner() === owner && app.state.route === "chats" && app.state.chat === target)
+    await app.press({ chat: target, historyJump: post });
 }
 
 export const openSection = (app: App) => ({
@@ -118,9 +123,11 @@ export const openSection = (app: App) => ({
         app,
         group,
         prepareFile: (file) => prepareAttachment(file),
-        async onPublished({ trouble }) {
+        async onPublished(receipt, post) {
+          const trouble = publicationTrouble(receipt);
           if (trouble) app.notice(trouble, 15_000);
-          await refreshPublishedChannel(app, owner, target).catch((error) => app.notice(messageOf(error)));
+          if (!receipt.isGone)
+            await refreshPublishedChannel(app, owner, target, post).catch((error) => app.notice(messageOf(error)));
         },
       });
     },

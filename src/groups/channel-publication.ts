@@ -47,11 +47,20 @@ export interface UnfinishedPublication extends Publication {
 
 export interface PublicationReceipt extends Publication {
   stage: "done";
-  /** What the owner has to know of it; "" when all is as he wanted it. */
-  trouble: string;
+  /** It was deleted, or has expired, before all was done. */
+  isGone: boolean;
+  /** Why it has no buttons; "" when all is as the owner wanted it. */
+  refusal: string;
 }
 
 export type ChannelPublicationEntry = UnfinishedPublication | PublicationReceipt;
+
+/** What the owner has to know of a publication that has come to its end; "" when all is as he wanted it. */
+export function publicationTrouble({ isGone, refusal }: PublicationReceipt): string {
+  if (isGone) return "Публикации уже нет в канале: она удалена, или её срок истёк.";
+  const reason = refusal.replace(/[^.!?]$/, "$&.");
+  return reason && `Публикация размещена, но кнопки не подключены. ${reason} Их можно настроить под публикацией.`;
+}
 
 export interface PublicationRequest {
   group: string;
@@ -120,7 +129,7 @@ function readEntry(value: unknown): ChannelPublicationEntry | null {
   const stage = stages.find((one) => one === value.stage);
   const publication = { key: textOf(value.key), group: value.group, fingerprint: textOf(value.fingerprint) };
   if (!stage || !publication.key) return null;
-  if (stage === "done") return { ...publication, stage, trouble: textOf(value.trouble) };
+  if (stage === "done") return { ...publication, stage, isGone: value.isGone === true, refusal: textOf(value.refusal) };
   const { message, fileHash, filePath } = value;
   if (!isRecord(message) || !isId(message.id)) return null;
   try {
@@ -236,8 +245,9 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       return find(entries);
     }
 
-    async function finish({ group, fingerprint, filePath }: UnfinishedPublication, trouble = "") {
-      const receipt = await advance({ key, group, fingerprint, stage: "done", trouble });
+    async function finish(entry: UnfinishedPublication, outcome: { isGone?: boolean; refusal?: string } = {}) {
+      const { group, fingerprint, filePath } = entry;
+      const receipt = await advance({ key, group, fingerprint, stage: "done", isGone: false, refusal: "", ...outcome });
       await dropFile(store, owner, filePath);
       return receipt;
     }
@@ -256,7 +266,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       async post(entry: UnfinishedPublication) {
         const reply = await post(owner, entry.group, entry.message);
         if (reply.ok !== true || reply.id !== entry.message.id) throw new Error("Сервер не подтвердил публикацию");
-        if (reply.isGone) return finish(entry, "Публикации уже нет в канале: она удалена, или её срок истёк.");
+        if (reply.isGone) return finish(entry, { isGone: true });
         return advance({ ...entry, stage: "options" });
       },
       async options(entry: UnfinishedPublication) {
@@ -274,9 +284,11 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     } catch (error) {
       if (entry.stage === "done" || sendingFailure(error) === "unknown") throw error;
       if (entry.stage === "options") {
-        const reason = messageOf(error).replace(/[^.!?]$/, "$&.");
-        const text = `Публикация размещена, но кнопки не подключены. ${reason} Их можно настроить под публикацией.`;
-        return (await finish(entry, text)) as PublicationReceipt;
+        const reply = await post(owner, entry.group, entry.message).catch(() => null);
+        return (await finish(entry, {
+          isGone: reply?.isGone === true,
+          refusal: messageOf(error),
+        })) as PublicationReceipt;
       }
       // the server won't have it: its text and its file are in the form
       await guard();

@@ -1,6 +1,7 @@
 import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
+import { createChannelPublication } from "../groups/channel-publication";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
@@ -14,7 +15,7 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
- * one that made room for it, and recordings that were interrupted.
+ * one that made room for it, recordings that were interrupted, and a publication that never went out.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -81,6 +82,10 @@ beforeEach(async () => {
   for (const photo of ["r2", "r3"]) await attachmentDraft.save(...chat, new File([photo], `${photo}.png`), photo);
   await (await voiceRecovery.start(...chat)).checkpoint(new File(["раз"], "", { type: "audio/webm" }));
   await (await videoCaptureRecovery.start(...chat)).checkpoint(new File(["раз"], "", { type: "video/webm" }));
+  const none = async () => Promise.reject(new Error("nothing is sent here"));
+  const channel = createChannelPublication({ getOwner: () => "anna", verify: none, post: none, configure: none });
+  const actions = { comments: true, discuss: false, question: false, direct: false };
+  await channel.enqueue("anna", { group: "g1", message: { id: "p1", body: "Топим в субботу" }, actions });
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -110,8 +115,9 @@ const exits = [
   ["from the list", `[data-account="${savedId("anna")}"] [name="leave"]`, "/login?switch=1"],
 ] as const;
 
-const counted = "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись и 1 видеозапись.";
-const uncounted = "Неотправленные сообщения, вложения, голосовые записи и видеозаписи тоже будут удалены.";
+const counted =
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись и 1 публикация.";
+const uncounted = "Неотправленные сообщения, вложения, голосовые записи, видеозаписи и публикации тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

@@ -1,0 +1,136 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { uuid } from "../kit/ids";
+import { ApiError, writeUnconfirmed } from "../kit/request-json";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { createChannelPublication, type PublicationMessage } from "./channel-publication";
+import { mountChannelPublicationForm } from "./channel-publication-form";
+
+/** The publisher on a device, before a server that takes every post unless `post` says otherwise. */
+
+let name = "";
+let store: OfflineStore;
+let root: HTMLElement;
+const post = vi.fn();
+
+beforeEach(async () => {
+  name = `publisher-${uuid()}`;
+  store = createOfflineStore({ name });
+  await store.activateOfflineOwner("anna", undefined, true);
+  post.mockReset().mockImplementation(async (_owner, _group, { id }: PublicationMessage) => ({ ok: true, id }));
+});
+afterEach(() => {
+  root.remove();
+  void deleteDB(name);
+});
+
+async function open(polls = [{ id: "poll1", question: "Кто едет?" }]): Promise<void> {
+  root?.remove();
+  root = document.createElement("section");
+  document.body.append(root);
+  const panel = { root, owner: "anna", isCurrent: () => root.isConnected };
+  const publisher = createChannelPublication({
+    ...{ store, post, getOwner: () => "anna", verify: async () => undefined, upload: async () => uuid() },
+    configure: async (_owner, group, post, actions) => ({ group, post, actions }),
+  });
+  await mountChannelPublicationForm({ panel, group: "g1", publisher, polls, store });
+}
+
+const field = <Kind extends HTMLElement = HTMLInputElement>(selector: string) => root.querySelector(selector) as Kind;
+const body = () => field<HTMLTextAreaElement>("textarea");
+const status = () => field("[data-state]");
+const submit = () => field<HTMLButtonElement>("[type=submit]");
+
+async function type(text: string): Promise<void> {
+  body().value = text;
+  body().dispatchEvent(new InputEvent("input", { bubbles: true }));
+  await expect.poll(() => status().textContent).toBe("Черновик сохранён");
+}
+
+async function choose(file: string): Promise<void> {
+  const chosen = new DataTransfer();
+  chosen.items.add(new File([file], file));
+  field("[type=file]").files = chosen.files;
+  field("[type=file]").dispatchEvent(new Event("change", { bubbles: true }));
+  await expect.poll(() => field("[data-file]").textContent).toBe(`Сохранено вложение: ${file}`);
+  await expect.poll(() => submit().disabled).toBe(false);
+}
+
+async function publish(expected: string): Promise<void> {
+  submit().click();
+  await expect.poll(() => status().textContent).toContain(expected);
+  await expect.poll(() => submit().textContent).not.toBe("Отправляем…");
+}
+
+const files = () => store.listSnapshots("anna", "channel-publication-options/form-media/");
+const sentIds = () => post.mock.calls.map(([, , { id }]) => id as string);
+
+test("the publisher opens as it was left, also with a poll that is over by now", async () => {
+  await open();
+  field("[name=direct]").checked = true;
+  field<HTMLSelectElement>("select").value = "poll1";
+  await type("\nТопим");
+  await open([]);
+  expect([body().value, field("[name=direct]").checked]).toEqual(["\nТопим", true]);
+  expect(field("option:checked").textContent).toBe("Ранее выбранный опрос");
+});
+
+test("of the chosen files the device keeps the last one, and none when the publication stands", async () => {
+  await open();
+  await choose("первый");
+  await choose("второй");
+  expect(await files()).toHaveLength(2);
+  await open();
+  await expect.poll(async () => (await files()).length).toBe(1);
+  // the file alone is enough
+  await publish("Публикация размещена");
+  expect(submit().textContent).toBe("Опубликовано");
+  await expect.poll(files).toEqual([]);
+  await open();
+  expect([body().value, field("[data-file]").textContent, submit().textContent]).toEqual(["", "", "Опубликовать"]);
+});
+
+test("an unanswered publication is frozen until it has come to its end", async () => {
+  await open();
+  await type("Топим");
+  post.mockRejectedValueOnce(new Error(writeUnconfirmed));
+  await publish(`Отправка приостановлена. ${writeUnconfirmed}`);
+  await open();
+  expect([submit().textContent, body().disabled, field("[type=file]").disabled]).toEqual([
+    "Продолжить публикацию",
+    true,
+    true,
+  ]);
+  await publish("Публикация размещена");
+  expect(new Set(sentIds()).size).toBe(1);
+});
+
+test.each([
+  ["refused", 403, undefined, 1],
+  ["taken for an earlier version", 403, "request-taken", 2],
+])("a publication that is %s can be changed and sent again", async (_, code, reason, ids) => {
+  await open();
+  await type("Топим");
+  await choose("Баня");
+  post.mockRejectedValueOnce(new ApiError("Нельзя", code, reason));
+  await publish("Отправка приостановлена. Нельзя");
+  expect([submit().textContent, body().disabled]).toEqual(["Опубликовать", false]);
+  await type("Топим в субботу");
+  await publish("Публикация размещена");
+  expect(new Set(sentIds()).size).toBe(ids);
+  expect(post.mock.lastCall?.[2]).toMatchObject({ body: "Топим в субботу", media: expect.any(String) });
+});
+
+test("what can't leave the device leaves the form free", async () => {
+  await open();
+  await type("Топим");
+  await choose("Баня");
+  for (const path of await files()) await store.removeSnapshot("anna", path);
+  await publish("Отправка приостановлена. Сохранённое вложение недоступно");
+  await choose("Баня");
+  await publish("Публикация размещена");
+  await open();
+  body().value = "\n".repeat(4000);
+  await publish("Отправка приостановлена.");
+  expect(body().disabled).toBe(false);
+});
