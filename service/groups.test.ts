@@ -200,3 +200,30 @@ test("the catalogue is searched by words and place, and tells whose term is over
   world.clock.now += 1;
   expect(await row()).toMatchObject({ membership: "accepted", ended: true });
 });
+
+test("a long catalogue comes in pages: first the own communities, then the newest", async () => {
+  const own = await create({ title: "Своё" });
+  const { service, clock } = world;
+  service.atomic(() => {
+    for (let n = 0; n < 250; n += 1)
+      service.run(
+        "insert into chats (id, scope, owner, title, created) values (?, 'group', ?, ?, ?)",
+        ...[`g${n}`, boris.account, n % 2 ? "Нечёт" : "Чёт", clock.now + Math.floor(n / 2)],
+      );
+  });
+  await join(owner, "g7");
+  async function readAll(query: string): Promise<string[]> {
+    const found: string[] = [];
+    for (;;) {
+      const path = `/api/groups?${query}&after=${found.at(-1) ?? ""}`;
+      const page = (await owner.get(path)).body.map(({ id }: { id: string }) => id);
+      if (page.length === 0) return found;
+      expect(page.length).toBeLessThanOrEqual(102);
+      found.push(...page);
+    }
+  }
+  const all = await readAll("");
+  expect(all.slice(0, 3)).toEqual(["g7", own, "g249"]);
+  expect([all.length, new Set(all).size]).toEqual([251, 251]);
+  expect(await readAll("q=нечёт")).toHaveLength(125);
+});

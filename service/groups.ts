@@ -20,7 +20,7 @@ export const tables = `
     created integer not null
   );
   create index if not exists discussions_chat on discussions (chat, created);
-  create index if not exists chats_groups on chats (created) where scope = 'group';`;
+  create index if not exists chats_groups on chats (created, id) where scope = 'group';`;
 
 interface Group {
   id: string;
@@ -32,8 +32,17 @@ interface Group {
   rules: string;
 }
 
+/** Of the catalogue. */
+const pageSize = 100;
+
+const fold = (text: unknown) => (typeof text === "string" ? text.trim().toLocaleLowerCase("ru") : "");
+
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, all, run, now } = service;
+  const { one, all, run, now, db } = service;
+  // the database itself folds the case of Latin letters only
+  db.function("matches", { deterministic: true, varargs: true }, (wanted: unknown, ...texts: unknown[]) =>
+    wanted === "" || texts.some((text) => fold(text).includes(String(wanted))) ? 1 : 0,
+  );
 
   function readGroup(id: unknown): Group {
     const group = one<Group>("select * from chats where id = ? and scope = 'group'", textOf(id, 100));
@@ -60,29 +69,35 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
   }
 
+  const fields = `chats.id, title, topic, format, access, description, rules, city, district, owner,
+    (select name from accounts where id = owner) as author`;
+  const isWanted =
+    "matches(@words, title, topic, description) and matches(@country, country) and matches(@city, city) and matches(@district, district)";
+
+  /** First those where the reader has asked or belongs, then all others from the newest on, a page at a time. */
   app.get("/api/groups", (context) => {
-    const query = context.req.query();
-    const rows = all<Record<string, string | null> & { ended: number | null }>(
-      `select chats.id, title, topic, format, access, description, rules, country, city, district, owner,
-         accounts.name as author, case status when 'invited' then null else status end as membership,
-         status = 'accepted' and expires <= ? as ended
-       from chats join accounts on accounts.id = owner
-         left join members on members.chat = chats.id and members.account = ?
-       where scope = 'group' order by chats.created desc`,
-      now(),
-      context.var.account,
+    const { q, after, ...query } = context.req.query();
+    const wanted = {
+      ...{ account: context.var.account, now: now(), pageSize, words: fold(q) },
+      ...{ country: fold(query.country), city: fold(query.city), district: fold(query.district) },
+    };
+    const own = `from members join chats on chats.id = chat
+      where account = @account and scope = 'group' and status <> 'invited'`;
+    const last = after && one<{ created: number; id: string }>("select created, id from chats where id = ?", after);
+    const standing = last
+      ? []
+      : all<{ ended: number | null }>(
+          `select ${fields}, status as membership, status = 'accepted' and expires <= @now as ended
+           ${own} and ${isWanted} order by chats.created desc, chats.id desc`,
+          wanted,
+        );
+    const others = all(
+      `select ${fields}, null as membership from chats
+       where scope = 'group' and (created, id) < (@created, @id) and id not in (select chat ${own}) and ${isWanted}
+       order by created desc, id desc limit @pageSize`,
+      { ...wanted, created: Number.MAX_SAFE_INTEGER, id: "", ...last },
     );
-    // the database folds the case of Latin letters only
-    const fold = (text: string | null | undefined) => text?.trim().toLocaleLowerCase("ru") ?? "";
-    const isIn = (wanted: string, ...texts: (string | null | undefined)[]) =>
-      !wanted || texts.some((text) => fold(text).includes(wanted));
-    const words = fold(query.q);
-    const places = (["country", "city", "district"] as const).map((name) => [name, fold(query[name])] as const);
-    const found = rows.filter(
-      (row) =>
-        isIn(words, row.title, row.topic, row.description) && places.every(([name, place]) => isIn(place, row[name])),
-    );
-    return context.json(found.map(({ country: _, ended, ...row }) => (ended ? { ...row, ended: true } : row)));
+    return context.json([...standing.map(({ ended, ...row }) => (ended ? { ...row, ended: true } : row)), ...others]);
   });
 
   app.post("/api/groups", async (context) => {
@@ -170,7 +185,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id } = openChat(service, context.var.account, "group", context.req.query("target"));
     const { owner, format, description, rules } = readGroup(id);
     const members = all(
-      `select id, name, case id when ? then 'создатель' else 'участник' end as role
+      `select id, name, case id when ? then 'Создатель' else 'Участник' end as role
        from members join accounts on id = account where chat = ? and status = 'accepted' order by id <> ?, name`,
       owner,
       id,
@@ -233,7 +248,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(
       all(
         `select discussions.id, parent, title, name, discussions.created, body
-         from discussions join accounts on accounts.id = author where chat = ? order by discussions.created`,
+         from discussions join accounts on accounts.id = author where chat = ?
+         -- the newest topic first; what is said in it as it was said
+         order by title = '', case title when '' then discussions.created else -discussions.created end`,
         id,
       ),
     );

@@ -22,10 +22,14 @@ const first: ChatMenuEntry[] = [
   {
     action: "info",
     icon: "person",
-    label: "О контакте",
-    isFor: ({ scope, peer }) => scope === "chat" && Boolean(peer),
+    label: ({ scope }) => (scope === "group" ? "О группе" : "О контакте"),
+    isFor: ({ scope, peer }) => scope === "group" || Boolean(peer),
     run: ({ app, row }) =>
-      app.press({ contactCard: row.peer ?? "", contactName: displayChatName(row), contactCity: row.city ?? "" }),
+      app.press(
+        row.scope === "group"
+          ? { groupInfo: row.id }
+          : { contactCard: row.peer ?? "", contactName: displayChatName(row), contactCity: row.city ?? "" },
+      ),
   },
   {
     action: "channel-publication",

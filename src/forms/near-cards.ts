@@ -9,7 +9,11 @@ export interface NearCardsOptions<Item> {
   /** The attribute that carries the key of a card. */
   attribute: string;
   key: (item: Item) => string;
+  /** Of the blocks that the cards stand in. */
+  blockName?: string;
   card: (item: Item) => Markup;
+  /** The last card is near the view. */
+  onEnd?: () => void;
   life: Lifetime;
 }
 
@@ -20,7 +24,16 @@ const blockSize = 12;
  * A long list of cards of any height: only those near the view are in the page. They stand in blocks; two empty places
  * are as high as all the others, by what has been seen of them.
  */
-export function mountNearCards<Item>({ root, scroller, attribute, key, card, life }: NearCardsOptions<Item>) {
+export function mountNearCards<Item>({
+  root,
+  scroller,
+  attribute,
+  key,
+  card,
+  life,
+  blockName = "cards",
+  onEnd,
+}: NearCardsOptions<Item>) {
   const [above, below] = [document.createElement("div"), document.createElement("div")];
   root.tabIndex = -1;
   root.replaceChildren(above, below);
@@ -46,7 +59,7 @@ export function mountNearCards<Item>({ root, scroller, attribute, key, card, lif
     let block = blocks.get(place);
     if (!block) {
       block = document.createElement("div");
-      block.className = "cards";
+      block.className = blockName;
       const next = [...blocks.keys()].filter((other) => other > place);
       root.insertBefore(block, blocks.get(Math.min(...next)) ?? below);
       blocks.set(place, block);
@@ -79,6 +92,7 @@ export function mountNearCards<Item>({ root, scroller, attribute, key, card, lif
     for (let place = start; place < end; place += 1) if (!blocks.has(place)) draw(place);
     above.style.height = `${top}px`;
     below.style.height = `${rest}px`;
+    if (end === count) onEnd?.();
   }
 
   function schedule(): void {

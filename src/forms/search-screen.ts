@@ -18,14 +18,14 @@ export interface SearchScreenOptions<Item extends { id: string }> {
   /** and what is asked of it whatever the form says. */
   always?: Record<string, string>;
   read: (reply: unknown) => readonly Item[];
+  /** It comes in pages of this many: the next one begins `after` an id. */
+  pageSize?: number;
   /** Of the list as a whole. */
   className: string;
   /** Carries the id of a card. */
   attribute: string;
   card: (item: Item, owner: string) => Markup;
   nothing: Markup;
-  /** What is found now: all of it, also what is far from the view. */
-  onFound?: (items: readonly Item[]) => void;
 }
 
 function searchForm(filter: SearchFilter, choices: Markup | undefined): Markup {
@@ -62,26 +62,65 @@ interface Page<Item> {
   show(items: readonly Item[]): void;
 }
 
+interface Found<Item> {
+  query: string;
+  /** The first page. */
+  reply: unknown;
+  items: readonly Item[];
+  isWhole: boolean;
+}
+
 export function createSearchScreen<Item extends { id: string }>(
   { main, state, api, getOwner, notice }: Pick<App, "main" | "state" | "api" | "getOwner" | "notice">,
   options: SearchScreenOptions<Item>,
 ) {
-  const { route, path } = options;
+  const { route, path, pageSize = Number.POSITIVE_INFINITY } = options;
   const searches = createTickets();
   let standing: Page<Item> | null = null;
-  let known: { reply: unknown; items: readonly Item[] } = { reply: null, items: [] };
+  const nothing: Found<Item> = { query: "", reply: null, items: [], isWhole: true };
+  let found = nothing;
+  /** The list that is just being continued. */
+  let continued: readonly Item[] | null = null;
+
+  const ask = (query: string) => api(query ? `${path}?${query}` : path);
+  const without = (items: readonly Item[], known: readonly Item[]) => {
+    const ids = new Set(known.map(({ id }) => id));
+    return items.filter(({ id }) => !ids.has(id));
+  };
 
   /** Null: somebody has gone on, or looks for something else by now. */
   async function find(filter: SearchFilter, life: Lifetime): Promise<readonly Item[] | null> {
     const ticket = searches.take();
     const fields = Object.entries(filter).filter(([, value]) => value !== "");
-    const query = new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]);
-    const reply = await api(query.size > 0 ? `${path}?${query}` : path);
+    const query = String(new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]));
+    const reply = await ask(query);
     if (life.ended || !ticket.isCurrent()) return null;
     // the same answer comes as the same object, and gives the same list
-    if (reply !== known.reply) known = { reply, items: options.read(reply) };
-    options.onFound?.(known.items);
-    return known.items;
+    if (reply === found.reply && query === found.query) return found.items;
+    const first = options.read(reply);
+    // whoever comes back to the same search finds the place again that he had come to
+    const rest = options.pageSize && query === found.query ? without(found.items, first) : [];
+    const isWhole = rest.length > 0 ? found.isWhole : first.length < pageSize;
+    found = { query, reply, items: rest.length > 0 ? [...first, ...rest] : first, isWhole };
+    return found.items;
+  }
+
+  /** The end of what was read is near. */
+  async function readOn(): Promise<void> {
+    const { query, items, isWhole } = found;
+    const last = items.at(-1);
+    if (continued === items || isWhole || !last) return;
+    continued = items;
+    try {
+      const next = await ask(`${query}${query && "&"}after=${encodeURIComponent(last.id)}`);
+      if (found.items !== items) return;
+      const more = without(options.read(next), items);
+      found = { ...found, items: [...items, ...more], isWhole: more.length < pageSize };
+      standing?.show(found.items);
+    } catch {
+      // the next step down tries again
+      continued = null;
+    }
   }
 
   function close(): void {
@@ -102,6 +141,7 @@ export function createSearchScreen<Item extends { id: string }>(
       ...{ root, scroller: main, life, attribute: options.attribute },
       key: ({ id }) => id,
       card: (item) => options.card(item, owner),
+      onEnd: readOn,
     });
     standing = {
       ...{ owner, filter, life, form: main.querySelector("#searchForm") as HTMLFormElement },
@@ -124,12 +164,18 @@ export function createSearchScreen<Item extends { id: string }>(
     return standing;
   }
 
+  /** The router names the next screen right after it has ended this one. */
+  const closeAfter = (life: Lifetime) => life.own(() => queueMicrotask(() => state.route !== route && close()));
+
   return {
+    find: (id: string): Item | undefined => found.items.find((item) => item.id === id),
+
     async draw(life: Lifetime): Promise<void> {
       const owner = getOwner() ?? "";
-      // the router names the next screen right after it has ended this one
-      life.own(() => queueMicrotask(() => state.route !== route && close()));
-      const filter = stand(owner)?.filter ?? readFilter(owner, route);
+      closeAfter(life);
+      const before = stand(owner);
+      if (!before) found = nothing;
+      const filter = before?.filter ?? readFilter(owner, route);
       const items = await find(filter, life);
       if (!items) return;
       const page = stand(owner) ?? open(owner, filter);
@@ -149,8 +195,9 @@ export function createSearchScreen<Item extends { id: string }>(
       };
     },
 
-    /** Something else takes the screen; `draw` brings the list back to where it was. */
-    leave(): void {
+    /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */
+    leave(life: Lifetime): void {
+      closeAfter(life);
       if (standing?.form.isConnected) standing.place = main.scrollTop;
     },
   };

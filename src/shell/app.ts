@@ -34,6 +34,7 @@ export interface State {
   route: string;
   /** Id of the open conversation, a row of `chats`. */
   chat: string | null;
+  /** Id of the forum that stands on the screen, on the route "groups". */
   group: string | null;
   chats: InboxRow[];
   messages: ChatMessage[];
@@ -55,7 +56,7 @@ export type Api = (
 export interface RouteOptions {
   /** Shows the plain list of chats, whatever conversation was open. */
   openList?: boolean;
-  /** With the list of chats this conversation opens. */
+  /** With the list of chats this conversation opens, with the communities this forum. */
   chat?: string;
 }
 

@@ -288,7 +288,7 @@ window.addEventListener("quilba-online", () => {
   if (!getOwner()) return boot();
   void sections.openEarly();
   // what was typed into the screen stays there
-  if (state.route !== "chats" && !hasEditedForm(main)) void router.route(state.route);
+  if (state.route !== "chats" && !state.group && !hasEditedForm(main)) void router.route(state.route);
 });
 
 /* ---------- Start ---------- */

@@ -5,13 +5,14 @@ export interface NavigationRecord {
   quilbaNavigation: 1;
   owner: string;
   route: string;
+  /** The conversation, or the forum among the communities. */
   chat: string | null;
   /** Its place among the entries of the app: tells Back from Forward, and how far. */
   step: number;
 }
 
 export interface NavigationHistoryOptions {
-  state: Pick<State, "route" | "chat">;
+  state: Pick<State, "route" | "chat" | "group">;
   getOwner: () => string | null;
   /** Closes what lies over the screen; false when nothing does. */
   dismissTop: () => boolean;
@@ -44,10 +45,10 @@ export function createNavigationHistory({
     const owner = getOwner();
     if (!owner) return;
     const { route } = state;
-    const chat = route === "chats" ? state.chat : null;
+    const chat = route === "chats" ? state.chat : state.group;
     const here = readRecord();
     const isSame = here?.route === route && here.chat === chat;
-    const closesChat = here?.route === "chats" && route === "chats" && here.chat !== null && chat === null;
+    const closesChat = here?.route === route && here.chat !== null && chat === null;
     const isNew = here?.owner === owner && !isSame && !closesChat;
     // an entry without a record was made by a new fragment: it follows the one that was shown
     shownStep = (here?.step ?? shownStep + 1) + (isNew ? 1 : 0);

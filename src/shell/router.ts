@@ -112,7 +112,7 @@ export function createRouter({
     if (answer !== "leave") return answer === "late";
     if (name !== "chats" || openList) state.chat = null;
     else if (chat !== undefined) state.chat = chat;
-    state.group = null;
+    state.group = name === "groups" ? (chat ?? null) : null;
     const previous = state.route;
     const changed = previous !== name;
     const toTop = changed && name !== "chats" && !back && !followed;
@@ -147,6 +147,8 @@ export function createRouter({
       if (dismissTop()) return;
       const chatBack = document.querySelector<HTMLElement>(".messenger.open #chatBack");
       if (chatBack?.onclick) await chatBack.onclick(new PointerEvent("click"));
+      // from a forum to all communities
+      else if (state.group) await go(state.route, { back: true });
       else {
         const target = stack.pop();
         if (!(await go(target, { back: true }))) stack.push(target, state.route);

@@ -24,6 +24,12 @@ export const sections = [
     style: "people-directory",
     load: () => import("../contacts/people-directory"),
   }),
+  section({
+    routes: { groups: {} },
+    actions: ["group", "replyTopic", "groupInfo", "groupRequests"],
+    style: "groups",
+    load: () => import("../groups/groups"),
+  }),
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),
   section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({

@@ -1,0 +1,143 @@
+import { sendingFailure } from "../forms/form-draft";
+import { createFormRun } from "../forms/form-run";
+import { mountNearCards } from "../forms/near-cards";
+import { openPanel } from "../forms/panel";
+import { date } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import type { Lifetime } from "../kit/lifetime";
+import { isRecord, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import type { GroupRecord } from "./group-record";
+
+/** A community of the format "Форум": topics, and what was answered in them. */
+
+interface Entry {
+  id: string;
+  parent: string;
+  title: string;
+  name: string;
+  created: number;
+  body: string;
+}
+
+interface Topic extends Entry {
+  replies: Entry[];
+}
+
+/** In the server's order. What answers an answer belongs to no topic, and isn't shown. */
+export function readTopics(reply: unknown): Topic[] {
+  const rows = (Array.isArray(reply) ? reply : []).filter(isRecord).map((row) => ({
+    ...{ id: textOf(row.id), parent: textOf(row.parent), title: textOf(row.title), name: textOf(row.name) },
+    ...{ created: Number(row.created), body: textOf(row.body) },
+  }));
+  const topics = new Map(
+    rows.filter(({ parent }) => !parent).map((row) => [row.id, { ...row, replies: [] as Entry[] }]),
+  );
+  for (const row of rows) topics.get(row.parent)?.replies.push(row);
+  return [...topics.values()];
+}
+
+const answer = ({ name, created, body }: Entry): Markup =>
+  html`<div class="entry"><p class="sender-name"><b dir="auto">${name}</b> · ${date(created)}</p><p class="plain-text" dir="auto">${body}</p></div>`;
+
+const topicCard = ({
+  id,
+  title,
+  name,
+  created,
+  body,
+  replies,
+}: Topic): Markup => html`<article class="card" data-topic="${id}">
+  ${title && html`<h3 dir="auto">${title}</h3>`}<p>${name} · ${date(created)}</p><p class="message-text plain-text" dir="auto">${body}</p>
+  ${replies.map(answer)}
+  <button class="text-button" type="button" data-reply-topic="${id}">Ответить в теме</button></article>`;
+
+function page(group: GroupRecord, owner: string): Markup {
+  const { id, title, format, topic, description, rules } = group;
+  return html`<div class="forum">
+    <div class="page-head"><h1 dir="auto">${title}</h1><button class="icon-only" type="button" data-icon="refresh" data-group="${id}" title="Обновить">Обновить</button></div>
+    <section class="forum-about">
+      <button class="text-button" type="button" data-route="groups" data-icon="back"><span class="glyph">‹ </span>Все сообщества</button>
+      <p class="hint">${format} · ${topic}</p><p class="plain-text" dir="auto">${description}</p>
+      ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
+      ${group.owner === owner && html`<div><button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button></div>`}
+      <form id="discussionForm" class="card"><label>Название темы<input name="title" required maxlength="120" autocomplete="off" placeholder=" "></label>
+        <label>Текст темы<textarea name="body" required maxlength="4000" rows="3" autocomplete="off" placeholder=" "></textarea></label>
+        <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>
+    </section>
+    <section class="forum-topics"><div class="topic-list"></div><p class="empty" hidden>Здесь пока нет сообщений</p></section></div>`;
+}
+
+export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
+
+/** Sends what a form has made. Its id stays the same at every try, until the server has something else under it. */
+function createSender({ api }: Pick<App, "api">, owner: string, group: string) {
+  let id = uuid();
+  return async (fields: Record<string, unknown>): Promise<void> => {
+    try {
+      await api("discussions", { ...fields, id, group }, owner);
+    } catch (error) {
+      if (sendingFailure(error) === "taken") id = uuid();
+      throw error;
+    }
+    id = uuid();
+  };
+}
+
+export type ForumPage = ReturnType<typeof openForumPage>;
+
+/** Draws the forum with the topics that were read for it. */
+export function openForumPage(app: App, owner: string, group: GroupRecord, discussions: unknown, life: Lifetime) {
+  const { main } = app;
+  fill(main, page(group, owner));
+  main.scrollTop = 0;
+  const root = main.querySelector(".topic-list") as HTMLElement;
+  const list = mountNearCards<Topic>({
+    ...{ root, scroller: main, life, attribute: "data-topic" },
+    key: ({ id }) => id,
+    card: topicCard,
+  });
+  let shown: unknown = null;
+
+  function show(reply: unknown): void {
+    // the same answer comes as the same object
+    if (life.ended || reply === shown) return;
+    shown = reply;
+    const topics = readTopics(reply);
+    list.set(topics);
+    (root.nextElementSibling as HTMLElement).hidden = topics.length > 0;
+  }
+
+  async function refresh(): Promise<void> {
+    show(await app.api(discussionsOf(group.id), undefined, owner));
+  }
+
+  show(discussions);
+  const send = createSender(app, owner, group.id);
+  createFormRun(app.notice)("#discussionForm", async ({ title, body }, form) => {
+    await send({ title, body });
+    form.reset();
+    await refresh();
+  });
+
+  return {
+    group,
+    refresh,
+
+    /** An answer to one of the topics. */
+    reply(parent: string): void {
+      const panel = openPanel(app, {
+        ...{ title: "Ответить в теме", owner, isThere: () => !life.ended },
+        content: html`<form id="replyForm"><label>Ответ<textarea name="body" required maxlength="4000" rows="4" autocomplete="off"></textarea></label>
+          <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`,
+      });
+      const sendReply = createSender(app, owner, group.id);
+      createFormRun(app.notice)("#replyForm", async ({ body }) => {
+        await sendReply({ body, parent });
+        panel.close();
+        await refresh();
+      });
+    },
+  };
+}

@@ -1,0 +1,105 @@
+import { createCopyText } from "../forms/copy-text";
+import { mountNearCards } from "../forms/near-cards";
+import { initials } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { type GroupMember, readGroupInfo } from "./group-record";
+import { openLoadedPanel } from "./loaded-panel";
+
+export interface OpenGroup {
+  id: string;
+  name: string;
+  owner: string;
+}
+
+const member = ({ id, name, role }: GroupMember, me: string): Markup => html`<div class="item" data-member="${id}">
+  <span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span>
+  <div><b dir="auto">${name}</b><span class="glyph"> · </span><small>${role}</small></div>
+  ${id !== me && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${id}" title="Написать лично">Написать лично</button>`}</div>`;
+
+/** Who is in a group, what it is about, and what its creator can do with it. */
+export async function openGroupInfo(app: App, owner: string, group: OpenGroup): Promise<void> {
+  const path = `group-info?scope=group&target=${encodeURIComponent(group.id)}`;
+  const opened = await openLoadedPanel(app, { title: group.name, owner }, async () =>
+    readGroupInfo(await app.api(path)),
+  );
+  if (!opened) return;
+  const { panel, data } = opened;
+  const { group: about, members } = data;
+  const isOwn = group.owner === owner;
+  fill(
+    panel.root,
+    html`<p class="plain-text" dir="auto">${about.description}</p>
+      ${about.rules && html`<p class="hint plain-text" dir="auto">${about.rules}</p>`}
+      <h3>Участники · ${members.length}</h3><div class="members"></div>
+      <p class="hint">Новый участник находит группу в каталоге и подаёт заявку. Вступление одобряет создатель.</p>
+      <div class="tool-bar"><button type="button" data-icon="contact" data-add-member>Добавить участника</button>
+        ${isOwn && html`<button type="button" data-icon="request" data-group-requests="${group.id}">Заявки на вступление</button>`}</div>`,
+  );
+  mountNearCards<GroupMember>({
+    root: panel.root.querySelector(".members") as HTMLElement,
+    ...{ scroller: panel.dialog, life: panel.life, attribute: "data-member", blockName: "items" },
+    key: ({ id }) => id,
+    card: (one) => member(one, owner),
+  }).set(members);
+
+  const add = panel.root.querySelector("[data-add-member]") as HTMLButtonElement;
+  add.onclick = async () => {
+    add.disabled = true;
+    try {
+      if (isOwn) await openInvitations(app, owner, group.id, new Set(members.map(({ id }) => id)));
+      else await createCopyText(app)(`${group.name} — найдите группу в QUILBA и подайте заявку`);
+    } catch (error) {
+      app.notice(messageOf(error));
+    } finally {
+      add.disabled = false;
+    }
+  };
+}
+
+interface Candidate {
+  id: string;
+  name: string;
+}
+
+/** People who are not in the group yet. */
+async function openInvitations(app: App, owner: string, group: string, members: ReadonlySet<string>): Promise<void> {
+  const load = async () => {
+    const reply = await app.api("people", undefined, owner);
+    return (Array.isArray(reply) ? reply : [])
+      .filter(isRecord)
+      .map((row): Candidate => ({ id: textOf(row.id), name: textOf(row.name) }))
+      .filter(({ id }) => id && id !== owner && !members.has(id));
+  };
+  const opened = await openLoadedPanel(app, { title: "Пригласить участника", owner }, load);
+  if (!opened) return;
+  const { panel, data: others } = opened;
+  fill(
+    panel.root,
+    html`<p class="hint">Участник сам подтвердит приглашение.</p><div class="candidates"></div>
+      ${others.length === 0 && html`<p>Нет других участников</p>`}`,
+  );
+  const root = panel.root.querySelector(".candidates") as HTMLElement;
+  mountNearCards<Candidate>({
+    ...{ root, scroller: panel.dialog, life: panel.life, attribute: "data-invite-person", blockName: "choices-block" },
+    key: ({ id }) => id,
+    card: ({ id, name }) =>
+      html`<button class="choice" type="button" data-invite-person="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><span dir="auto">${name}</span></button>`,
+  }).set(others);
+
+  panel.life.listen(root, "click", async ({ target }: MouseEvent) => {
+    const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-invite-person]") : null;
+    if (!button) return;
+    button.disabled = true;
+    try {
+      await app.api("group-invite", { group, peer: button.dataset.invitePerson }, owner);
+      panel.close();
+      app.notice("Приглашение отправлено");
+    } catch (error) {
+      app.notice(messageOf(error));
+    } finally {
+      button.disabled = false;
+    }
+  });
+}

@@ -1,0 +1,84 @@
+import { isRecord, textOf } from "../kit/records";
+
+/** The communities as the server tells them. */
+
+export type GroupFormat = "Чат" | "Форум" | "Канал";
+
+export interface GroupRecord {
+  /** Also that of its conversation. */
+  id: string;
+  title: string;
+  topic: string;
+  format: GroupFormat;
+  access: "open" | "closed";
+  description: string;
+  rules: string;
+  city: string;
+  district: string;
+  /** The creator's name, */
+  author: string;
+  /** and his account. */
+  owner: string;
+  /** How the signed-in account stands to it. */
+  membership: "accepted" | "pending" | "rejected" | null;
+  /** The time that its creator has given to this member is over. */
+  ended: boolean;
+  /** A sample: its conversation is a page of its own. */
+  demoOnly: boolean;
+}
+
+const formatOf = (value: unknown): GroupFormat => (value === "Форум" || value === "Канал" ? value : "Чат");
+
+function readGroup(row: unknown): GroupRecord[] {
+  if (!isRecord(row) || !textOf(row.id)) return [];
+  const { membership } = row;
+  return [
+    {
+      id: textOf(row.id),
+      title: textOf(row.title),
+      topic: textOf(row.topic),
+      format: formatOf(row.format),
+      access: row.access === "open" ? "open" : "closed",
+      description: textOf(row.description),
+      rules: textOf(row.rules),
+      city: textOf(row.city),
+      district: textOf(row.district),
+      author: textOf(row.author),
+      owner: textOf(row.owner),
+      membership:
+        membership === "accepted" || membership === "pending" || membership === "rejected" ? membership : null,
+      ended: Boolean(row.ended),
+      demoOnly: Boolean(row.demoOnly),
+    },
+  ];
+}
+
+export const readGroups = (reply: unknown): GroupRecord[] => (Array.isArray(reply) ? reply.flatMap(readGroup) : []);
+
+export interface GroupMember {
+  id: string;
+  name: string;
+  role: string;
+}
+
+export interface GroupInfo {
+  group: { owner: string; format: GroupFormat; description: string; rules: string };
+  members: GroupMember[];
+}
+
+export function readGroupInfo(reply: unknown): GroupInfo {
+  if (!isRecord(reply) || !isRecord(reply.group) || !Array.isArray(reply.members))
+    throw new Error("Не удалось загрузить данные");
+  const { owner, format, description, rules } = reply.group;
+  return {
+    group: {
+      owner: textOf(owner),
+      format: formatOf(format),
+      description: textOf(description),
+      rules: textOf(rules),
+    },
+    members: reply.members
+      .filter(isRecord)
+      .map(({ id, name, role }) => ({ id: textOf(id), name: textOf(name), role: textOf(role) })),
+  };
+}

@@ -1,0 +1,69 @@
+import { mountNearCards } from "../forms/near-cards";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { openLoadedPanel } from "./loaded-panel";
+
+/** Somebody who wants to join. */
+interface GroupJoinRequest {
+  id: string;
+  name: string;
+  about: string;
+  note: string;
+}
+
+function readRequests(reply: unknown): GroupJoinRequest[] {
+  if (!Array.isArray(reply)) return [];
+  return reply.filter(isRecord).map((row) => ({
+    id: textOf(row.user_id),
+    name: textOf(row.name),
+    about: [textOf(row.role), textOf(row.city)].filter(Boolean).join(" · "),
+    note: textOf(row.note),
+  }));
+}
+
+const request = ({
+  id,
+  name,
+  about,
+  note,
+}: GroupJoinRequest): Markup => html`<article class="request" data-request="${id}"><h3 dir="auto">${name}</h3>
+  <p class="hint">${about}</p><p class="plain-text" dir="auto">${note}</p>
+  <div class="card-actions"><button class="secondary" type="button" data-answer="accepted">Принять</button><button class="secondary danger" type="button" data-answer="rejected">Отклонить</button></div></article>`;
+
+/** Those who want to join, for the creator to decide. */
+export async function openGroupRequests(app: App, owner: string, group: string): Promise<void> {
+  const load = async () => readRequests(await app.api(`groups/requests?group=${encodeURIComponent(group)}`));
+  const opened = await openLoadedPanel(app, { title: "Заявки на вступление", owner }, load);
+  if (!opened) return;
+  const { panel } = opened;
+  fill(panel.root, html`<div class="requests"></div><p class="hint" hidden>Новых заявок нет</p>`);
+  const root = panel.root.querySelector(".requests") as HTMLElement;
+  const list = mountNearCards<GroupJoinRequest>({
+    ...{ root, scroller: panel.dialog, life: panel.life, attribute: "data-request", blockName: "request-block" },
+    key: ({ id }) => id,
+    card: request,
+  });
+  function show(rows: GroupJoinRequest[]): void {
+    list.set(rows);
+    (root.nextElementSibling as HTMLElement).hidden = rows.length > 0;
+  }
+  show(opened.data);
+
+  panel.life.listen(root, "click", async ({ target }: MouseEvent) => {
+    const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-answer]") : null;
+    const user = button?.closest<HTMLElement>("[data-request]")?.dataset.request;
+    if (!button || !user) return;
+    const buttons = [...(button.parentElement?.querySelectorAll("button") ?? [])];
+    for (const one of buttons) one.disabled = true;
+    try {
+      await app.api("groups/requests", { group, user, status: button.dataset.answer }, owner);
+    } catch (error) {
+      if (panel.isCurrent()) app.notice(messageOf(error));
+    }
+    // after a failure, too: another device may have been faster
+    const rows = await load().catch(() => null);
+    if (rows && panel.isCurrent()) show(rows);
+    for (const one of buttons) one.disabled = false;
+  });
+}

@@ -1,0 +1,119 @@
+import { needOwner } from "../account/need-owner";
+import { createProfileNeed } from "../account/profile-need";
+import { openPanel } from "../forms/panel";
+import { createSearchScreen } from "../forms/search-screen";
+import { html } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
+import { statusOf } from "../kit/records";
+import { head, showEmpty } from "../kit/screen-parts";
+import { createTickets } from "../kit/ticket";
+import type { App } from "../shell/app";
+import { communityCard } from "./community-card";
+import { discussionsOf, type ForumPage, openForumPage } from "./forum-page";
+import { openGroupInfo } from "./group-info";
+import { type GroupRecord, readGroups } from "./group-record";
+import { openGroupRequests } from "./group-requests";
+import { openJoinPanel } from "./join-group";
+
+/** Communities: the catalogue, the way into each, and the page of a forum. The others open as conversations. */
+export function openSection(app: App) {
+  const { state, api, route } = app;
+  const { needProfile } = createProfileNeed(app);
+  const openings = createTickets();
+  let forum: ForumPage | null = null;
+  /** The topics of the forum that is about to open. */
+  let read: { group: GroupRecord; discussions: unknown } | null = null;
+
+  const catalogue = createSearchScreen<GroupRecord>(app, {
+    ...{
+      route: "groups",
+      path: "groups",
+      read: readGroups,
+      pageSize: 100,
+      className: "communities",
+      attribute: "data-community",
+    },
+    head: () => html`${head("Сообщества")}
+      <p class="lead">Открытые сообщества доступны после вступления. Для закрытых нужна заявка и одобрение создателя.</p>`,
+    card: communityCard,
+    nothing: showEmpty(
+      "Создайте первое сообщество",
+      "Коллеги, сотрудники компании или люди с общими интересами смогут подать заявку.",
+    ),
+  });
+
+  async function drawForum(id: string, life: Lifetime): Promise<boolean> {
+    const owner = needOwner(app);
+    const group = read?.group.id === id ? read.group : catalogue.find(id);
+    if (!group) return false;
+    const discussions = read?.group === group ? read.discussions : await api(discussionsOf(id), undefined, owner);
+    read = null;
+    if (life.ended) return true;
+    catalogue.leave(life);
+    const page = openForumPage(app, owner, group, discussions, life);
+    forum = page;
+    life.own(() => {
+      if (forum === page) forum = null;
+    });
+    return true;
+  }
+
+  /** Who was a member may still see the community in the catalogue. */
+  function tellEnded({ title, owner: creator }: GroupRecord, owner: string): void {
+    openPanel(app, {
+      ...{ title, owner },
+      content: html`<p>Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.</p>
+        ${creator !== owner && html`<button class="secondary" type="button" data-peer="${creator}">Написать создателю</button>`}`,
+    });
+  }
+
+  /** For a member. */
+  async function enter(group: GroupRecord): Promise<void> {
+    const owner = needOwner(app);
+    const isForum = group.format === "Форум";
+    if (isForum || group.ended) {
+      const screen = app.takeTicket();
+      const opening = openings.take();
+      const isCurrent = () => screen.isCurrent() && opening.isCurrent();
+      try {
+        // it also tells whether the access was renewed since the catalogue was read
+        const discussions = await api(discussionsOf(group.id), undefined, owner);
+        if (!isCurrent()) return;
+        read = { group, discussions };
+      } catch (error) {
+        if (statusOf(error) !== 403) throw error;
+        if (isCurrent()) tellEnded(group, owner);
+        return;
+      }
+    }
+    await route(isForum ? "groups" : "chats", { chat: group.id });
+  }
+
+  async function openGroup(id: string): Promise<void> {
+    if (forum?.group.id === id) return forum.refresh();
+    const group = catalogue.find(id);
+    if (!group) return;
+    if (group.membership === "accepted") await enter(group);
+    else openJoinPanel({ app, owner: needOwner(app), needProfile, enter }, group);
+  }
+
+  return {
+    screens: {
+      async groups(life: Lifetime): Promise<void> {
+        if (state.group && (await drawForum(state.group, life))) return;
+        // the browser has gone to a forum that nobody has found since the page was loaded
+        state.group = null;
+        await catalogue.draw(life);
+      },
+    },
+    actions: {
+      group: openGroup,
+      replyTopic: (topic: string) => forum?.reply(topic),
+      async groupInfo(id: string): Promise<void> {
+        const row = state.chats.find((chat) => chat.id === id);
+        if (row) await openGroupInfo(app, needOwner(app), { id, name: row.name ?? "", owner: row.owner ?? "" });
+      },
+      groupRequests: (id: string) => openGroupRequests(app, needOwner(app), id),
+    },
+  };
+}

@@ -1,0 +1,65 @@
+import { createFormRun } from "../forms/form-run";
+import { openPanel, type Panel } from "../forms/panel";
+import { html, type Markup } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import type { GroupRecord } from "./group-record";
+
+export interface JoinOptions {
+  app: App;
+  owner: string;
+  needProfile: () => boolean;
+  /** He is a member now. */
+  enter: (group: GroupRecord) => Promise<void>;
+}
+
+const openContent = ({ description }: GroupRecord): Markup => html`<p class="plain-text" dir="auto">${description}</p>
+  <p class="hint">Открытое сообщество. Нажмите «Вступить», чтобы открыть переписку.</p>
+  <button class="primary" type="button">Вступить</button>`;
+
+const application = html`<form id="joinForm"><label>Расскажите о себе<textarea name="note" maxlength="500" rows="3" autocomplete="off" placeholder="Почему хотите вступить"></textarea></label>
+  <p class="form-error" role="alert"></p><button type="submit">Подать заявку</button></form>`;
+
+const closedContent = ({
+  description,
+  rules,
+  membership,
+}: GroupRecord): Markup => html`<p class="plain-text" dir="auto">${description}</p>
+  <h3>Правила</h3><p class="plain-text" dir="auto">${rules || "Условия уточняются у создателя"}</p>
+  ${membership === "pending" ? html`<p class="hint">Заявка отправлена. Содержание откроется после одобрения.</p>` : application}`;
+
+/** What somebody sees of a community before he is in it, and his way in. */
+export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, group: GroupRecord): void {
+  const { notice } = app;
+  const isOpen = group.access === "open";
+  const content = isOpen ? openContent(group) : closedContent(group);
+  const panel: Panel = openPanel(app, { title: group.title, owner, content });
+
+  async function join(more: Record<string, unknown>): Promise<void> {
+    const reply = await app.api("groups/join", { group: group.id, ...more }, owner);
+    if (!panel.isCurrent()) return;
+    panel.close();
+    // somebody who was invited to a closed community is in it at once
+    if (isRecord(reply) && reply.membership === "accepted") return enter(group);
+    notice("Заявка отправлена создателю");
+    await app.route("groups");
+  }
+
+  const button = panel.root.querySelector<HTMLButtonElement>(".primary");
+  if (button)
+    button.onclick = async () => {
+      if (!panel.isCurrent() || !needProfile()) return;
+      button.disabled = true;
+      try {
+        await join({});
+      } catch (error) {
+        if (panel.isCurrent()) notice(messageOf(error));
+      } finally {
+        button.disabled = false;
+      }
+    };
+  if (panel.root.querySelector("#joinForm"))
+    createFormRun(notice)("#joinForm", async ({ note }) => {
+      if (needProfile()) await join({ note });
+    });
+}
