@@ -89,8 +89,8 @@ test("every screen shows what was there", async () => {
     [
       "/api/groups",
       [
-        { title: "Пекарня", membership: null },
         { title: "Лыжи", membership: "accepted" },
+        { title: "Пекарня", membership: null },
       ],
     ],
     [`/api/discussions?group=${forum.id}`, [{ title: "Мази", body: "Чем мажете?", name: "Борис Громов" }]],
