@@ -56,6 +56,7 @@ test("the phone's own book has the last word on a name, and more numbers", () =>
 test.each([
   ["  МАМ ", ["Мама"]],
   ["8 (912) 34", ["Мама"]],
+  ["+7912", ["Мама"]],
   ["+", []],
   ["", ["Контакт", "Мама", "Яна", "Анна", "Егор"]],
 ])("a search for %j", (search, names) => {

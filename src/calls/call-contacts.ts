@@ -1,3 +1,5 @@
+import type { AddressBookContact, AddressBookMatch } from "../contacts/address-book";
+import { numberDigits, numberSearch } from "../contacts/number-search";
 import { simPhoneUri } from "./sim-phone";
 
 export interface PublicPerson {
@@ -6,19 +8,10 @@ export interface PublicPerson {
   allow_calls?: boolean | 0 | 1;
 }
 
-export interface AddressBookContact {
-  id: string;
-  name?: string;
-  phone?: string;
-  phones?: string[];
-}
-
-/** An entry of the address book that is a member. */
-export interface AddressBookMatch {
-  contact: string;
-  member: string;
-  canCall?: boolean | 0 | 1;
-}
+/** Of an entry of the address book what a call needs. It may name more numbers. */
+export type CalledEntry = Pick<AddressBookContact, "id"> &
+  Partial<Pick<AddressBookContact, "name" | "phone">> & { phones?: string[] };
+export type CalledMatch = Pick<AddressBookMatch, "contact" | "member" | "canCall">;
 
 /** Somebody who can be called. */
 export interface CallContact {
@@ -37,8 +30,8 @@ export interface CallContact {
 export interface CallContactsOptions {
   me: string;
   people?: readonly PublicPerson[];
-  book?: readonly AddressBookContact[];
-  matches?: readonly AddressBookMatch[];
+  book?: readonly CalledEntry[];
+  matches?: readonly CalledMatch[];
   history?: readonly { peer: string }[];
   /** Members under their names in the phone's own book. */
   deviceContacts?: readonly { id: string; name: string; phones: readonly string[] }[];
@@ -59,7 +52,7 @@ export function callContacts({
   history = [],
   deviceContacts = [],
 }: CallContactsOptions) {
-  const entries = new Map<string, AddressBookContact>();
+  const entries = new Map<string, CalledEntry>();
   for (const entry of book) if (!entries.has(entry.id)) entries.set(entry.id, entry);
 
   const found = new Map<string, CallContact>();
@@ -98,16 +91,14 @@ export function callContacts({
   );
 }
 
-const digitsOf = (text: string) => text.replace(/\D/g, "");
-
 /** By a part of the name, or of a number. */
 export function filterCallContacts(contacts: readonly CallContact[], search: string): readonly CallContact[] {
   const query = search.trim().toLocaleLowerCase("ru");
   if (!query) return contacts;
-  const digits = /^[\d\s+().-]+$/.test(query) ? digitsOf(query) : "";
+  const isSearched = numberSearch(query);
   return contacts.filter(
     ({ name, simPhones }) =>
       name.toLocaleLowerCase("ru").includes(query) ||
-      (digits !== "" && simPhones.some((phone) => digitsOf(phone).includes(digits))),
+      (isSearched !== null && simPhones.some((phone) => isSearched(numberDigits(phone)))),
   );
 }

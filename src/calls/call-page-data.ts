@@ -1,5 +1,5 @@
 import type { Api } from "../shell/app";
-import type { AddressBookContact, AddressBookMatch, PublicPerson } from "./call-contacts";
+import type { CalledEntry, CalledMatch, PublicPerson } from "./call-contacts";
 import type { CallMode } from "./call-records";
 
 export interface CallHistoryItem {
@@ -14,8 +14,8 @@ export interface CallHistoryItem {
 interface Lists {
   history: CallHistoryItem[];
   people: PublicPerson[];
-  book: AddressBookContact[];
-  matches: AddressBookMatch[];
+  book: CalledEntry[];
+  matches: CalledMatch[];
 }
 
 export type CallSource = keyof Lists;

@@ -5,6 +5,7 @@ import type { Lifetime } from "../kit/lifetime";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { type ContactAction, type ContactActions, type ContactRow, contactMenu, type Membership } from "./contact-menu";
 import { mountLongList } from "./long-list";
+import { numberDigits, numberSearch } from "./number-search";
 
 export interface ContactListOptions {
   root: HTMLElement;
@@ -35,7 +36,10 @@ export function mountContactList({ root, scroller, search, open, actions, life }
   const list = elementOf(html`<div role="list" aria-label="Контакты" tabindex="-1"></div>`);
   const nobody = elementOf(html`<p class="nobody" hidden>В вашей телефонной книге совпадений нет.</p>`);
   root.replaceChildren(list, nobody);
-  let entries: { contact: AddressBookContact; text: string }[] = [];
+  let entries: readonly AddressBookContact[] = [];
+  /** What the search compares of each entry: written down once. */
+  let texts: string[] = [];
+  let numbers: string[] = [];
   let matches = new Map<string, AddressBookMatch>();
   let membership: Membership = "checking";
   let isLoaded = false;
@@ -51,18 +55,17 @@ export function mountContactList({ root, scroller, search, open, actions, life }
 
   function draw(isOther = false): void {
     const query = lower(search.value.trim());
-    const found = query ? entries.filter(({ text }) => text.includes(query)) : entries;
-    rows.set(
-      found.map(({ contact }) => contact),
-      { isOther },
-    );
+    const isSearched = numberSearch(query);
+    const isFound = (place: number) => texts[place]?.includes(query) || isSearched?.(numbers[place] ?? "");
+    const found = query ? entries.filter((_, place) => isFound(place)) : entries;
+    rows.set(found, { isOther });
     nobody.hidden = found.length > 0 || !isLoaded;
   }
 
   function rowAt(element: Element): ContactRow | null {
     const id = element.closest<HTMLElement>("[data-entry]")?.dataset.entry;
-    const entry = entries.find(({ contact }) => contact.id === id);
-    return entry ? rowOf(entry.contact) : null;
+    const entry = entries.find((contact) => contact.id === id);
+    return entry ? rowOf(entry) : null;
   }
 
   function showMenu({ contact }: ContactRow): void {
@@ -97,10 +100,11 @@ export function mountContactList({ root, scroller, search, open, actions, life }
 
   return {
     showContacts(contacts: readonly AddressBookContact[]): void {
-      entries = contacts.map((contact) => ({
-        contact,
-        text: lower([contact.name, contact.phone, contact.email, contact.comment, contact.info].join(" ")),
-      }));
+      entries = contacts;
+      texts = contacts.map(({ name, phone, email, comment, info }) =>
+        lower([name, phone, email, comment, info].join(" ")),
+      );
+      numbers = contacts.map(({ phone }) => numberDigits(phone));
       isLoaded = true;
       draw();
     },

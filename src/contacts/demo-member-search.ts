@@ -54,8 +54,6 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     clearTimeout(timer);
     newest.abort();
     newest = new AbortController();
-    // a list that is empty already would make the browser lay out the page in the middle of a key
-    if (!section.hidden) rows.set([], { isOther: true });
     section.hidden = true;
     return newest;
   }
@@ -74,6 +72,8 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
   async function run(): Promise<void> {
     const { signal } = stop();
     if (query.length < shortest) return;
+    // not with the key: the browser would have to lay out the page in the middle of it
+    rows.set([], { isOther: true });
     section.hidden = false;
     status.textContent = "Ищем…";
     try {

@@ -1,5 +1,5 @@
 import type { Markup } from "../kit/html";
-import { patchList } from "../kit/keyed-list";
+import { patchList, reuseRows } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { type PhonebookWindow, phonebookWindow } from "./phonebook-window";
 
@@ -88,8 +88,12 @@ export function mountLongList<Row>({ list, scroller, attribute, key, draw, life,
   /** Whoever is typing waits only for what he sees: the rows beyond come when he pauses. */
   function drawFound(): void {
     const above = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
-    const height = scroller.clientHeight - Math.max(0, above);
-    drawWindow(phonebookWindow(rows, { height, rowHeight, overscan: 0 }));
+    // something high may stand above it
+    const height = Math.max(0, scroller.clientHeight - Math.max(0, above));
+    const shown = phonebookWindow(rows, { height, rowHeight, overscan: 0 });
+    // who stands on a row or presses it means the person in it
+    if (!list.matches(":focus-within, :active")) reuseRows(list, shown.rows, key, draw);
+    drawWindow(shown);
     clearTimeout(pause);
     pause = setTimeout(schedule, 200);
   }

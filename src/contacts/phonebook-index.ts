@@ -1,4 +1,5 @@
 import { isRecord } from "../kit/records";
+import { numberDigits, numberSearch } from "./number-search";
 
 /** One entry of the phone's own book. */
 export interface PhonebookEntry {
@@ -37,14 +38,6 @@ function readEntry(value: unknown, place: number): PhonebookEntry {
 const fold = (text: string): string =>
   text.normalize("NFKC").toLowerCase().replaceAll("ё", "е").replace(/\s+/g, " ").trim();
 
-export const digitsOf = (text: string): string => text.replace(/\D/g, "");
-
-/** The digits of a search for a number; "" for any other search. */
-export function searchedDigits(query: string): string {
-  const text = query.normalize("NFKC").trim();
-  return /^[+\d\s().-]+$/.test(text) ? digitsOf(text) : "";
-}
-
 /** Every entry stays, also one without a name or a number. */
 export const readPhonebookEntries = (contacts: readonly unknown[]): PhonebookEntry[] => contacts.map(readEntry);
 
@@ -53,18 +46,18 @@ export function createPhonebookIndex(contacts: unknown): PhonebookIndex {
   if (!Array.isArray(contacts)) throw new Error("Не удалось прочитать телефонную книгу");
   const entries = readPhonebookEntries(contacts);
   const texts = entries.map(({ name, phones, emails }) => fold([name, ...phones, ...emails].join(" ")));
-  const numbers = entries.map(({ phones }) => phones.map(digitsOf));
+  const numbers = entries.map(({ phones }) => phones.map(numberDigits));
 
   return {
     size: entries.length,
     search(query = "") {
       const text = fold(query);
       if (!text) return entries;
-      const digits = searchedDigits(query);
+      const isSearched = numberSearch(query);
       const terms = text.split(" ");
       return entries.filter((_, place) =>
-        digits
-          ? texts[place]?.includes(text) || numbers[place]?.some((number) => number.includes(digits))
+        isSearched
+          ? texts[place]?.includes(text) || numbers[place]?.some(isSearched)
           : terms.every((term) => texts[place]?.includes(term)),
       );
     },

@@ -5,9 +5,10 @@ import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import { phonebookAction } from "./demo-phonebook-action";
 import { mountLongList } from "./long-list";
+import { numberDigits, numberSearch } from "./number-search";
 import type { PhonebookMatch, PhonebookMember } from "./phonebook-batches";
 import type { PhonebookReadResult } from "./phonebook-cache";
-import { createPhonebookIndex, digitsOf, type PhonebookEntry, searchedDigits } from "./phonebook-index";
+import { createPhonebookIndex, type PhonebookEntry } from "./phonebook-index";
 import { phonebookSimActions } from "./phonebook-sim-actions";
 
 export interface PhonebookView {
@@ -92,8 +93,8 @@ export async function mountPhonebook({
   let isReading = false;
   let wanted: { isPressed: boolean } | null = null;
   let found: readonly PhonebookEntry[] = [];
-  /** Those of a search for a number. */
-  let digits = "";
+  /** The number that is searched for. */
+  let isSearched: ReturnType<typeof numberSearch> = null;
 
   const isChecking = () => matchContacts !== undefined && (isReading || isMatching);
   const isLive = () => !life.ended && area.isConnected && isCurrent();
@@ -105,7 +106,7 @@ export async function mountPhonebook({
   function row(entry: PhonebookEntry): Markup {
     const { key, name, phones, emails } = entry;
     const { label, status, disabled, member } = phonebookAction(matches, key, isChecking());
-    const meant = digits && phones.find((phone) => digitsOf(phone).includes(digits));
+    const meant = isSearched && phones.find((phone) => isSearched?.(numberDigits(phone)));
     const address = meant || phones[0] || emails[0];
     const off = disabled && html` disabled title="Обновите контакты после восстановления соединения"`;
     return html`<div class="phone-contact${member && " member"}" data-key="${key}"><div><b dir="auto">${name || phones[0] || "Контакт без имени"}</b><span>${address || "Без номера"}</span><small title="${status}">${status}</small>${address && phonebookSimActions(address)}</div><button class="secondary" type="button"${off}>${label}</button></div>`;
@@ -120,7 +121,7 @@ export async function mountPhonebook({
   /** Another search begins at the top; whatever else happens, the reader keeps his place. */
   function filter({ isSearch = false } = {}): void {
     if (!shown || !isLive()) return;
-    digits = searchedDigits(field.value);
+    isSearched = numberSearch(field.value);
     found = book.search(field.value);
     // first the list, which measures the page: any change before it would have the browser lay it out twice
     list.set(found, { isOther: isSearch });

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
-import { html } from "./html";
-import { patchList } from "./keyed-list";
+import { html, type Markup } from "./html";
+import { patchList, reuseRows } from "./keyed-list";
 
 interface Row {
   id: string;
@@ -17,16 +17,18 @@ beforeEach(() => {
 
 const rows = (ids: string): Row[] => [...ids].map((id) => ({ id, text: id }));
 
+function draw({ id, text }: Row): Markup {
+  draws.push(id);
+  return html`<p data-row="${id}"><b>name</b><i>${text}<button></button></i></p>`;
+}
+
 function patch(items: Row[]): boolean {
   return patchList(
     list,
     items,
     "data-row",
     (row) => row.id,
-    (row) => {
-      draws.push(row.id);
-      return html`<p data-row="${row.id}"><b>name</b><i>${row.text}<button></button></i></p>`;
-    },
+    draw,
     (one, other) => one.text === other.text,
   );
 }
@@ -87,6 +89,23 @@ test("a changed row keeps what came to its unchanged parts", () => {
   expect(list.querySelector("i")?.textContent).toBe("new");
   // somebody may stand on it, or be pressing it
   expect(list.querySelector("button")).toBe(button);
+});
+
+test.each([
+  ["another text", "x", true],
+  ["a text that markup writes otherwise", 'x & "y"', false],
+  ["other markup", "", false],
+])("a row given to another item is right: %s", (_, text, isKept) => {
+  patch(rows("ab"));
+  const [row] = list.children;
+  row?.setAttribute("aria-posinset", "1");
+  const items = [{ id: "c", text }, ...rows("b")];
+  reuseRows(list, items, ({ id }) => id, draw);
+  patch(items);
+  expect(list.children[0] === row).toBe(isKept);
+  expect([...list.children].map((child) => child.textContent)).toEqual([`name${text}`, "nameb"]);
+  expect(shown()).toBe("cb");
+  expect(patch(items)).toBe(false);
 });
 
 test("whoever emptied the list meanwhile finds it complete again", () => {

@@ -45,6 +45,45 @@ function takeOver(row: Element, before: Element, fresh: Element): void {
   for (const gone of parts.slice(next)) gone.remove();
 }
 
+/** The values in markup: of attributes, and texts. */
+const valuesIn = /(?<==")[^"]+|(?<=>)[^<]+/g;
+
+/** Changes the values in a row that was drawn from `old` into those of `text`; false: they differ in more than that. */
+function refill(row: Element, old: string, text: string): boolean {
+  // what markup writes otherwise than the page holds it is left to the browser
+  if (text.includes("&") || old.replace(valuesIn, "_") !== text.replace(valuesIn, "_")) return false;
+  const before = old.match(valuesIn) ?? [];
+  const after = text.match(valuesIn) ?? [];
+  const holders: Node[] = [];
+  const nodes = document.createTreeWalker(row, NodeFilter.SHOW_ELEMENT | NodeFilter.SHOW_TEXT);
+  for (let node: Node | null = row; node; node = nodes.nextNode())
+    // others came to the row since
+    for (const holder of node instanceof Element ? node.attributes : [node])
+      if (holder.nodeValue === before[holders.length]) holders.push(holder);
+  if (holders.length < before.length) return false;
+  for (const [index, holder] of holders.entries())
+    if (after[index] !== before[index]) holder.nodeValue = after[index] ?? "";
+  return true;
+}
+
+/**
+ * Gives the rows that stand there to the first `items`, whomever they were drawn for: what all rows have in common the
+ * browser then need not make anew. `patchList` does the rest. Not for rows that somebody stands on or presses.
+ */
+export function reuseRows<Item>(
+  list: Element,
+  items: readonly Item[],
+  key: (item: Item) => string,
+  draw: (item: Item) => Markup,
+): void {
+  for (const [index, row] of [...list.children].slice(0, items.length).entries()) {
+    const item = items[index] as Item;
+    const { text } = draw(item);
+    const old = drawn.get(row);
+    if (old && old.text !== text && refill(row, old.text, text)) drawn.set(row, { id: key(item), item, text });
+  }
+}
+
 /**
  * Makes the children of `list` follow `items`; answers whether anything changed. A row is touched only when its markup
  * changed, and then only in the parts that did; it is moved only when its neighbours changed. So scrolling place, focus,
