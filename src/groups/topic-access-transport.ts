@@ -1,0 +1,252 @@
+import { isRecord, statusOf } from "../kit/records";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import * as offlineStore from "../store/offline-store";
+import { createTopicLease, type TopicLeases } from "./topic-lease";
+import { type AccessWatchOptions, watchTopicAccess } from "./watch-access";
+
+/**
+ * The only way from the topics panel to the server. Each answer says until when its group or topic may be read; what is on
+ * the screen is watched from then on, and nothing is sent into what has ended.
+ */
+
+/** The device's own refusal: it says nothing about what the server has or thinks. */
+export class TransportRefusal extends Error {
+  constructor(
+    readonly status: 400 | 403 | 409,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export type TopicCall = (path: string, body?: Record<string, unknown>) => Promise<unknown>;
+
+export interface TopicTransportOptions {
+  owner: string;
+  group: string;
+  api: TopicCall;
+  /** The screen that asks is still there. */
+  isCurrent: () => boolean;
+  /** Called once: the group can't be read any more. */
+  onRevoked?: () => void;
+  /** A topic on the screen can't be read any more. */
+  onTopicRevoked?: (topic: string) => void;
+  store?: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot" | "offlineIdentity">;
+  clock?: () => number;
+  watch?: (options: AccessWatchOptions) => { close(): void };
+}
+
+const reads = ["/topics", "/topics/messages", "/topics/topic-access"];
+const writes = [
+  ...["/topics/create", "/topics/configure", "/topics/post", "/topics/comment"],
+  ...["configure", "grant", "revoke"].map((name) => `/topics/topic-access/${name}`),
+];
+/** They stand and fall with the access to their topic. */
+const topicCalls = ["/topics/messages", "/topics/post", "/topics/comment"];
+/** A refusal of these says that the access has ended. */
+const decisive = ["/topics", ...topicCalls];
+
+const mostOnScreen = 8;
+const mostAttempts = 4;
+const nowhere = "http://device";
+
+/** The group, or one of its topics. */
+interface Place {
+  leases: TopicLeases;
+  id: string;
+  /** The read whose answer tells of the access to it. */
+  read: string;
+  lose: () => void;
+}
+
+export function createTopicAccessTransport({
+  owner,
+  group,
+  api,
+  isCurrent,
+  onRevoked = () => undefined,
+  onTopicRevoked = () => undefined,
+  store = offlineStore,
+  clock = Date.now,
+  watch = watchTopicAccess,
+}: TopicTransportOptions) {
+  let isClosed = false;
+  let isGroupLost = false;
+  let groupWatch: { close(): void } | null = null;
+  /** The topics on the screen. Another screen is another object. */
+  let view: { topics: string[]; watch?: { close(): void } } = { topics: [] };
+
+  const isHere = () => !isClosed && isCurrent();
+  const query = (fields: Record<string, string>) => new URLSearchParams({ group, ...fields });
+
+  const wholeGroup: Place = {
+    leases: createTopicLease({ store, clock }),
+    id: group,
+    read: `/topics?${query({})}`,
+    lose: loseGroup,
+  };
+  const prefix = `access/per-topic/${JSON.stringify(group)}/`;
+  const topicLeases = createTopicLease({
+    store: {
+      loadSnapshot: (account, path) => store.loadSnapshot(account, prefix + path),
+      updateSnapshot: (account, path, ...change) => store.updateSnapshot(account, prefix + path, ...change),
+    },
+    clock,
+  });
+  function placeOf(topic: unknown): Place {
+    if (typeof topic !== "string" || !/^[^\u0000-\u001f\u007f]{1,100}$/.test(topic))
+      throw new TransportRefusal(400, "Неверная тема");
+    return {
+      leases: topicLeases,
+      id: topic,
+      read: `/topics/messages?${query({ topic })}`,
+      lose: () => loseTopic(topic),
+    };
+  }
+
+  const changed = () => new TransportRefusal(409, "Аккаунт или переписка изменились");
+  async function begin(): Promise<number> {
+    const identity = isHere() ? await captureIdentity(store, owner) : null;
+    if (!identity || !isHere()) throw changed();
+    return identity.epoch;
+  }
+  async function needSame(epoch: number): Promise<void> {
+    if (!isHere() || !(await isCurrentIdentity(store, { owner, epoch })) || !isHere()) throw changed();
+  }
+
+  function show(topics: string[]): typeof view {
+    view.watch?.close();
+    view = { topics };
+    return view;
+  }
+
+  function loseGroup(): void {
+    groupWatch?.close();
+    groupWatch = null;
+    show([]);
+    if (!isHere() || isGroupLost) return;
+    isGroupLost = true;
+    onRevoked();
+  }
+
+  function loseTopic(topic: string): void {
+    if (!view.topics.includes(topic)) return;
+    show([]);
+    if (isHere()) onTopicRevoked(topic);
+  }
+
+  /** A clock that went back closes nothing before the server was asked. */
+  async function allows({ leases, id, read }: Place, epoch: number): Promise<boolean> {
+    const state = await leases.look(owner, id, epoch);
+    if (state !== "clock changed") return state === "open";
+    await request(read).catch(() => undefined);
+    return leases.allowed(owner, id, epoch);
+  }
+
+  function watchGroup(): void {
+    isGroupLost = false;
+    groupWatch ??= watch({ check, revoke: loseGroup, isCurrent: isHere });
+  }
+
+  /** Sends it, and closes the place that the server refuses. */
+  async function send(place: Place, path: string, body: Record<string, unknown> | undefined, epoch: number) {
+    const captured = await place.leases.capture(owner, place.id);
+    await needSame(epoch);
+    const reply = await api(path, body).catch(async (error: unknown) => {
+      const isRefused = statusOf(error) === 403 && isHere() && decisive.includes(new URL(path, nowhere).pathname);
+      if (isRefused && (await place.leases.revoke(owner, captured, epoch))) place.lose();
+      throw error;
+    });
+    await needSame(epoch);
+    return { captured, reply };
+  }
+
+  async function readPlace(place: Place, path: string, epoch: number): Promise<unknown> {
+    // whoever opens two things quickly, or has two windows, reads the same twice: the slower answer asks once more
+    for (let attempt = 0; attempt < mostAttempts; attempt += 1) {
+      const { captured, reply } = await send(place, path, undefined, epoch);
+      const access = isRecord(reply) ? reply.access : null;
+      if (!(await place.leases.save(owner, captured, access, epoch))) {
+        await needSame(epoch);
+        continue;
+      }
+      if (!(await place.leases.allowed(owner, place.id, epoch))) {
+        place.lose();
+        throw new TransportRefusal(403, "Срок доступа закончился");
+      }
+      if (place === wholeGroup) watchGroup();
+      return reply;
+    }
+    throw new TransportRefusal(409, "Срок изменился во время загрузки. Повторите проверку");
+  }
+
+  /** Answers as the server does. */
+  async function request(path: string, body?: Record<string, unknown>): Promise<unknown> {
+    const { origin, pathname, searchParams } = new URL(path, nowhere);
+    const isRead = body === undefined;
+    const fields = body ?? Object.fromEntries(searchParams);
+    if (origin !== nowhere || !(isRead ? reads : writes).includes(pathname) || fields.group !== group)
+      throw new TransportRefusal(400, "Неверный адрес темы");
+    const epoch = await begin();
+    if (!isRead && !(await allows(wholeGroup, epoch))) {
+      loseGroup();
+      throw new TransportRefusal(403, "Срок доступа закончился. Подтвердите продление на сервере");
+    }
+    const isTopicCall = topicCalls.includes(pathname);
+    const place = isTopicCall ? placeOf(fields.topic) : wholeGroup;
+    if (isRead && pathname !== "/topics/topic-access") return readPlace(place, path, epoch);
+    if (isTopicCall) {
+      for (const topic of new Set([place.id, ...view.topics])) {
+        if (await allows(placeOf(topic), epoch)) continue;
+        loseTopic(topic);
+        throw new TransportRefusal(403, "Срок доступа к теме закончился");
+      }
+    }
+    return (await send(place, path, body, epoch)).reply;
+  }
+
+  async function check(): Promise<boolean> {
+    return isHere() && allows(wholeGroup, await begin());
+  }
+
+  return {
+    request,
+    check,
+
+    /** Both the group and this topic can be read. */
+    async checkTopic(topic: string): Promise<boolean> {
+      const place = placeOf(topic);
+      return (await check()) && allows(place, await begin());
+    },
+
+    /** These are on the screen now. None: the screen changes. */
+    watchTopics(ids: readonly string[]): void {
+      if (!Array.isArray(ids) || ids.length > mostOnScreen) throw new TransportRefusal(400, "Неверные темы");
+      const places = [...new Set(ids)].map(placeOf);
+      const shown = show(places.map(({ id }) => id));
+      if (places.length === 0 || !isHere()) return;
+      let lost: Place | undefined;
+      shown.watch = watch({
+        isCurrent: () => isHere() && view === shown,
+        async check() {
+          const epoch = await begin();
+          for (const place of places) {
+            if (await allows(place, epoch)) continue;
+            lost = place;
+            return false;
+          }
+          return true;
+        },
+        revoke: () => lost?.lose(),
+      });
+    },
+
+    close(): void {
+      isClosed = true;
+      groupWatch?.close();
+      show([]);
+    },
+  };
+}
+
+export type TopicAccessTransport = ReturnType<typeof createTopicAccessTransport>;
