@@ -38,6 +38,13 @@ const first: ChatMenuEntry[] = [
     isFor: ({ scope, format, owner }, account) => scope === "group" && format === "Канал" && owner === account,
     run: ({ app, row }) => app.press({ channelPublisher: row.id }),
   },
+  {
+    action: "topics",
+    icon: "note",
+    label: "Темы и материалы",
+    isFor: ({ scope }) => scope === "group",
+    run: ({ app, row }) => app.press({ groupTopics: row.id }),
+  },
   mediaEntry,
   searchEntry,
   {

@@ -34,6 +34,12 @@ export function date(ms: number): string {
   return `${day.getDate()} ${shortMonths[day.getMonth()]}, ${clock(ms)}`;
 }
 
+/** "3 янв. 2025 г., 09:05" */
+export function dateWithYear(ms: number): string {
+  const day = new Date(ms);
+  return `${day.getDate()} ${shortMonths[day.getMonth()]} ${day.getFullYear()} г., ${clock(ms)}`;
+}
+
 /** "пятница, 3 января 2025 г. в 09:05" */
 export function fullDate(ms: number): string {
   const day = new Date(ms);

@@ -70,6 +70,7 @@ export const sections = [
     style: "storage-settings",
     load: () => import("../offline/offline-storage-settings"),
   }),
+  section({ actions: ["groupTopics"], style: "group-topics", load: () => import("../groups/group-topics-panel") }),
   section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
   section({ early: true, load: () => import("../account/account-tools") }),
   // a phone brings its own

@@ -1,0 +1,101 @@
+import { claimDevice } from "../chats/thread-device";
+import { openPanel } from "../forms/panel";
+import { dateWithYear } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+import { createTopicAccessTransport } from "./topic-access-transport";
+import type { TopicGroup } from "./topic-records";
+import { mountTopics, type TopicsView } from "./topics-view";
+
+/** The topics of a group, in the one dialog: from its conversation, and from the page of a forum. */
+
+/** As its member knows it. */
+async function describe({ state, api }: App, id: string, owner: string): Promise<TopicGroup> {
+  const row = state.chats.find((chat) => chat.id === id);
+  if (row) return { id, title: row.name, owner: row.owner ?? "", format: row.format ?? "" };
+  // whoever has just joined may not have it in the list yet
+  const reply = await api(`group-info?${new URLSearchParams({ scope: "group", target: id })}`, undefined, owner);
+  const group = isRecord(reply) && isRecord(reply.group) ? reply.group : {};
+  return { id, title: textOf(group.title), owner: textOf(group.owner), format: textOf(group.format) };
+}
+
+export async function openGroupTopicsPanel(app: App, id: string): Promise<void> {
+  const { state, api, notice } = app;
+  const owner = app.getOwner();
+  const isThere = () => id === (state.route === "chats" ? state.chat : state.group);
+  if (!owner || !isThere()) return;
+
+  const panel = openPanel(app, {
+    title: "Темы группы",
+    owner,
+    isThere,
+    content: html`<p class="term" role="status" data-icon="term" hidden></p>
+      <div class="panel" role="region" aria-label="Темы группы" tabindex="-1"></div>`,
+  });
+  const term = panel.root.querySelector("p") as HTMLElement;
+  const root = panel.root.querySelector("div") as HTMLElement;
+  let isOver = false;
+  let view: TopicsView | undefined;
+  const isCurrent = () => !isOver && panel.isCurrent();
+
+  function tell(text: string, more?: Markup): void {
+    fill(root, html`<div class="empty" role="alert"><p>${text}</p>${more}</div>`);
+  }
+
+  function tellTerm(until: number | null): void {
+    const text = `Доступ к материалам до ${dateWithYear(until ?? 0)}. Для продления обратитесь к владельцу группы.`;
+    term.hidden = until === null;
+    term.replaceChildren(until === null ? "" : text);
+  }
+
+  const transport = createTopicAccessTransport({
+    owner,
+    group: id,
+    isCurrent,
+    api: (path, body) => api(`group-topics${path.slice("/topics".length)}`, body, owner),
+    onTopicRevoked: () => void showList(),
+    onRevoked() {
+      isOver = true;
+      transport.close();
+      tellTerm(null);
+      tell("Срок доступа закончился или доступ отозван. Подтвердите продление на сервере.");
+    },
+  });
+  panel.life.own(transport.close);
+
+  /** What stood there is gone at once: the list takes its time. */
+  async function showList(): Promise<void> {
+    tellTerm(null);
+    fill(root, html`<p class="hint" role="status">Открываем темы…</p>`);
+    try {
+      view ??= await mountView(panel.owner);
+      await view.showList();
+    } catch (error) {
+      if (!isCurrent()) return;
+      tell(messageOf(error), html`<button class="secondary" type="button">Повторить</button>`);
+      const button = root.querySelector("button");
+      if (button) button.onclick = showList;
+    }
+  }
+
+  async function mountView(owner: string): Promise<TopicsView> {
+    const group = await describe(app, id, owner);
+    await claimDevice(offlineStore, app, owner);
+    return mountTopics({
+      ...{ root, group, owner, notice, isCurrent },
+      api: transport.request,
+      onShown(topics, until) {
+        transport.watchTopics(topics);
+        tellTerm(until);
+      },
+    });
+  }
+
+  await showList();
+}
+
+export const openSection = (app: App) => ({
+  actions: { groupTopics: (group: string) => openGroupTopicsPanel(app, group) },
+});

@@ -1,0 +1,61 @@
+import { watchCutText } from "../chats/cut-text-notice";
+import { elementOf, html } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import { type ComposedMessage, openDemoGroupCompose } from "./demo-group-compose";
+import type { TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
+
+/** The field for the next message of a topic, or for a question about one of its materials. */
+export async function topicComposer(
+  page: TopicsPage,
+  place: TopicPlace & { topic: string },
+  messages: TopicMessage[],
+): Promise<HTMLFormElement> {
+  const { owner, group, api, tell } = page;
+  const { topic, source: sourceMessage = null } = place;
+  const draft = await openDemoGroupCompose({ owner, group: group.id, topic, sourceMessage });
+  const { id: waiting, body: text, pending } = draft.value;
+  // its answer was lost, and there it stands
+  if (pending && messages.some(({ id }) => id === waiting)) await draft.submit(text, async () => undefined);
+
+  const label = sourceMessage ? "Вопрос к выбранному материалу" : "Сообщение";
+  const form = elementOf(
+    html`<form data-draft><textarea name="body" rows="1" required maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
+${draft.value.body}</textarea><button type="submit"></button></form>`,
+  ) as HTMLFormElement;
+  const field = form.querySelector("textarea") as HTMLTextAreaElement;
+  const submit = form.querySelector("button") as HTMLButtonElement;
+
+  function settle(isSending = false): void {
+    const isWaiting = draft.value.pending === true;
+    field.readOnly = isWaiting || isSending;
+    submit.ariaDisabled = isSending ? "true" : null;
+    submit.textContent = isWaiting ? "Проверить отправку" : "Отправить";
+    // what has to be checked says so in words, not by an arrow
+    if (!isSending) form.classList.toggle("message-form", !isWaiting);
+  }
+  settle();
+
+  async function send({ id, body }: ComposedMessage): Promise<void> {
+    const path = sourceMessage ? "/topics/comment" : "/topics/post";
+    const reply = await api(path, { group: group.id, topic, sourceMessage, id, body });
+    const wanted = { ok: true, id, topicId: topic, sourceMessage };
+    const isConfirmed = isRecord(reply) && Object.entries(wanted).every(([name, value]) => reply[name] === value);
+    if (!isConfirmed) throw new Error("Сервер не подтвердил сообщение");
+  }
+
+  watchCutText(field, page.notice);
+  field.oninput = () => {
+    if (page.isCurrent()) draft.save(field.value).catch((error: unknown) => tell(messageOf(error)));
+  };
+  // the keyboard stays open for the next message
+  submit.onmousedown = (event) => event.preventDefault();
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    if (!field.value.trim() || !page.isCurrent()) return;
+    const sending = page.send(() => draft.submit(field.value, send), place);
+    settle(true);
+    await sending;
+    settle();
+  };
+  return form;
+}

@@ -1,0 +1,115 @@
+import { isRecord, textOf } from "../kit/records";
+import type { TopicCall } from "./topic-access-transport";
+
+/** A group's topics as the server gives them to one member. */
+
+export interface TopicAccess {
+  /** Open only by the owner's permission. */
+  restricted: boolean;
+  canRead: boolean;
+  /** Also where otherwise only the owner writes. */
+  canPublish: boolean;
+  /** The access to the topic ends soon. */
+  reminder?: { kind: "3days" | "1day"; expiresAt: number };
+}
+
+export interface GroupTopic {
+  id: string;
+  title: string;
+  kind: "materials" | "discussion";
+  /** Members only read. */
+  closed: boolean;
+  /** Where the questions about its materials go. */
+  comments_topic: string | null;
+  access: TopicAccess;
+}
+
+export interface TopicMessage {
+  id: string;
+  sender: string;
+  sender_name: string;
+  body: string;
+  /** The material that is asked about, and its topic. */
+  source_message: string | null;
+  source_topic: string | null;
+}
+
+export interface TopicGroup {
+  id: string;
+  title: string;
+  owner: string;
+  format: string;
+}
+
+/** Where one is in the panel. Without a topic it is the list. */
+export interface TopicPlace {
+  topic?: string;
+  /** The topic whose materials are discussed here. */
+  parent?: string;
+  /** The material that is asked about. */
+  source?: string;
+  /** The material that one has come back to. */
+  highlighted?: string;
+}
+
+/** One page of the panel: what it may do for as long as it stands there. */
+export interface TopicsPage {
+  group: TopicGroup;
+  owner: string;
+  isManager: boolean;
+  api: TopicCall;
+  isCurrent(): boolean;
+  tell(text: string): void;
+  notice(text: string): void;
+  /** One thing at a time; then the panel goes on to `next`. A failure stands in the status line. */
+  send(work: () => Promise<unknown>, next: TopicPlace): Promise<void>;
+}
+
+function readReminder(value: unknown): TopicAccess["reminder"] {
+  const { kind, expiresAt } = isRecord(value) ? value : {};
+  const isKnown = kind === "3days" || kind === "1day";
+  return isKnown && Number.isSafeInteger(expiresAt) ? { kind, expiresAt: Number(expiresAt) } : undefined;
+}
+
+function readTopic(value: unknown): GroupTopic[] {
+  if (!isRecord(value) || !textOf(value.id)) return [];
+  const access = isRecord(value.access) ? value.access : {};
+  return [
+    {
+      id: textOf(value.id),
+      title: textOf(value.title),
+      kind: value.kind === "discussion" ? "discussion" : "materials",
+      closed: Boolean(value.closed),
+      comments_topic: textOf(value.comments_topic) || null,
+      access: {
+        restricted: access.restricted === true,
+        canRead: access.canRead === true,
+        canPublish: access.canPublish === true,
+        reminder: readReminder(access.reminder),
+      },
+    },
+  ];
+}
+
+function readMessage(value: unknown): TopicMessage[] {
+  if (!isRecord(value) || !textOf(value.id)) return [];
+  const { id, sender, sender_name, body, source_message, source_topic } = value;
+  return [
+    {
+      ...{ id: textOf(id), sender: textOf(sender), sender_name: textOf(sender_name), body: textOf(body) },
+      ...{ source_message: textOf(source_message) || null, source_topic: textOf(source_topic) || null },
+    },
+  ];
+}
+
+function listOf(reply: unknown, name: string): unknown[] {
+  const list = isRecord(reply) ? reply[name] : null;
+  if (!Array.isArray(list)) throw new Error("Не удалось загрузить данные");
+  return list;
+}
+
+export const readTopics = async (api: TopicCall, group: string): Promise<GroupTopic[]> =>
+  listOf(await api(`/topics?${new URLSearchParams({ group })}`), "topics").flatMap(readTopic);
+
+export const readTopicMessages = async (api: TopicCall, group: string, topic: string): Promise<TopicMessage[]> =>
+  listOf(await api(`/topics/messages?${new URLSearchParams({ group, topic })}`), "messages").flatMap(readMessage);

@@ -1,0 +1,32 @@
+import { elementOf, html } from "../kit/html";
+import type { GroupTopic, TopicsPage } from "./topic-records";
+
+/** What the owner decides about a topic: who writes in it, and where its materials are asked about. */
+export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
+  const discussions = topics.filter(({ id, kind }) => kind === "discussion" && id !== topic.id);
+  const isChosen = (id: string) => id === topic.comments_topic && html` selected`;
+  // two discussions that lead to each other would both be gone from the list
+  const choice =
+    topic.kind === "materials" &&
+    html`<label>Обсуждение для вопросов<select name="comments"><option value="">Комментарии отключены</option>${discussions.map(
+      ({ id, title }) => html`<option value="${id}"${isChosen(id)}>${title}</option>`,
+    )}</select></label>`;
+  const settings = elementOf(
+    html`<details><summary>Настройки темы</summary><form><label><input type="checkbox" name="closed"${
+      topic.closed && html` checked`
+    }><span>Только чтение для участников</span></label>${choice}<button class="secondary" type="submit">Сохранить настройки темы</button></form></details>`,
+  );
+  const form = settings.querySelector("form") as HTMLFormElement;
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    const fields = new FormData(form);
+    const chosen = { closed: fields.has("closed"), commentsTopic: String(fields.get("comments") ?? "") || null };
+    const saving = send(() => api("/topics/configure", { group: group.id, topic: topic.id, ...chosen }), {
+      topic: topic.id,
+    });
+    form.inert = true;
+    await saving;
+    form.inert = false;
+  };
+  return settings;
+}

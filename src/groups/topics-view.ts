@@ -1,0 +1,117 @@
+import { elementOf, html } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { TopicCall } from "./topic-access-transport";
+import { topicListPage } from "./topic-list-page";
+import { type DrawnPage, topicPage } from "./topic-page";
+import { pressedPlace } from "./topic-place";
+import { readTopicMessages, readTopics, type TopicGroup, type TopicPlace, type TopicsPage } from "./topic-records";
+
+export interface TopicsViewOptions {
+  root: HTMLElement;
+  group: TopicGroup;
+  owner: string;
+  api: TopicCall;
+  notice: (text: string) => void;
+  isCurrent: () => boolean;
+  /** These topics are on the screen from now on, and may be read until then: ms by the server's clock, null without end. */
+  onShown: (topics: string[], until: number | null) => void;
+}
+
+export interface TopicsView {
+  /** Begins anew, whatever was on the screen or on its way. */
+  showList(): Promise<void>;
+}
+
+function endOf(reply: unknown): number {
+  const { expiresAt } = isRecord(reply) && isRecord(reply.access) ? reply.access : {};
+  return typeof expiresAt === "number" && expiresAt > 0 ? expiresAt : Number.POSITIVE_INFINITY;
+}
+
+/** The pages of the topics panel. Only the page that was asked for last is drawn. */
+export function mountTopics({ root, group, owner, api, notice, isCurrent, onShown }: TopicsViewOptions): TopicsView {
+  const tickets = createTickets();
+  const status = elementOf(html`<p class="form-error error" role="status"></p>`);
+  const isManager = group.owner === owner;
+  let shown: TopicsPage | null = null;
+  /** The page that has something on its way. */
+  let sending: TopicsPage | null = null;
+
+  const tell = (text: string) => status.replaceChildren(text);
+
+  function newPage(): TopicsPage {
+    const page: TopicsPage = {
+      ...{ group, owner, isManager, api, notice },
+      isCurrent: () => isCurrent() && shown === page,
+      tell: (text) => page.isCurrent() && tell(text),
+      async send(work, next) {
+        if (sending === page || !page.isCurrent()) return;
+        sending = page;
+        tell("");
+        const failure = await work().then(() => null, messageOf);
+        if (sending === page) sending = null;
+        if (!page.isCurrent()) return;
+        if (failure) return tell(failure);
+        await navigate(next).catch((error: unknown) => page.tell(messageOf(error)));
+      },
+    };
+    return page;
+  }
+
+  async function draw(page: TopicsPage, place: TopicPlace): Promise<DrawnPage & { until: number }> {
+    const { topic, parent } = place;
+    let until = Number.POSITIVE_INFINITY;
+    const ask: TopicCall = async (path) => {
+      const reply = await api(path);
+      until = Math.min(until, endOf(reply));
+      return reply;
+    };
+    const read = async (id?: string) => (id ? readTopicMessages(ask, group.id, id) : []);
+    // on a slow line everything comes at once
+    const [messages, materials] = [read(topic), read(parent)];
+    for (const reading of [messages, materials]) reading.catch(() => undefined);
+    const topics = await readTopics(ask, group.id);
+    const drawn: DrawnPage = topic
+      ? await topicPage(page, { topics, place: { ...place, topic }, messages, materials })
+      : { parts: await topicListPage(page, topics), topics: [] };
+    return { ...drawn, until };
+  }
+
+  /** What stands there stays until the new page is whole. */
+  async function navigate(place: TopicPlace): Promise<void> {
+    if (!isCurrent()) return;
+    const ticket = tickets.take();
+    const page = newPage();
+    const drawn = await draw(page, place).catch((error: unknown) => {
+      if (ticket.isCurrent()) throw error;
+    });
+    if (!drawn || !ticket.isCurrent() || !isCurrent()) return;
+    const focused = root.contains(document.activeElement) ? document.activeElement : null;
+    const isWriting = focused?.tagName === "TEXTAREA";
+    shown = page;
+    tell("");
+    root.replaceChildren(elementOf(html`<h3 class="unseen">${group.title}</h3>`), status, ...drawn.parts);
+    onShown(drawn.topics, Number.isFinite(drawn.until) ? drawn.until : null);
+    // the pressed button has gone; whoever is writing goes on
+    if (focused) ((isWriting && root.querySelector("textarea")) || root).focus({ preventScroll: true });
+    const last = isWriting || drawn.isTalk ? [...root.querySelectorAll(".entry")].at(-1) : null;
+    const start = root.querySelector("[data-highlighted]") ?? last;
+    if (start) start.scrollIntoView({ block: "center" });
+    else root.closest("dialog")?.scrollTo(0, 0);
+  }
+
+  root.onclick = async ({ target }) => {
+    const { button, place } = pressedPlace(target) ?? {};
+    if (!button || !place || button.ariaDisabled || (sending && sending === shown)) return;
+    button.ariaDisabled = "true";
+    await navigate(place).catch((error: unknown) => isCurrent() && tell(messageOf(error)));
+    button.ariaDisabled = null;
+  };
+
+  return {
+    showList() {
+      shown = null;
+      return navigate({});
+    },
+  };
+}
