@@ -27,6 +27,21 @@ export const emptyTerritory: ProfileTerritory = {
   active: true,
 };
 
+/** Suggestions: any other country can be written. */
+export const countryNames =
+  "Россия, Беларусь, Казахстан, Кыргызстан, Армения, Азербайджан, Грузия, Узбекистан, Таджикистан, Турция, ОАЭ, Китай, Индия, Таиланд, Германия, Франция, Италия, Испания, Великобритания, США, Канада, Украина, Молдова, Израиль".split(
+    ", ",
+  );
+
+/** Stored cities may carry their country in front, even several times. */
+export function territoryCity({ country, city }: Pick<ProfileTerritory, "country" | "city">): string {
+  if (city === "Весь мир") return "";
+  const prefix = `${country} · `;
+  let name = city;
+  while (country && name.startsWith(prefix)) name = name.slice(prefix.length);
+  return name;
+}
+
 /** What POST /api/profile takes. */
 export interface ProfileSaveRequest extends Omit<OwnProfile, "roles" | "territories" | "invite_allow"> {
   roles: string[];

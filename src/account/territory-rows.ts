@@ -1,29 +1,15 @@
 import { FieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
-import type { ProfileTerritory } from "./own-profile";
+import { countryNames, type ProfileTerritory, territoryCity } from "./own-profile";
 
 /** The rows of the profile form in which people say where they work. */
 
 const mostTerritories = 20;
 const mostDistricts = 30;
 
-const countries =
-  "Россия, Беларусь, Казахстан, Кыргызстан, Армения, Азербайджан, Грузия, Узбекистан, Таджикистан, Турция, ОАЭ, Китай, Индия, Таиланд, Германия, Франция, Италия, Испания, Великобритания, США, Канада, Украина, Молдова, Израиль".split(
-    ", ",
-  );
-
 /** One list of suggestions serves all rows. */
 export const countryList = (): Markup =>
-  html`<datalist id="territoryCountries">${countries.map((name) => html`<option value="${name}"></option>`)}</datalist>`;
-
-/** Stored cities may carry their country in front, even several times. */
-export function territoryCity({ country, city }: Pick<ProfileTerritory, "country" | "city">): string {
-  if (city === "Весь мир") return "";
-  const prefix = `${country} · `;
-  let name = city;
-  while (country && name.startsWith(prefix)) name = name.slice(prefix.length);
-  return name;
-}
+  html`<datalist id="territoryCountries">${countryNames.map((name) => html`<option value="${name}"></option>`)}</datalist>`;
 
 const districtRow = (name: string): Markup => html`<div class="district-row">
   <label><input class="territory-district" autocomplete="off" aria-label="Район" placeholder="Район" maxlength="100" value="${name}"></label>

@@ -54,6 +54,7 @@ const entries: ChatMenuEntry[] = [
     isHarmful: true,
     run: ({ app, row }) => app.press({ block: row.peer ?? "" }),
   },
+  { action: "group", icon: "groups", label: "Создать группу", run: ({ app }) => app.press({ createGroup: "" }) },
 ];
 
 export function chatPreferences(menu: ChatMenu): void {

@@ -116,6 +116,12 @@ const second: ChatMenuEntry[] = [
     },
   },
   {
+    action: "group",
+    icon: "groups",
+    label: "Новая группа",
+    run: ({ app }) => app.press({ createGroup: "" }),
+  },
+  {
     action: "export",
     icon: "file",
     label: "Экспорт чата",

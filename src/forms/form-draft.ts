@@ -4,7 +4,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
-import { createTextDraftStore, type DraftDevice, type TextDraft } from "../store/draft-store";
+import { createTextDraftStore, DraftConflictError, type DraftDevice, type TextDraft } from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -25,12 +25,7 @@ export function sendingFailure(error: unknown): "unknown" | "refused" | "taken" 
   return status >= 400 && status < 500 && ![401, 408, 409, 429].includes(status) ? "refused" : "unknown";
 }
 
-export interface FormValue {
-  /** Of a form that freezes: it is on its way, or may be on the server already. */
-  pending?: boolean;
-}
-
-export interface FormDraftOptions<Value extends FormValue> {
+export interface FormDraftOptions<Value extends object> {
   owner: string;
   scope: ChatScope;
   /** Names the form apart from every conversation: no message is ever sent from it. */
@@ -41,7 +36,10 @@ export interface FormDraftOptions<Value extends FormValue> {
   read: (value: unknown) => Value;
   /** The same content under a new id. */
   renew: (value: Value) => Value;
-  /** Once sent, the form must not change until the server has answered for it, also after a reload. */
+  /**
+   * Once sent, the form must not change until the server has answered for it, also after a reload: its value then carries
+   * `pending`.
+   */
   freezes?: boolean;
   /** The form is still on the screen. */
   isCurrent?: () => boolean;
@@ -57,10 +55,21 @@ export interface FormVersion<Value> {
   isCurrent: boolean;
 }
 
+/** What is no JSON reads as nothing, and `read` says so in words. */
+function jsonOf(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+const isPending = (value: object | null): boolean => value !== null && "pending" in value && value.pending === true;
+
 const checkFirst = "Сначала проверьте прежнюю отправку";
 
 /** Fails when the account has changed, or when what is stored can't be read. */
-export async function openFormDraft<Value extends FormValue>({
+export async function openFormDraft<Value extends object>({
   owner,
   scope,
   target,
@@ -83,7 +92,7 @@ export async function openFormDraft<Value extends FormValue>({
     if (!isCurrent() || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
   }
 
-  const parsed = ({ body }: TextDraft): Value | null => (body ? read(JSON.parse(body)) : null);
+  const parsed = ({ body }: TextDraft): Value | null => (body ? read(jsonOf(body)) : null);
   function readable(draft: TextDraft): Value | null {
     try {
       return parsed(draft);
@@ -96,6 +105,8 @@ export async function openFormDraft<Value extends FormValue>({
   await needAccount();
   /** As this form has last stored or read it. */
   let kept = { body: stored?.body ?? "", revision: stored?.revision ?? "", value: stored && parsed(stored) };
+  /** The text that was kept as a version beside another window's. */
+  let conflict: { body: string; error: DraftConflictError } | undefined;
   /** How the newest change has ended. */
   let newest: Promise<unknown> = Promise.resolve();
 
@@ -112,8 +123,13 @@ export async function openFormDraft<Value extends FormValue>({
   async function write(next: Value): Promise<Value> {
     const body = JSON.stringify(next);
     if (body === kept.body) return next;
+    // its copy stands already, and somebody may just be choosing it
+    if (body === conflict?.body) throw conflict.error;
     const revision = uuid();
-    await drafts.save(owner, scope, target, body, revision, epoch);
+    await drafts.save(owner, scope, target, body, revision, epoch).catch((error: unknown) => {
+      if (error instanceof DraftConflictError) conflict = { body, error };
+      throw error;
+    });
     kept = { body, revision, value: next };
     return next;
   }
@@ -122,7 +138,7 @@ export async function openFormDraft<Value extends FormValue>({
 
   /** What waits for its answer is given again as it was, or not at all. */
   async function writeAs(pending: boolean, next: Value): Promise<Value> {
-    const isWaiting = kept.value?.pending === true;
+    const isWaiting = isPending(kept.value);
     const value = frozen(read(next), isWaiting || pending);
     if (isWaiting && !sameData(value, kept.value)) throw new Error(checkFirst);
     return isWaiting ? value : write(value);
@@ -173,9 +189,10 @@ export async function openFormDraft<Value extends FormValue>({
         const chosen = [current, ...(current?.conflicts ?? [])].find((draft) => draft?.revision === revision);
         const value = chosen && parsed(chosen);
         if (!current || !value) throw new Error("Версия недоступна");
-        if (value.pending || readable(current)?.pending) throw new Error(checkFirst);
+        if (isPending(value) || isPending(readable(current))) throw new Error(checkFirst);
         const view = await drafts.restore(owner, scope, target, revision, expected ?? current.revision, epoch);
         kept = { body: view.body, revision: view.revision, value };
+        conflict = undefined;
         return value;
       }),
 
@@ -206,4 +223,4 @@ export async function openFormDraft<Value extends FormValue>({
   };
 }
 
-export type FormDraft<Value extends FormValue> = Awaited<ReturnType<typeof openFormDraft<Value>>>;
+export type FormDraft<Value extends object> = Awaited<ReturnType<typeof openFormDraft<Value>>>;

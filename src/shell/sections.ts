@@ -43,6 +43,7 @@ export const sections = [
     load: () => import("../account/privacy-lists"),
   }),
   section({ actions: ["channelPublisher"], load: () => import("../groups/channel-publication-opener") }),
+  section({ actions: ["createGroup"], style: "group-create", load: () => import("../groups/group-create") }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({
     early: true,

@@ -1,0 +1,81 @@
+import { needOwner } from "../account/need-owner";
+import { createProfileNeed } from "../account/profile-need";
+import { createFormRun } from "../forms/form-run";
+import { openPanel } from "../forms/panel";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import type { App, OwnProfile } from "../shell/app";
+import { bindGroupCreateDraft, type GroupForm } from "./group-create-draft";
+import { bindGroupDraftVersions } from "./group-draft-versions";
+import { bindLocationFields, locationFields } from "./location-fields";
+
+/** «Создать сообщество»: the form, sent once whatever happens to it on the way. */
+
+const radiusFields = html`<p class="hint">Если точка не выбрана, ограничение по радиусу не применяется.</p>
+  <button class="text-button" type="button" data-no-point>Не ограничивать по месту</button><p class="hint" role="status" data-place-status></p>
+  <label>Радиус от выбранной точки, км<input name="radius" type="number" min="0.1" max="20000" step="0.1" value="5" autocomplete="off"></label>`;
+
+const groupForm = (profile: OwnProfile | null): Markup => html`<form id="groupForm" data-draft>
+  <input type="hidden" name="requestId" value="${uuid()}">
+  <label>Название<input name="title" required maxlength="120" autocomplete="off"></label>
+  <label>Тема / направление<input name="topic" required maxlength="100" autocomplete="off" placeholder="Косметология, автомобили, команда компании"></label>
+  <label>Формат<select name="format" autocomplete="off"><option>Чат</option><option>Форум</option><option>Канал</option></select></label>
+  <label>Доступ<select name="access" autocomplete="off"><option value="closed">Закрытая — заявка и ручное одобрение</option><option value="open">Открытая — вступление без одобрения</option></select></label>
+  <label>Описание<textarea name="description" required maxlength="2000" rows="3" autocomplete="off"></textarea></label>
+  <label>Правила вступления и общения<textarea name="rules" maxlength="2000" rows="2" autocomplete="off" placeholder="Кого вы принимаете в группу"></textarea></label>
+  ${locationFields(profile, radiusFields)}
+  <p class="hint">В закрытой группе создатель одобряет заявки; в открытую вступают без одобрения. Название «профессиональная» само по себе не подтверждает квалификацию участников.</p>
+  <p class="form-error" role="alert"></p>
+  <button type="submit" disabled>Создать сообщество</button>
+  <p class="hint" role="status" data-draft-status></p></form>`;
+
+function bindNoPoint(form: HTMLFormElement): void {
+  (form.querySelector("[data-no-point]") as HTMLButtonElement).onclick = () => {
+    for (const name of ["lat", "lng"]) (form.elements.namedItem(name) as HTMLInputElement).value = "";
+    form.dispatchEvent(new Event("input", { bubbles: true }));
+    (form.querySelector("[data-place-status]") as HTMLElement).textContent = "Ограничение по точке и радиусу выключено";
+  };
+}
+
+const numberOf = (text = ""): number | null => (text === "" ? null : Number(text));
+
+const requestOf = ({ lat, lng, ...texts }: GroupForm) => ({ ...texts, lat: numberOf(lat), lng: numberOf(lng) });
+
+export function openSection(app: App) {
+  const { needProfile } = createProfileNeed(app);
+
+  async function createGroup(): Promise<void> {
+    const owner = needOwner(app);
+    if (!needProfile()) return;
+    const panel = openPanel(app, {
+      title: "Создать сообщество",
+      content: groupForm(app.state.me?.profile ?? null),
+      owner,
+    });
+    const form = panel.root.querySelector("#groupForm") as HTMLFormElement;
+    const status = form.querySelector("[data-draft-status]") as HTMLElement;
+    const tell = (text: string) => {
+      status.textContent = text;
+    };
+    bindLocationFields(form, app);
+    bindNoPoint(form);
+    const draft = await bindGroupCreateDraft(form, { owner, isCurrent: panel.isCurrent, tell }).catch(
+      (error: unknown) => {
+        if (panel.isCurrent()) tell(messageOf(error));
+      },
+    );
+    if (!draft || !panel.isCurrent()) return;
+    bindGroupDraftVersions(form, draft, panel.isCurrent);
+    createFormRun(app.notice)("#groupForm", async () => {
+      const reply = await draft.submit((values) => app.api("groups", requestOf(values), owner));
+      if (!panel.isCurrent()) return;
+      panel.close();
+      const id = isRecord(reply) && typeof reply.id === "string" ? reply.id : null;
+      await app.route("chats", id ? { chat: id } : { openList: true });
+    });
+    (form.querySelector("[type=submit]") as HTMLButtonElement).disabled = false;
+  }
+
+  return { actions: { createGroup } };
+}

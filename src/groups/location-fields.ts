@@ -1,0 +1,68 @@
+import { countryNames, type ProfileTerritory, readTerritories, territoryCity } from "../account/own-profile";
+import { html, type Markup } from "../kit/html";
+import type { App, OwnProfile } from "../shell/app";
+
+/** Where something is: a place in words, and if one likes a point on the earth. */
+
+const activeTerritories = (profile: OwnProfile | null): ProfileTerritory[] =>
+  profile ? readTerritories(profile).filter(({ active }) => active) : [];
+
+const nameOf = (territory: ProfileTerritory): string =>
+  [territoryCity(territory) || territory.country || "Весь мир", territory.districts.join(", ")]
+    .filter(Boolean)
+    .join(" · ");
+
+/** `more` stands at the end of the fieldset. */
+export function locationFields(profile: OwnProfile | null, more?: Markup): Markup {
+  const territories = activeTerritories(profile);
+  return html`<fieldset><legend>Где вы находитесь / работаете</legend>
+    ${
+      territories.length > 1 &&
+      html`<label>Из моих территорий<select data-area-picker autocomplete="off"><option value="">Выбрать город</option>${territories.map(
+        (territory, index) => html`<option value="${index}">${nameOf(territory)}</option>`,
+      )}</select></label>`
+    }
+    <div class="place-fields"><label>Страна<input name="country" maxlength="100" autocomplete="off" list="placeCountries" placeholder="Весь мир"></label><label>Город<input name="city" maxlength="100" autocomplete="off"></label><label>Район<input name="district" maxlength="100" autocomplete="off"></label></div>
+    <datalist id="placeCountries">${["Весь мир", ...countryNames].map((name) => html`<option value="${name}"></option>`)}</datalist>
+    <details><summary>Точка для поиска по радиусу (необязательно)</summary><p class="hint">Укажите удобную рабочую точку, а не домашний адрес. Точные координаты не отображаются в чужих профилях.</p><input type="hidden" name="lat" value=""><input type="hidden" name="lng" value=""><button class="secondary" type="button" data-icon="locate" data-point>Определить мою точку</button></details>
+    ${more}</fieldset>`;
+}
+
+const fieldOf = (form: HTMLFormElement, name: string) => form.elements.namedItem(name) as HTMLInputElement;
+
+/** Whoever keeps the form as a draft hears of what is filled in for him, too. */
+function fillPlace(form: HTMLFormElement, values: Record<string, string>): void {
+  for (const [name, value] of Object.entries(values)) fieldOf(form, name).value = value;
+  form.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pick<App, "state" | "notice">): void {
+  const picker = form.querySelector<HTMLSelectElement>("[data-area-picker]");
+  picker?.addEventListener("change", () => {
+    const territory =
+      picker.value === "" ? undefined : activeTerritories(state.me?.profile ?? null)[Number(picker.value)];
+    if (!territory) return;
+    const { country, city, districts, lat, lng } = territory;
+    const point = lat === null || lng === null ? ["", ""] : [String(lat), String(lng)];
+    fillPlace(form, { country, city, district: districts[0] ?? "", lat: point[0] ?? "", lng: point[1] ?? "" });
+  });
+
+  const button = form.querySelector<HTMLButtonElement>("[data-point]");
+  button?.addEventListener("click", () => {
+    if (!("geolocation" in navigator)) return notice("Геолокация недоступна. Укажите точку вручную.");
+    button.disabled = true;
+    navigator.geolocation.getCurrentPosition(
+      ({ coords }) => {
+        button.disabled = false;
+        if (!form.isConnected) return;
+        fillPlace(form, { lat: coords.latitude.toFixed(5), lng: coords.longitude.toFixed(5) });
+        notice("Точка определена. Город и район укажите отдельно.");
+      },
+      () => {
+        button.disabled = false;
+        if (form.isConnected) notice("Местоположение не получено. Можно указать точку вручную.");
+      },
+      { timeout: 12_000 },
+    );
+  });
+}
