@@ -61,7 +61,8 @@ const inboxQuery = `
       where chat = chats.id and ${isVisible("newest")} order by newest.created desc limit 1)
     left join accounts senders on senders.id = last.sender
     left join files on files.id = last.media
-  where members.account = @account and status = 'accepted' and (members.expires is null or members.expires > @now)
+  -- a demo group has a page of its own
+  where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
     and not exists (select 1 from relations where kind = 'blocks'
       and (account = @account and relations.peer = peers.id or account = peers.id and relations.peer = @account))
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;

@@ -94,6 +94,30 @@ const groups: {
   },
 ];
 
+/** For trying out what a group does, on a service that only its own machine reaches. */
+const demoGroups = [
+  {
+    id: "demo-group-hobbies",
+    owner: "sonya",
+    access: "open",
+    title: "Кружок по интересам",
+    topic: "Досуг",
+    about: "Книги, настольные игры и прогулки. Можно пробовать всё.",
+    members: ["sonya", "timur"],
+    applicants: [],
+  },
+  {
+    id: "demo-group-allotments",
+    owner: "anna",
+    access: "closed",
+    title: "Огороды у озера",
+    topic: "Сад",
+    about: "Соседи по участкам: полив, рассада, общий сарай.",
+    members: ["anna"],
+    applicants: ["marina", "ilya"],
+  },
+] as const;
+
 const talks: { with: Name; lines: Line[] }[] = [
   {
     with: "marina",
@@ -204,7 +228,22 @@ export function addSamples(service: Service): void {
       }
       addLines(service, id, lines, idOf("ilya"), idOf("sonya"));
     }
+    addDemoGroups(service);
   });
+}
+
+function addDemoGroups({ run, now, settings }: Service): void {
+  if (settings.site) return;
+  for (const { id, owner, access, title, topic, about, members, applicants } of demoGroups) {
+    run(
+      `insert into chats (id, scope, owner, title, topic, format, access, description, country, city, created)
+       values (?, 'group', ?, ?, ?, 'Чат', ?, ?, 'Россия', 'Казань', ?)`,
+      ...[id, idOf(owner), title, topic, access, about, now()],
+    );
+    for (const [names, status] of [[members, "accepted"] as const, [applicants, "pending"] as const])
+      for (const name of names)
+        run("insert into members (chat, account, status) values (?, ?, ?)", id, idOf(name), status);
+  }
 }
 
 /** The first conversations, calls and entries of a new account; none where the service has no samples. */
@@ -233,6 +272,10 @@ export function welcome(service: Service, account: string): void {
       ...[randomUUID(), caller, callee, status, mode, begun, begun, begun + 60_000],
     );
   }
+  // whoever comes first leads the closed demo group, and finds people who want to join
+  const allotments = "demo-group-allotments";
+  if (run("update chats set owner = ? where id = ? and owner = ?", account, allotments, idOf("anna")))
+    run("insert into members (chat, account) values (?, ?)", allotments, account);
   for (const { id, lines } of groups) {
     const readAt = now() - (lines.at(-2)?.ago ?? 0) * 60_000;
     run("insert into members (chat, account, read_at) values (?, ?, ?)", id, account, readAt);

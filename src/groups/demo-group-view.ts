@@ -1,0 +1,168 @@
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { type GroupCompose, type GroupComposeOptions, openDemoGroupCompose } from "./group-compose";
+
+/** The page of a community that exists for trying things out, and on no public server. */
+
+export interface DemoGroup {
+  id: string;
+  title: string;
+  description: string;
+  owner: string;
+  format: string;
+  access: string;
+  membership: string | null;
+}
+
+export interface DemoGroupOptions {
+  root: HTMLElement;
+  group: DemoGroup;
+  owner: string;
+  api: App["api"];
+  isCurrent: () => boolean;
+  back: () => void | Promise<void>;
+  store?: GroupComposeOptions["store"];
+}
+
+interface Page {
+  requests: string[] | null;
+  messages: { name: string; body: string }[];
+  compose: GroupCompose | null;
+  versions: { revision: string; body: string; isFree: boolean }[];
+}
+
+const rowsOf = (reply: unknown) => (Array.isArray(reply) ? reply.filter(isRecord) : []);
+
+const requestList = (requests: string[]): Markup =>
+  html`<h2>Заявки на вступление</h2>${
+    requests.length > 0
+      ? requests.map(
+          (member) =>
+            html`<p class="item"><span>Демо-участник</span><button class="secondary" type="button" data-approve="${member}">Принять</button></p>`,
+        )
+      : html`<p>Новых заявок нет</p>`
+  }`;
+
+const composer = ({ value }: GroupCompose, versions: Page["versions"]): Markup => html`${
+  versions.length > 1 &&
+  html`<p class="hint">Сохранённые версии сообщения. Выбор сохраняет обе копии.</p>${versions.map(
+    ({ revision, body, isFree }, index) =>
+      html`<button class="secondary" type="button" data-version="${revision}"${(value.pending || !isFree) && html` disabled`}>Версия ${index + 1}: ${body.slice(0, 80)}</button>`,
+  )}`
+}<form data-draft><label>Сообщение<textarea name="body" required maxlength="4000" rows="3" autocomplete="off"${value.pending && html` readonly`}>${value.body}</textarea></label>
+  <button class="primary" type="submit">${value.pending ? "Проверить отправку" : "Отправить"}</button></form>`;
+
+function membershipPart({ membership, access }: DemoGroup): Markup {
+  if (membership === "pending") return html`<p>Заявка отправлена. Переписка откроется после одобрения.</p>`;
+  return html`<button class="primary" type="button" data-join>${access === "open" ? "Вступить" : "Подать заявку"}</button>`;
+}
+
+const pageOf = (group: DemoGroup, page: Page | null): Markup => html`<section class="demo-group panel">
+  <button class="text-button" type="button" data-back>‹ Все группы</button>
+  <h1 dir="auto">${group.title}</h1>
+  <p class="hint">Локальная демо-группа. На рабочем сервере не публикуется.</p>
+  <p>${group.access === "open" ? "Открытая: вступление без одобрения" : "Закрытая: вступление по заявке"}</p>
+  <p dir="auto">${group.description}</p>
+  <p role="status"></p>
+  ${
+    page
+      ? html`${page.requests && requestList(page.requests)}<div class="demo-messages">${
+          page.messages.length > 0
+            ? page.messages.map(({ name, body }) => html`<p dir="auto"><b>${name}</b> ${body}</p>`)
+            : html`<p>Сообщений пока нет</p>`
+        }</div>${page.compose && composer(page.compose, page.versions)}`
+      : membershipPart(group)
+  }</section>`;
+
+/** Draws the page, and again after everything that is done on it. */
+export async function mountDemoGroup({ root, owner, api, isCurrent, back, store, ...options }: DemoGroupOptions) {
+  const group = { ...options.group };
+  const query = new URLSearchParams({ group: group.id });
+  let compose: GroupCompose | null = null;
+  let isBusy = false;
+
+  async function read(): Promise<Page> {
+    const messages = rowsOf(await api(`discussions?${query}`));
+    const requests = group.owner === owner ? rowsOf(await api(`groups/requests?${query}`)) : null;
+    const mayWrite = group.format !== "Канал" || group.owner === owner;
+    compose = mayWrite ? await openDemoGroupCompose({ owner, group: group.id, store }) : null;
+    const versions = (await compose?.versions()) ?? [];
+    return {
+      requests: requests?.map(({ user_id }) => String(user_id)) ?? null,
+      messages: messages.map(({ name, body }) => ({ name: String(name), body: String(body) })),
+      compose,
+      versions: versions.map(({ revision, value }) => ({ revision, body: value.body, isFree: !value.pending })),
+    };
+  }
+
+  const status = () => root.querySelector("[role=status]") as HTMLElement;
+
+  /** One thing at a time; what comes of it is drawn, or said. */
+  async function act(work: () => Promise<unknown>): Promise<void> {
+    if (isBusy || !isCurrent()) return;
+    isBusy = true;
+    try {
+      await work();
+      if (isCurrent()) await draw();
+    } catch (error) {
+      if (isCurrent()) status().textContent = messageOf(error);
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  function bind<Kind extends HTMLElement>(name: string, work: (button: Kind) => Promise<unknown>): void {
+    for (const button of root.querySelectorAll<Kind>(`[data-${name}]`)) button.onclick = () => act(() => work(button));
+  }
+
+  function bindForm(writing: GroupCompose): void {
+    const form = root.querySelector("form") as HTMLFormElement;
+    const [field, button] = [form.querySelector("textarea"), form.querySelector("button")] as [
+      HTMLTextAreaElement,
+      HTMLButtonElement,
+    ];
+    field.oninput = () => {
+      // the versions were there to begin with one of them
+      for (const version of root.querySelectorAll<HTMLButtonElement>("[data-version]")) version.disabled = true;
+      writing.save(field.value).catch((error: unknown) => {
+        if (isCurrent()) status().textContent = messageOf(error);
+      });
+    };
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      if (isBusy || !field.value.trim()) return;
+      field.readOnly = true;
+      button.disabled = true;
+      await act(() =>
+        writing.submit(field.value, async ({ id, body }) => {
+          if (!isCurrent()) throw new Error("Группа изменилась");
+          const reply = await api("discussions", { group: group.id, id, body }, owner);
+          if (!isRecord(reply) || reply.ok !== true || reply.id !== id)
+            throw new Error("Сервер не подтвердил сообщение");
+        }),
+      );
+      const { pending } = writing.value;
+      field.readOnly = pending;
+      button.disabled = false;
+      button.textContent = pending ? "Проверить отправку" : "Отправить";
+    };
+  }
+
+  async function draw(): Promise<void> {
+    await compose?.flush().catch(() => undefined);
+    const page = group.membership === "accepted" ? await read() : null;
+    if (!isCurrent()) return;
+    fill(root, pageOf(group, page));
+    (root.querySelector("[data-back]") as HTMLElement).onclick = () => back();
+    bind("join", async () => {
+      const reply = await api("groups/join", { group: group.id }, owner);
+      if (isRecord(reply)) group.membership = String(reply.membership);
+    });
+    bind("approve", ({ dataset }) => api("groups/approve", { group: group.id, member: dataset.approve }, owner));
+    bind("version", async ({ dataset }) => page?.compose?.restore(dataset.version ?? ""));
+    if (page?.compose) bindForm(page.compose);
+  }
+
+  await draw();
+}
