@@ -1,4 +1,4 @@
-import { type FormDraft, type FormDraftOptions, type FormValue, openFormDraft } from "../forms/form-draft";
+import { type FormDraft, type FormDraftOptions, openFormDraft } from "../forms/form-draft";
 import { readFresh } from "../kit/fresh-read";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
@@ -8,7 +8,7 @@ import type { ChatAddress } from "../store/chat-address";
 import * as offlineStore from "../store/offline-store";
 
 /** A poll as somebody is typing it. The id is that of the poll it will become. */
-export interface PollDraft extends FormValue {
+export interface PollDraft {
   id: string;
   question: string;
   options: string[];
