@@ -16,7 +16,9 @@ export const tables = `
     session text primary key references sessions (id) on delete cascade,
     endpoint text not null unique,
     p256dh text not null,
-    auth text not null
+    auth text not null,
+    -- its worker knows what to do with the end of an access
+    has_reminders integer not null default 0
   ) without rowid;
   create table if not exists pushes (
     message text not null references messages (id) on delete cascade,
@@ -85,7 +87,7 @@ function payloadOf(message: News, account: string) {
   return { ...common, notification_section: message.section, body: text.slice(0, 160) };
 }
 
-async function push(service: Service, subscription: Subscription, payload: { expires: number }) {
+export async function pushTo(service: Service, subscription: Subscription, payload: { expires: number }) {
   const outcome = await sendPush(service.settings, subscription, payload, service.now());
   if (outcome === "gone") service.run("delete from push_subscriptions where endpoint = ?", subscription.endpoint);
   return outcome;
@@ -103,7 +105,7 @@ async function tellOf(service: Service, { message, session, tries }: Due): Promi
   const { account } = reader;
   const found = one<News>(news, { message, account, now: now() });
   if (!found || (found.scope === "chat" && isBlocked(service, account, found.sender))) return;
-  if ((await push(service, reader, payloadOf(found, account))) !== "later") return;
+  if ((await pushTo(service, reader, payloadOf(found, account))) !== "later") return;
   run(
     `insert or ignore into pushes (message, session, due, tries)
        select messages.id, sessions.id, ?, ? from messages, sessions where messages.id = ? and sessions.id = ?`,
@@ -124,7 +126,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
   const { publicKey } = pushKeys(service.settings.data);
 
-  app.get("/api/push", (context) => context.json({ enabled: true, publicKey }));
+  app.get("/api/push", (context) => context.json({ enabled: true, publicKey, groupReminderProtocol: 1 }));
 
   app.post("/api/push", async (context) => {
     const form = await readBody(context);
@@ -133,14 +135,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       case "subscribe": {
         const { endpoint, p256dh, auth } = readSubscription(form.subscription);
         needCurrent(service, session);
+        const hasReminders = form.groupReminderProtocol === 1;
         run(
-          "insert or replace into push_subscriptions (session, endpoint, p256dh, auth) values (?, ?, ?, ?)",
-          session.id,
-          endpoint,
-          p256dh,
-          auth,
+          "insert or replace into push_subscriptions (session, endpoint, p256dh, auth, has_reminders) values (?, ?, ?, ?, ?)",
+          ...[session.id, endpoint, p256dh, auth, hasReminders ? 1 : 0],
         );
-        return context.json({ ok: true });
+        return context.json({ ok: true, ...(hasReminders && { groupReminderProtocol: 1 }) });
       }
       case "remove":
         run(
@@ -152,7 +152,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       case "test": {
         const own = one<Subscription>("select * from push_subscriptions where session = ?", session.id);
         const payload = { type: "message", body: "Уведомления подключены.", expires: now() + 300_000 };
-        return context.json({ accepted: own !== undefined && (await push(service, own, payload)) === "accepted" });
+        return context.json({ accepted: own !== undefined && (await pushTo(service, own, payload)) === "accepted" });
       }
     }
   });

@@ -15,6 +15,7 @@ export * as chats from "./chats";
 export * as clinics from "./clinics";
 export * as eventCounts from "./event-counts";
 export * as files from "./files";
+export * as groupTerms from "./group-terms";
 export * as groupTopics from "./group-topics";
 export * as groups from "./groups";
 export * as inbox from "./inbox";

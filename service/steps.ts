@@ -11,4 +11,12 @@ export const steps: readonly string[] = [
   `alter table chats add column revision integer not null default 0;
    alter table messages add column revision integer not null default 0;
    alter table messages add column receipt_revision integer not null default 0;`,
+  // the first versions had no pushes yet
+  `create table if not exists push_subscriptions (
+     session text primary key references sessions (id) on delete cascade,
+     endpoint text not null unique,
+     p256dh text not null,
+     auth text not null
+   ) without rowid;
+   alter table push_subscriptions add column has_reminders integer not null default 0;`,
 ];
