@@ -31,7 +31,10 @@ function schemaOf({ service }: typeof world): Record<string, string[]> {
   const rows = service.all<{ name: string; sql: string }>("select name, sql from sqlite_master where sql is not null");
   return Object.fromEntries(
     rows.map(({ name, sql }) => {
-      const text = sql.replace(/--.*/g, "").replace(/\s+/g, " ").replace(/ (?=[,)])/g, "");
+      const text = sql
+        .replace(/--.*/g, "")
+        .replace(/\s+/g, " ")
+        .replace(/ (?=[,)])/g, "");
       const outside = /,(?![^(]*\))/;
       return [
         name,

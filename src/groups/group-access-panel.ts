@@ -1,0 +1,107 @@
+import { needOwner } from "../account/need-owner";
+import { createFormRun } from "../forms/form-run";
+import { openPanel } from "../forms/panel";
+import { clock, shortDate } from "../kit/formats";
+import { readFresh } from "../kit/fresh-read";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+
+/** «Сроки доступа»: until when each member may read the group. */
+
+/** The moment in the field, by the clock of this device. Fails with what is wrong with it. */
+export function parseAccessExpiry(value: string, now = Date.now()): number {
+  const parts = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)$/.exec(value)?.slice(1).map(Number);
+  if (!parts) throw new Error("Укажите дату и время окончания");
+  const [year = 0, month = 0, day = 0, hour = 0, minute = 0] = parts;
+  const time = new Date(year, month - 1, day, hour, minute);
+  const read = [time.getFullYear(), time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes()];
+  // a 31st of February, or an hour that the clocks jump over
+  if (read.some((part, index) => part !== parts[index])) throw new Error("Укажите существующую дату и время");
+  if (time.getTime() <= now) throw new Error("Выберите будущую дату окончания");
+  return time.getTime();
+}
+
+/** An end may lie years ahead. */
+const moment = (time: number): string => `${shortDate(time)}, ${clock(time)}`;
+
+interface Member {
+  id: string;
+  name: string;
+}
+
+const form = (members: Member[]): Markup => html`
+  <p>Срок назначает владелец принятому участнику. Оплата здесь не проводится. Материалы при окончании срока не удаляются.</p>
+  <form id="accessTerm">
+    <label>Участник<select name="member" required autocomplete="off">${members.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label>
+    <p class="hint" role="status"></p>
+    <label>Дата и время окончания<input name="end" type="datetime-local" required autocomplete="off"></label>
+    <p class="form-error" role="alert"></p>
+    <button type="submit"${members.length === 0 && html` disabled`}>Сохранить срок</button></form>
+  <p class="hint">Время указано в часовом поясе этого устройства.</p>`;
+
+/** Of the service's reply; null when it doesn't say that this account leads the group. */
+function readMembers(info: unknown, owner: string): Member[] | null {
+  if (!isRecord(info) || !isRecord(info.group) || info.group.owner !== owner || !Array.isArray(info.members))
+    return null;
+  const members = info.members.filter(isRecord).map(({ id, name }) => ({ id: String(id), name: String(name) }));
+  return members.filter(({ id }) => id !== owner);
+}
+
+export async function openGroupAccessPanel(app: App, group: string): Promise<void> {
+  const owner = needOwner(app);
+  const { isCurrent: isThere } = app.takeTicket();
+  const panel = openPanel(app, {
+    ...{ title: "Сроки доступа", owner, isThere },
+    content: html`<p role="status">Загружаем участников и сроки…</p>`,
+  });
+  const { root, isCurrent } = panel;
+  let members: Member[] | null;
+  let terms: Map<string, number>;
+  try {
+    const [info, access] = await Promise.all([
+      readFresh(`group-info?${new URLSearchParams({ scope: "group", target: group })}`, owner),
+      readFresh(`group-topics/access?${new URLSearchParams({ group })}`, owner),
+    ]);
+    members = readMembers(info, owner);
+    const grants = isRecord(access) && Array.isArray(access.grants) ? access.grants.filter(isRecord) : null;
+    if (!members || !grants) throw new Error("Не удалось подтвердить права владельца");
+    terms = new Map(grants.map(({ memberId, expiresAt }) => [String(memberId), Number(expiresAt)]));
+  } catch (error) {
+    if (isCurrent())
+      fill(root, html`<p class="form-error error" role="alert">${messageOf(error, "Не удалось загрузить сроки")}</p>`);
+    return;
+  }
+  if (!isCurrent()) return;
+  fill(root, form(members));
+  const [choice, end] = [root.querySelector("select"), root.querySelector("input")] as [
+    HTMLSelectElement,
+    HTMLInputElement,
+  ];
+  const line = root.querySelector("[role=status]") as HTMLElement;
+
+  function showTerm(): void {
+    const term = terms.get(choice.value);
+    line.textContent = term === undefined ? "Срок пока не назначен" : `Текущий срок: ${moment(term)}`;
+  }
+  choice.onchange = () => {
+    end.value = "";
+    showTerm();
+  };
+  if (choice.value) showTerm();
+
+  createFormRun(app.notice)("#accessTerm", async () => {
+    const member = choice.value;
+    const expiresAt = parseAccessExpiry(end.value);
+    const reply = await app.api("group-topics/grant", { group, member, expiresAt }, owner);
+    if (!isCurrent()) return;
+    if (!isRecord(reply) || reply.memberId !== member || reply.expiresAt !== expiresAt)
+      throw new Error("Сервер не подтвердил выбранный срок");
+    terms.set(member, expiresAt);
+    if (choice.value === member) line.textContent = `Срок сохранён: ${moment(expiresAt)}`;
+  });
+}
+
+export const openSection = (app: App) => ({
+  actions: { groupTerms: (group: string) => openGroupAccessPanel(app, group) },
+});
