@@ -50,7 +50,9 @@ const inboxQuery = `
     peers.id as peer, coalesce(peers.nickname, '') as nickname, ${visiblePhone("peers")} as phone,
     coalesce(json_extract(peers.profile, '$.city'), chats.city) as city,
     coalesce((select revision from avatars where account = peers.id), '') as avatar_revision,
-    last.created as updated, last.sender, senders.name as sender_name, last.body, last.deleted, last.expires,
+    last.created as updated, last.sender, senders.name as sender_name, last.body, last.deleted,
+    -- what a member may read until then, his list shows no longer
+    nullif(min(coalesce(last.expires, 9000000000000000), coalesce(members.expires, 9000000000000000)), 9000000000000000) as expires,
     files.name as media_name, files.mime as media_mime,
     (select count(*) from messages unread where chat = chats.id and unread.created > read_at
       and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,

@@ -146,7 +146,7 @@ test("the dialog of several settings sends only what was changed", async () => {
   open({ mute_until: Date.now() + 20 * hour, ttl: 24 * hour });
   press("more");
   press("block");
-  expect(actions()).toEqual(["media", "search", "pin", "favorite", "archive", "block"]);
+  expect(actions()).toEqual(["media", "search", "pin", "favorite", "archive", "block", "group"]);
   field("theme").value = "rose";
   save();
   await vi.waitFor(() => expect(find<HTMLDialogElement>("#modal").open).toBe(false));

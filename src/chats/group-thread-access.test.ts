@@ -18,9 +18,12 @@ test("access that ends while the group is open takes everything protected off th
   const state = { me: { id: "me" }, route: "chats", chat: "g" } as State;
   const app = { state, getOwner: () => state.me?.id ?? null } as App;
   let denied = false;
-  const access = { denied: vi.fn(async () => denied) };
+  const access = { denied: vi.fn(async () => denied), unlock: async () => false };
   const closeConversation = vi.fn();
-  const ensureGroupThreadAccess = createGroupThreadAccess({ app, access, closeConversation });
+  const openChat = vi.fn(async () => draw());
+  const { ensureGroupThreadAccess, followRows, reopen } = createGroupThreadAccess({
+    ...{ app, access, closeConversation, openChat },
+  });
 
   ensureGroupThreadAccess("me", "other");
   expect(access.denied).not.toHaveBeenCalled();
@@ -42,7 +45,14 @@ test("access that ends while the group is open takes everything protected off th
   // a page that was on its way does not watch the blank screen; a new opening is watched anew
   ensureGroupThreadAccess("me", "g");
   expect(access.denied).toHaveBeenCalledTimes(2);
-  draw();
+
+  // the server's own clock may be a little behind; a renewal brings the group back into its list
+  followRows("me", [{ id: "g" }]);
+  expect(await reopen()).toBe(false);
+  followRows("me", []);
+  followRows("me", [{ id: "g" }]);
+  expect(await reopen()).toBe(true);
+  expect(openChat).toHaveBeenCalledExactlyOnceWith("g");
   ensureGroupThreadAccess("me", "g");
   await vi.waitFor(() => expect(closeConversation).toHaveBeenCalledTimes(2));
   pane.remove();

@@ -1,10 +1,12 @@
 import { type AccessWatchOptions, watchTopicAccess } from "../groups/watch-access";
+import { networkFirst } from "../kit/fresh-read";
+import { requestJson } from "../kit/request-json";
 import type { ChatScope } from "../store/chat-address";
+import { offlineEpoch } from "../store/offline-store";
+import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
 
 /** The saved decision whether the device may show a conversation. */
-export interface ThreadAccessGuard {
-  denied(owner: string, address: string): Promise<boolean>;
-}
+export type ThreadAccessGuard = Pick<ThreadOfflineAccess, "denied" | "unlock">;
 
 export interface ThreadViewAccessOptions extends Omit<AccessWatchOptions, "check" | "revoke"> {
   access: ThreadAccessGuard;
@@ -12,6 +14,14 @@ export interface ThreadViewAccessOptions extends Omit<AccessWatchOptions, "check
   scope: ChatScope;
   target: string;
   onExpired: () => void;
+  askServer?: typeof readAccess;
+}
+
+/** What the server itself says of the access; null when it refuses, or can't be reached. */
+async function readAccess(owner: string, address: string): Promise<Headers | null> {
+  const headers = { ...networkFirst, "x-quilba-account": owner };
+  const reply = await requestJson(`${address}&window=1`, { headers }, { timeoutMs: 8000 }).catch(() => null);
+  return reply?.response.ok && !reply.response.headers.has("x-quilba-offline") ? reply.response.headers : null;
 }
 
 export interface AccessWatch {
@@ -26,13 +36,17 @@ export function watchThreadViewAccess({
   scope,
   target,
   onExpired,
+  askServer = readAccess,
   ...schedule
 }: ThreadViewAccessOptions): AccessWatch {
   if (scope !== "group") return { refresh: async () => undefined, close: () => undefined };
   const address = `/api/thread?${new URLSearchParams({ scope, target })}`;
   return watchTopicAccess({
     ...schedule,
-    check: async () => (await access.denied(owner, address)) === false,
+    async check() {
+      if (!(await access.denied(owner, address))) return true;
+      return access.unlock(owner, address, await offlineEpoch(), () => askServer(owner, address));
+    },
     revoke: onExpired,
   });
 }

@@ -65,9 +65,12 @@ const api = createApi({
     await clearDeletedMessageCaches({ ...conversation, store, messages: [message], confirmed: true });
   },
   notice,
-  watchGroup: (owner, target) => ensureGroupThreadAccess(owner, target),
-  // photos can wait until the list is drawn
-  onInbox: (owner, rows) => setTimeout(showPhotos, 0, owner, rows),
+  watchGroup: (owner, target) => groupAccess.ensureGroupThreadAccess(owner, target),
+  onInbox(owner, rows) {
+    groupAccess.followRows(owner, rows);
+    // photos can wait until the list is drawn
+    setTimeout(showPhotos, 0, owner, rows);
+  },
   onSignedOut: departure.signedOut,
   onOtherAccount: departure.otherAccount,
 });
@@ -167,17 +170,20 @@ const conversation = createConversation({
   renderChatList: () => chatList.renderChatList(),
   changeRow: (id, fields) => chatList.changeRow(id, fields),
 });
-const ensureGroupThreadAccess = createGroupThreadAccess({
+const groupAccess = createGroupThreadAccess({
   app,
   access,
   closeConversation: conversation.closeConversation,
+  openChat: (id) => conversation.openChat(id),
 });
 const chatList = createChatList({
   app,
   main,
   openChat: conversation.openChat,
   needProfile,
-  refreshMessages: conversation.refreshMessages,
+  refreshMessages: async () => {
+    if (!(await groupAccess.reopen())) await conversation.refreshMessages();
+  },
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,
   getMissedCalls: () => missedCalls?.get() ?? null,

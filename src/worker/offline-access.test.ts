@@ -50,6 +50,20 @@ test("a clock that was set back closes a group until it is read again", async ()
   expect(await threads.denied("anna", group)).toBe(false);
 });
 
+test("before a group stays closed for the clock, the server is asked once", async () => {
+  const unlock = (reply: Headers | null) => threads.unlock("anna", group, 0, async () => reply);
+  await readOnline(group, stamp("65000"));
+  now -= 1;
+  expect(await threads.denied("anna", group)).toBe(true);
+  expect(await unlock(null)).toBe(false);
+  expect(await unlock(stamp("65000"))).toBe(true);
+  expect(await threads.denied("anna", group)).toBe(false);
+  // a term that is over is no matter of the clock
+  now += 60_000;
+  expect(await threads.denied("anna", group)).toBe(true);
+  expect(await unlock(stamp("65000"))).toBe(false);
+});
+
 test("an open group writes the time once a minute, and a clock that was set back at once", async () => {
   let [reads, writes] = [0, 0];
   const counted = {

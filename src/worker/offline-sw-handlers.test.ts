@@ -164,6 +164,19 @@ test("an answer that has not changed opens a group like any other answer", async
   expect(await ask(group)).toMatchObject({ status: 200, isSaved: true });
 });
 
+test("a card that is read by its id alone closes with the group that it stands in", async () => {
+  const headers = { "x-quilba-group": "g1", "x-quilba-access-checked-at": "1", "x-quilba-access-expires-at": "none" };
+  answer = () => Response.json({ messages: [] }, { headers });
+  await ask("/api/thread?scope=group&target=g1");
+  await save("/api/chat-events?id=e1", { id: "e1", scope: "group", target: "g1", title: "Сбор" });
+  answer = lost;
+  expect(await ask("/api/chat-events?id=e1")).toMatchObject({ status: 200, data: { title: "Сбор" } });
+  answer = () => json({}, 403);
+  await ask("/api/thread?scope=group&target=g1");
+  answer = lost;
+  expect(await ask("/api/chat-events?id=e1")).toMatchObject({ status: 403 });
+});
+
 test("a conversation that was only prepared opens as the screen asks for it", async () => {
   await save(chat, { messages: [{ id: "m1", created: 1 }], nextCursor: null, capabilities: { windowedHistory: 1 } });
   answer = lost;

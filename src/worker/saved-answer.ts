@@ -1,7 +1,9 @@
+import { isRecord, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
+import { keptReadAt } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
 import { searchOfflineThread } from "./offline-thread-search";
@@ -48,7 +50,19 @@ async function searchThread(store: AnswerStore, read: SavedRead): Promise<SavedA
   return { response: offlineReply(offlineVisible(url.pathname, left), saved), saved };
 }
 
-async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Promise<SavedAnswer | null> {
+/** A card that was read by its id alone names no conversation in its address: the copy itself tells to which it belongs. */
+async function cardRefusal(access: SavedAccess, read: SavedRead, value: unknown): Promise<Response | null> {
+  const { pathname, searchParams } = read.url;
+  if (!keptReadAt(pathname)?.isAlone || searchParams.has("scope") || !isRecord(value)) return null;
+  const conversation = new URLSearchParams({ scope: textOf(value.scope), target: textOf(value.target) });
+  return access.refusal({ ...read, url: new URL(`/api/thread?${conversation}`, read.url) });
+}
+
+async function showCopy(
+  store: AnswerStore,
+  access: SavedAccess,
+  { owner, ...read }: SavedRead,
+): Promise<SavedAnswer | null> {
   const { request, url, key, epoch } = read;
   if (!owner) return null;
   if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
@@ -65,6 +79,8 @@ async function showCopy(store: AnswerStore, { owner, ...read }: SavedRead): Prom
     const download = url.searchParams.get("download") === "1";
     return { response: offlineBinaryReply(value, { range, download }), saved };
   }
+  const closed = await cardRefusal(access, { ...read, owner }, value);
+  if (closed) return { response: closed };
   const view = await viewSaved(store, { ...read, owner }, value);
   if ("refusal" in view) return refusal(view.refusal);
   const shown = offlineVisible(url.pathname, view.value);
@@ -79,7 +95,7 @@ export async function findSavedAnswer(
 ): Promise<SavedAnswer | null> {
   const closed = await access.refusal(read);
   if (closed) return { response: closed };
-  const answer = (await searchThread(store, read)) ?? (await showCopy(store, read));
+  const answer = (await searchThread(store, read)) ?? (await showCopy(store, access, read));
   if (!answer?.response.ok) return answer;
   try {
     if (await isCurrentIdentity(store, read)) return answer;

@@ -150,7 +150,7 @@ export function createThreadOfflineAccess(
     return deadline === null || (deadline !== undefined && Number.isSafeInteger(deadline) && deadline > now);
   }
 
-  return {
+  const access = {
     /** Before the request leaves: what the device believes now. */
     async capture(owner: string | null, address: string | URL): Promise<ThreadAccessCapture | null> {
       const conversation = conversationOf(address);
@@ -189,7 +189,22 @@ export function createThreadOfflineAccess(
       const next = (record: ThreadAccessRecord | null) => decide(record, capture, headers, clock());
       if (next(await look(owner, capture.path))) await change(owner, capture.path, next, epoch);
     },
+
+    /**
+     * The clock of the device went back, and closed this group. One question to the server opens it again: `ask` gives the
+     * headers of its good answer, else null.
+     */
+    async unlock(owner: string, address: string, epoch: number, ask: () => Promise<Headers | null>): Promise<boolean> {
+      const conversation = conversationOf(address);
+      if (!conversation || !(await look(owner, conversation.path))?.clockChanged) return false;
+      const capture = await access.capture(owner, address);
+      const headers = await ask();
+      if (!headers) return false;
+      await access.confirm(owner, capture, epoch, headers);
+      return !(await access.denied(owner, address));
+    },
   };
+  return access;
 }
 
 export type ThreadOfflineAccess = ReturnType<typeof createThreadOfflineAccess>;
