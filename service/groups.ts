@@ -70,7 +70,9 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   const fields = `chats.id, title, topic, format, access, description, rules, city, district, owner,
-    (select name from accounts where id = owner) as author`;
+    (select name from accounts where id = owner) as author, chats.id like 'demo-group-%' as demoOnly`;
+  // groups for trying things out exist where nobody comes from outside
+  const isListed = `scope = 'group'${service.settings.site ? " and chats.id not like 'demo-group-%'" : ""}`;
   const isWanted =
     "matches(@words, title, topic, description) and matches(@country, country) and matches(@city, city) and matches(@district, district)";
 
@@ -82,7 +84,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       ...{ country: fold(query.country), city: fold(query.city), district: fold(query.district) },
     };
     const own = `from members join chats on chats.id = chat
-      where account = @account and scope = 'group' and status <> 'invited'`;
+      where account = @account and ${isListed} and status <> 'invited'`;
     const last = after && one<{ created: number; id: string }>("select created, id from chats where id = ?", after);
     const standing = last
       ? []
@@ -93,7 +95,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         );
     const others = all(
       `select ${fields}, null as membership from chats
-       where scope = 'group' and (created, id) < (@created, @id) and id not in (select chat ${own}) and ${isWanted}
+       where ${isListed} and (created, id) < (@created, @id) and id not in (select chat ${own}) and ${isWanted}
        order by created desc, id desc limit @pageSize`,
       { ...wanted, created: Number.MAX_SAFE_INTEGER, id: "", ...last },
     );

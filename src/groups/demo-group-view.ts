@@ -1,19 +1,15 @@
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import { type GroupCompose, type GroupComposeOptions, openDemoGroupCompose } from "./group-compose";
+import { type ComposeOptions, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
+import type { GroupRecord } from "./group-record";
 
 /** The page of a community that exists for trying things out, and on no public server. */
 
-export interface DemoGroup {
-  id: string;
-  title: string;
-  description: string;
-  owner: string;
-  format: string;
-  access: string;
-  membership: string | null;
-}
+export type DemoGroup = Pick<
+  GroupRecord,
+  "id" | "title" | "description" | "owner" | "format" | "access" | "membership"
+>;
 
 export interface DemoGroupOptions {
   root: HTMLElement;
@@ -22,7 +18,7 @@ export interface DemoGroupOptions {
   api: App["api"];
   isCurrent: () => boolean;
   back: () => void | Promise<void>;
-  store?: GroupComposeOptions["store"];
+  store?: ComposeOptions["store"];
 }
 
 interface Page {
@@ -142,7 +138,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
             throw new Error("Сервер не подтвердил сообщение");
         }),
       );
-      const { pending } = writing.value;
+      const pending = writing.value.pending === true;
       field.readOnly = pending;
       button.disabled = false;
       button.textContent = pending ? "Проверить отправку" : "Отправить";
@@ -157,7 +153,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     (root.querySelector("[data-back]") as HTMLElement).onclick = () => back();
     bind("join", async () => {
       const reply = await api("groups/join", { group: group.id }, owner);
-      if (isRecord(reply)) group.membership = String(reply.membership);
+      group.membership = isRecord(reply) && reply.membership === "accepted" ? "accepted" : "pending";
     });
     bind("approve", ({ dataset }) => api("groups/approve", { group: group.id, member: dataset.approve }, owner));
     bind("version", async ({ dataset }) => page?.compose?.restore(dataset.version ?? ""));

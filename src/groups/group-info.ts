@@ -35,7 +35,7 @@ export async function openGroupInfo(app: App, owner: string, group: OpenGroup): 
       <h3>Участники · ${members.length}</h3><div class="members"></div>
       <p class="hint">Новый участник находит группу в каталоге и подаёт заявку. Вступление одобряет создатель.</p>
       <div class="tool-bar"><button type="button" data-icon="contact" data-add-member>Добавить участника</button>
-        ${isOwn && html`<button type="button" data-icon="request" data-group-requests="${group.id}">Заявки на вступление</button>`}</div>`,
+        ${isOwn && html`<button type="button" data-icon="request" data-group-requests="${group.id}">Заявки на вступление</button><button type="button" data-icon="term" data-group-terms="${group.id}">Сроки доступа</button>`}</div>`,
   );
   mountNearCards<GroupMember>({
     root: panel.root.querySelector(".members") as HTMLElement,

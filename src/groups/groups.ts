@@ -4,6 +4,7 @@ import { openPanel } from "../forms/panel";
 import { createSearchScreen } from "../forms/search-screen";
 import { html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
+import { onDemand } from "../kit/on-demand";
 import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
@@ -14,6 +15,8 @@ import { openGroupInfo } from "./group-info";
 import { type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
 import { openJoinPanel } from "./join-group";
+
+const createButton = html`<button class="primary" type="button" data-icon="plus" data-create-group><span class="glyph">＋ </span>Создать</button>`;
 
 /** Communities: the catalogue, the way into each, and the page of a forum. The others open as conversations. */
 export function openSection(app: App) {
@@ -33,7 +36,7 @@ export function openSection(app: App) {
       className: "communities",
       attribute: "data-community",
     },
-    head: () => html`${head("Сообщества")}
+    head: () => html`${head("Сообщества", createButton)}
       <p class="lead">Открытые сообщества доступны после вступления. Для закрытых нужна заявка и одобрение создателя.</p>`,
     card: communityCard,
     nothing: showEmpty(
@@ -42,10 +45,23 @@ export function openSection(app: App) {
     ),
   });
 
+  async function drawDemoGroup(group: GroupRecord, owner: string, life: Lifetime): Promise<true> {
+    const { mountDemoGroup } = await onDemand(import("./demo-group-view"));
+    if (life.ended) return true;
+    catalogue.leave(life);
+    await mountDemoGroup({
+      ...{ root: app.main, group, owner, api },
+      isCurrent: () => !life.ended && app.getOwner() === owner,
+      back: () => route("groups"),
+    });
+    return true;
+  }
+
   async function drawForum(id: string, life: Lifetime): Promise<boolean> {
     const owner = needOwner(app);
     const group = read?.group.id === id ? read.group : catalogue.find(id);
     if (!group) return false;
+    if (group.demoOnly) return drawDemoGroup(group, owner, life);
     const discussions = read?.group === group ? read.discussions : await api(discussionsOf(id), undefined, owner);
     read = null;
     if (life.ended) return true;
@@ -93,7 +109,8 @@ export function openSection(app: App) {
     if (forum?.group.id === id) return forum.refresh();
     const group = catalogue.find(id);
     if (!group) return;
-    if (group.membership === "accepted") await enter(group);
+    if (group.demoOnly) await route("groups", { chat: id });
+    else if (group.membership === "accepted") await enter(group);
     else openJoinPanel({ app, owner: needOwner(app), needProfile, enter }, group);
   }
 
