@@ -201,7 +201,11 @@ export async function openFormDraft<Value extends object>({
      * refusal gives the form back with its id. When the server has an earlier version under this id, the form gets another.
      */
     async submit<Reply>(next: Value, send: (value: Value) => Promise<Reply>): Promise<Reply> {
-      const sent = await change(() => writeAs(true, next));
+      const sent = await change(async () => {
+        // beside the newer text of another window this one is kept as typed, not as sent
+        if (freezes) await writeAs(false, next);
+        return writeAs(true, next);
+      });
       let reply: Reply;
       try {
         reply = await send(sent);

@@ -134,3 +134,33 @@ test("what can't leave the device leaves the form free", async () => {
   await publish("Отправка приостановлена.");
   expect(body().disabled).toBe(false);
 });
+
+test("what two windows have typed can both be published", async () => {
+  await open();
+  await type("Здесь");
+  const here = root;
+  root = document.createElement("section");
+  await open();
+  await type("Там");
+  const there = root;
+  document.body.append(here);
+  root = here;
+  body().value = "Здесь и сейчас";
+  await publish("В другом окне есть более новый черновик");
+  const choose = (text: string) =>
+    [...root.querySelectorAll("li")]
+      .find((item) => item.textContent?.includes(text))
+      ?.querySelector("button")
+      ?.click();
+  choose("Здесь и сейчас");
+  await expect.poll(() => status().textContent).toContain("Есть сохранённые версии черновика.");
+  await publish("Публикация размещена");
+  await open();
+  choose("Там");
+  await expect.poll(() => body().value).toBe("Там");
+  // both have grown from one draft, and its id is used up
+  await publish("Публикация уже сохранена с другими параметрами");
+  await publish("Публикация размещена");
+  expect(post.mock.calls.map(([, , { body }]) => body as string)).toEqual(["Здесь и сейчас", "Там"]);
+  there.remove();
+});

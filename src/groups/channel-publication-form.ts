@@ -1,37 +1,22 @@
-import { NotSentError, openFormDraft, sendingFailure } from "../forms/form-draft";
+import { NotSentError, sendingFailure } from "../forms/form-draft";
 import type { Panel } from "../forms/panel";
-import { fill, html, type Markup } from "../kit/html";
-import { isId, uuid } from "../kit/ids";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { fill } from "../kit/html";
+import { messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { bytesDigest } from "../kit/text-digest";
-import { type FileRecord, fileRecord, readFileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
+import { DraftConflictError } from "../store/draft-store";
+import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
+import { type ChannelPublicationQueue, type PublicationReceipt, publicationTrouble } from "./channel-publication";
+import { type ChannelPublicationDraft, newPublicationDraft, openPublicationDraft } from "./channel-publication-draft";
 import {
-  type ChannelPostActions,
-  type ChannelPublicationQueue,
-  normalizePublicationActions,
-  type PublicationReceipt,
-  publicationTrouble,
-} from "./channel-publication";
-import { publicationFolder, publicationTarget, removeLostFiles, whileNaming } from "./publication-files";
-
-/** «Новая публикация»: what it holds is on the device from the first letter on, and stays there until it stands. */
-
-export interface ChannelPublicationDraft {
-  /** Also of the post. */
-  id: string;
-  body: string;
-  /** Handed over: it must not change until it has come to its end. */
-  pending: boolean;
-  actions: ChannelPostActions;
-  attachment?: FileRecord & { path: string };
-}
-
-export interface PublicationPoll {
-  id: string;
-  question: string;
-}
+  type PublicationPoll,
+  publicationForm,
+  publicationVersions,
+  readFields,
+  savedFile,
+} from "./channel-publication-fields";
+import { publicationFolder, removeLostFiles, whileNaming } from "./publication-files";
 
 export interface ChannelPublicationFormOptions {
   panel: Pick<Panel, "root" | "owner" | "isCurrent">;
@@ -45,101 +30,35 @@ export interface ChannelPublicationFormOptions {
   store?: offlineStore.OfflineStore;
 }
 
-const mostCharacters = 4000;
-
-const buttons = [
-  ["comments", "Комментарии"],
-  ["discuss", "Обсудить"],
-  ["question", "Задать вопрос"],
-  ["direct", "Написать в директ"],
-] as const;
-
-const newDraft = (): ChannelPublicationDraft => ({
-  id: uuid(),
-  body: "",
-  pending: false,
-  actions: { comments: false, discuss: false, question: false, direct: false, pollId: null },
-});
-
-function readDraft(value: unknown): ChannelPublicationDraft {
-  const isWhole =
-    isRecord(value) &&
-    isId(value.id) &&
-    typeof value.body === "string" &&
-    value.body.length <= mostCharacters &&
-    typeof value.pending === "boolean";
-  if (!isWhole) throw new Error("Черновик публикации повреждён");
-  const { id, body, pending, attachment } = value as unknown as ChannelPublicationDraft;
-  const actions = normalizePublicationActions(value.actions);
-  if (!isRecord(attachment)) return { id, body, pending, actions };
-  return { id, body, pending, actions, attachment: { path: textOf(attachment.path), ...readFileRecord(attachment) } };
-}
-
-const savedFile = ({ attachment }: ChannelPublicationDraft) =>
-  attachment ? `Сохранено вложение: ${attachment.name}` : "";
-
-function formMarkup(draft: ChannelPublicationDraft, polls: readonly PublicationPoll[]): Markup {
-  const { body, actions } = draft;
-  const isKnown = !actions.pollId || polls.some(({ id }) => id === actions.pollId);
-  const choices = isKnown ? polls : [...polls, { id: actions.pollId ?? "", question: "Ранее выбранный опрос" }];
-  return html`<form data-draft>
-    <h3 class="unseen">Новая публикация</h3>
-    <label>Текст публикации<textarea name="body" maxlength="${mostCharacters}" rows="5" autocomplete="off" dir="auto">
-${body}</textarea></label>
-    <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
-    <fieldset><legend>Кнопки под публикацией</legend><div class="ticks">${buttons.map(
-      ([name, label]) =>
-        html`<label><input type="checkbox" name="${name}"${actions[name] && html` checked`}><span>${label}</span></label>`,
-    )}</div>
-      <label>Опрос<select name="pollId" autocomplete="off"><option value="">Без опроса</option>${choices.map(
-        ({ id, question }) =>
-          html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}</option>`,
-      )}</select></label></fieldset>
-    <p class="hint" role="status" data-state></p>
-    <button type="submit"></button>
-  </form>`;
-}
-
-/** Nothing when the panel is closed meanwhile. `flush` waits for what was typed last. */
-export async function mountChannelPublicationForm({
-  panel,
-  group,
-  publisher,
-  polls = [],
-  prepareFile = async (file) => file,
-  onPublished = () => undefined,
-  store = offlineStore,
-}: ChannelPublicationFormOptions): Promise<{ flush: () => Promise<void> } | undefined> {
+/**
+ * «Новая публикация»: what it holds is on the device from the first letter on, and stays there until the post stands.
+ * Nothing when the panel is closed meanwhile. `flush` waits for what was typed last.
+ */
+export async function mountChannelPublicationForm(
+  options: ChannelPublicationFormOptions,
+): Promise<{ flush: () => Promise<void> } | undefined> {
+  const { panel, group, publisher, polls = [], prepareFile, onPublished, store = offlineStore } = options;
   const { root, owner, isCurrent } = panel;
   if (!isCurrent()) return undefined;
-  const draft = await openFormDraft<ChannelPublicationDraft>({
-    owner,
-    scope: "group",
-    target: publicationTarget(group),
-    maxLength: 8000,
-    read: readDraft,
-    renew: (value) => ({ ...value, id: uuid() }),
-    freezes: true,
-    isCurrent,
+  const draft = await openPublicationDraft({
+    ...{ owner, group, isCurrent, store },
     onRenewed: (value) => {
       current = value;
     },
-    store,
   });
   if (!isCurrent()) return undefined;
-  let current = draft.value ?? newDraft();
+  let current = draft.value ?? newPublicationDraft();
+  let isBusy = false;
+  let isPublished = false;
   const sweep = () => void removeLostFiles(store, owner).catch(() => undefined);
   sweep();
 
-  fill(root, formMarkup(current, polls));
+  fill(root, publicationForm(current, polls));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const form = part<HTMLFormElement>("form");
-  const text = part<HTMLTextAreaElement>("textarea");
   const chooser = part<HTMLInputElement>("[type=file]");
-  const poll = part<HTMLSelectElement>("select");
   const submit = part<HTMLButtonElement>("[type=submit]");
-  let isBusy = false;
-  let isPublished = false;
+  const snapshot = () => readFields(form, current);
 
   function tell(line: "file" | "state", words: string, isTrouble = false): void {
     const element = part(`[data-${line}]`);
@@ -149,33 +68,38 @@ export async function mountChannelPublicationForm({
 
   function paint(): void {
     const isFrozen = isBusy || isPublished || current.pending;
-    for (const field of [text, chooser, poll, ...root.querySelectorAll<HTMLInputElement>("[type=checkbox]")])
+    for (const field of form.querySelectorAll<HTMLInputElement>("textarea, select, input, li button"))
       field.disabled = isFrozen;
-    text.required = !current.attachment;
+    part<HTMLTextAreaElement>("textarea").required = !current.attachment;
     submit.disabled = isBusy || isPublished;
     const waiting = current.pending ? "Продолжить публикацию" : "Опубликовать";
     submit.textContent = isPublished ? "Опубликовано" : isBusy ? "Отправляем…" : waiting;
   }
 
-  const snapshot = (): ChannelPublicationDraft => {
-    const isOn = (name: string) => part<HTMLInputElement>(`[name=${name}]`).checked;
-    const [comments, discuss, question, direct] = buttons.map(([name]) => isOn(name)) as [
-      boolean,
-      boolean,
-      boolean,
-      boolean,
-    ];
-    return {
-      ...current,
-      body: text.value,
-      actions: { comments, discuss, question, direct, pollId: poll.value || null },
-    };
-  };
+  /** Any text that another window has left can take the place of this one, which stays among them. */
+  async function showVersions(): Promise<void> {
+    const versions = await draft.versions();
+    const list = part("[data-versions]");
+    fill(list, publicationVersions(versions));
+    for (const button of list.querySelectorAll("button"))
+      button.onclick = async () => {
+        try {
+          await draft.restore(button.value);
+          await mountChannelPublicationForm(options);
+        } catch (error) {
+          tell("state", messageOf(error), true);
+        }
+      };
+  }
+
+  async function tellTrouble(error: unknown, before = ""): Promise<void> {
+    tell("state", before + messageOf(error), true);
+    if (error instanceof DraftConflictError) await showVersions().catch(() => undefined);
+  }
 
   /** Of quick typing only the newest text is written. */
   const saveTyped = createRounds(async () => {
-    if (isBusy || current.pending) return;
-    current = await draft.save(snapshot());
+    if (!isBusy && !current.pending) current = await draft.save(snapshot());
   });
 
   form.addEventListener("input", async ({ target }) => {
@@ -185,14 +109,14 @@ export async function mountChannelPublicationForm({
       await saveTyped();
       if (!isBusy) tell("state", "Черновик сохранён");
     } catch (error) {
-      if (!isBusy) tell("state", messageOf(error), true);
+      if (!isBusy) await tellTrouble(error);
     }
   });
 
   async function keepFile(chosen: File): Promise<void> {
     // a film takes its time
     current = await draft.save(snapshot());
-    const file = await prepareFile(chosen);
+    const file = prepareFile ? await prepareFile(chosen) : chosen;
     if (!isCurrent()) return;
     if (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES)
       throw new Error("Подготовленное вложение должно быть до 15 МиБ");
@@ -232,8 +156,9 @@ export async function mountChannelPublicationForm({
 
   async function publish(value: ChannelPublicationDraft, isRepeat: boolean): Promise<PublicationReceipt> {
     const { id, body, actions } = value;
-    const isMeant = (key: string) => key === JSON.stringify([group, id]);
-    if (!isRepeat || !(await publisher.list(owner)).some(({ key }) => isMeant(key))) {
+    const key = JSON.stringify([group, id]);
+    const isStored = isRepeat && (await publisher.list(owner)).some((entry) => entry.key === key);
+    if (!isStored) {
       try {
         await publisher.enqueue(owner, { group, message: { id, body }, actions, file: await readFile(value) });
       } catch (error) {
@@ -258,17 +183,20 @@ export async function mountChannelPublicationForm({
       if (!isCurrent()) return;
       isPublished = true;
       tell("state", publicationTrouble(receipt) || "Публикация размещена");
-      onPublished(receipt, next.id);
+      onPublished?.(receipt, next.id);
     } catch (error) {
       current = draft.value ?? next;
-      if (isCurrent()) tell("state", `Отправка приостановлена. ${messageOf(error)}`, true);
+      if (isCurrent()) await tellTrouble(error, "Отправка приостановлена. ");
     } finally {
       isBusy = false;
       paint();
     }
   });
 
+  if (draft.hasVersions && !current.pending) {
+    await showVersions();
+    tell("state", "Есть сохранённые версии черновика. Перед отправкой проверьте текст.");
+  }
   paint();
-  if (draft.hasVersions) tell("state", "Есть сохранённые версии черновика. Перед отправкой проверьте текст.");
   return { flush: draft.flush };
 }

@@ -1,3 +1,4 @@
+import type { ChannelPostActions } from "../chats/chat-records";
 import { sendingFailure } from "../forms/form-draft";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
@@ -13,15 +14,6 @@ import { publicationFolder, whileNaming } from "./publication-files";
  * Publications on their way into a channel. The device keeps each one with the step that it has reached: the file, the
  * post, the buttons below it. Every step is repeated under the same id until the server has answered for it.
  */
-
-/** The buttons that readers find under a post. */
-export interface ChannelPostActions {
-  comments: boolean;
-  discuss: boolean;
-  question: boolean;
-  direct: boolean;
-  pollId: string | null;
-}
 
 export interface PublicationMessage {
   id: string;
@@ -97,7 +89,7 @@ export interface ChannelPublicationOptions {
 
 const mostUnfinished = 100;
 const mostReceipts = 199;
-const mostCharacters = 4000;
+export const mostCharacters = 4000;
 
 const switches = ["comments", "discuss", "question", "direct"] as const;
 

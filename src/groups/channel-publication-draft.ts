@@ -1,0 +1,57 @@
+import type { ChannelPostActions } from "../chats/chat-records";
+import { type FormDraft, openFormDraft } from "../forms/form-draft";
+import { isId, uuid } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+import { type FileRecord, readFileRecord } from "../store/kept-file";
+import type { OfflineStore } from "../store/offline-store";
+import { mostCharacters, normalizePublicationActions } from "./channel-publication";
+import { publicationTarget } from "./publication-files";
+
+export interface ChannelPublicationDraft {
+  /** Also of the post. */
+  id: string;
+  body: string;
+  /** Handed over: it must not change until it has come to its end. */
+  pending: boolean;
+  actions: ChannelPostActions;
+  attachment?: FileRecord & { path: string };
+}
+
+export const newPublicationDraft = (): ChannelPublicationDraft => ({
+  id: uuid(),
+  body: "",
+  pending: false,
+  actions: { comments: false, discuss: false, question: false, direct: false, pollId: null },
+});
+
+function readDraft(value: unknown): ChannelPublicationDraft {
+  const isWhole =
+    isRecord(value) &&
+    isId(value.id) &&
+    typeof value.body === "string" &&
+    value.body.length <= mostCharacters &&
+    typeof value.pending === "boolean";
+  if (!isWhole) throw new Error("Черновик публикации повреждён");
+  const { id, body, pending, attachment } = value as unknown as ChannelPublicationDraft;
+  const actions = normalizePublicationActions(value.actions);
+  if (!isRecord(attachment)) return { id, body, pending, actions };
+  return { id, body, pending, actions, attachment: { path: textOf(attachment.path), ...readFileRecord(attachment) } };
+}
+
+/** Fails with a sentence when the account has changed, or when what is stored can't be read. */
+export const openPublicationDraft = (options: {
+  owner: string;
+  group: string;
+  isCurrent: () => boolean;
+  onRenewed: (value: ChannelPublicationDraft) => void;
+  store: OfflineStore;
+}): Promise<FormDraft<ChannelPublicationDraft>> =>
+  openFormDraft({
+    ...options,
+    scope: "group",
+    target: publicationTarget(options.group),
+    maxLength: 8000,
+    read: readDraft,
+    renew: (value) => ({ ...value, id: uuid() }),
+    freezes: true,
+  });

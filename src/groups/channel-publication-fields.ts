@@ -1,0 +1,67 @@
+import type { FormVersion } from "../forms/form-draft";
+import { html, type Markup } from "../kit/html";
+import { mostCharacters } from "./channel-publication";
+import type { ChannelPublicationDraft } from "./channel-publication-draft";
+
+/** What stands in «Новая публикация». */
+
+export interface PublicationPoll {
+  id: string;
+  question: string;
+}
+
+const buttons = [
+  ["comments", "Комментарии"],
+  ["discuss", "Обсудить"],
+  ["question", "Задать вопрос"],
+  ["direct", "Написать в директ"],
+] as const;
+
+export const savedFile = ({ attachment }: ChannelPublicationDraft): string =>
+  attachment ? `Сохранено вложение: ${attachment.name}` : "";
+
+export function publicationForm(draft: ChannelPublicationDraft, polls: readonly PublicationPoll[]): Markup {
+  const { body, actions } = draft;
+  const isKnown = !actions.pollId || polls.some(({ id }) => id === actions.pollId);
+  const choices = isKnown ? polls : [...polls, { id: actions.pollId ?? "", question: "Ранее выбранный опрос" }];
+  return html`<form data-draft>
+    <h3 class="unseen">Новая публикация</h3>
+    <label>Текст публикации<textarea name="body" maxlength="${mostCharacters}" rows="5" autocomplete="off" dir="auto">
+${body}</textarea></label>
+    <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
+    <fieldset><legend>Кнопки под публикацией</legend><div class="ticks">${buttons.map(
+      ([name, label]) =>
+        html`<label><input type="checkbox" name="${name}"${actions[name] && html` checked`}><span>${label}</span></label>`,
+    )}</div>
+      <label>Опрос<select name="pollId" autocomplete="off"><option value="">Без опроса</option>${choices.map(
+        ({ id, question }) =>
+          html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}</option>`,
+      )}</select></label></fieldset>
+    <ul class="items" data-versions></ul>
+    <p class="hint" role="status" data-state></p>
+    <button type="submit"></button>
+  </form>`;
+}
+
+export const publicationVersions = (versions: readonly FormVersion<ChannelPublicationDraft>[]): Markup =>
+  html`${versions.map(
+    ({ revision, value: { body, attachment } }) =>
+      html`<li class="item"><div><small dir="auto">${body.trim().slice(0, 240) || attachment?.name || "Без текста"}</small></div><button class="text-button" type="button" value="${revision}">Восстановить эту версию</button></li>`,
+  )}`;
+
+/** The draft with what stands in its form now. */
+export function readFields(form: HTMLFormElement, draft: ChannelPublicationDraft): ChannelPublicationDraft {
+  const field = <Kind extends HTMLElement = HTMLInputElement>(name: string) => form.elements.namedItem(name) as Kind;
+  const isOn = (name: (typeof buttons)[number][0]) => field(name).checked;
+  return {
+    ...draft,
+    body: field<HTMLTextAreaElement>("body").value,
+    actions: {
+      comments: isOn("comments"),
+      discuss: isOn("discuss"),
+      question: isOn("question"),
+      direct: isOn("direct"),
+      pollId: field<HTMLSelectElement>("pollId").value || null,
+    },
+  };
+}
