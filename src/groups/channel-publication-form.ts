@@ -116,6 +116,7 @@ export async function mountChannelPublicationForm(
   async function keepFile(chosen: File): Promise<void> {
     // a film takes its time
     current = await draft.save(snapshot());
+    tell("state", "Черновик сохранён");
     const file = prepareFile ? await prepareFile(chosen) : chosen;
     if (!isCurrent()) return;
     if (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES)

@@ -118,11 +118,10 @@ export const openSection = (app: App) => ({
       const owner = app.getOwner();
       const group = app.state.chats.find(({ id }) => id === target);
       if (!owner || !group) return;
-      const { prepareAttachment } = await onDemand(import("../media/video"));
       await openChannelPublisher({
         app,
         group,
-        prepareFile: (file) => prepareAttachment(file),
+        prepareFile: async (file) => (await onDemand(import("../media/video"))).prepareAttachment(file),
         async onPublished(receipt, post) {
           const trouble = publicationTrouble(receipt);
           if (trouble) app.notice(trouble, 15_000);
