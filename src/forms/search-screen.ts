@@ -99,7 +99,7 @@ export function createSearchScreen<Item extends { id: string }>(
     if (reply === found.reply && query === found.query) return found.items;
     const first = options.read(reply);
     // whoever comes back to the same search finds the place again that he had come to
-    const rest = options.pageSize && query === found.query ? without(found.items, first) : [];
+    const rest = first.length >= pageSize && query === found.query ? without(found.items, first) : [];
     const isWhole = rest.length > 0 ? found.isWhole : first.length < pageSize;
     found = { query, reply, items: rest.length > 0 ? [...first, ...rest] : first, isWhole };
     return found.items;

@@ -1,0 +1,119 @@
+import type { Page } from "@playwright/test";
+import { test as base, expect, openApp } from "./service";
+
+const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+
+/** Anna has founded a closed forum and a closed chat; Boris and Vera come to them. */
+const test = base.extend<{ people: Record<"anna" | "boris" | "vera", Page> }>({
+  people: async ({ browser, service }, use) => {
+    const pages: Page[] = [];
+    for (const name of ["Анна", "Борис", "Вера"]) {
+      const context = await browser.newContext(phone);
+      await service.signIn(context, name);
+      pages.push(await context.newPage());
+    }
+    const [anna, boris, vera] = pages as [Page, Page, Page];
+    for (const page of pages) await openApp(page, service);
+    const place = { country: "Россия", city: "Казань", district: "Советский", lat: null, lng: null, radius: "5" };
+    const more = { topic: "Садоводство", access: "closed", description: "Рассада и полив", rules: "", ...place };
+    const found = (form: object) =>
+      anna.evaluate(
+        (body) => fetch("/api/groups", { method: "POST", body }).then(({ ok }) => ok),
+        JSON.stringify(form),
+      );
+    expect(await found({ requestId: "forum", title: "Сад и огород", format: "Форум", ...more })).toBe(true);
+    expect(await found({ requestId: "chat", title: "Соседи", format: "Чат", ...more })).toBe(true);
+    await use({ anna, boris, vera });
+    for (const page of pages) await page.context().close();
+  },
+});
+
+const openCatalogue = (page: Page) => page.locator('.bottom [data-route="groups"]').click();
+const community = (page: Page, title: string) => page.locator(".community", { hasText: title });
+const closeDialog = (page: Page) => page.locator("#modal [data-close]").click();
+
+test("a closed forum is found, asked for, opened, and written in", async ({ people, service }) => {
+  const { anna, boris } = people;
+  await openCatalogue(boris);
+  await boris.getByLabel("Что ищем").fill("огород");
+  await boris.getByRole("button", { name: "Найти", exact: true }).click();
+  await expect(community(boris, "Соседи")).toHaveCount(0);
+  await community(boris, "Сад и огород").getByRole("button", { name: "Посмотреть и постучаться" }).click();
+  await expect(boris.locator("#modal")).toContainText("Условия уточняются у создателя");
+  await boris.getByLabel("Расскажите о себе").fill("У меня теплица");
+  await boris.getByRole("button", { name: "Подать заявку" }).click();
+  await expect(boris.locator("#notice")).toHaveText("Заявка отправлена создателю");
+  await expect(community(boris, "Сад и огород").getByRole("button", { name: "Заявка на рассмотрении" })).toBeVisible();
+
+  await openCatalogue(anna);
+  await community(anna, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
+  await expect(anna.getByText("Здесь пока нет сообщений")).toBeVisible();
+  await anna.getByRole("button", { name: "Заявки на вступление" }).click();
+  await expect(anna.locator(".request")).toContainText("У меня теплица");
+  await anna.getByRole("button", { name: "Принять" }).click();
+  await expect(anna.getByText("Новых заявок нет")).toBeVisible();
+  await closeDialog(anna);
+
+  await openCatalogue(boris);
+  await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
+  await boris.getByLabel("Название темы").fill("Томаты");
+  await boris.getByLabel("Текст темы").fill("Сеем в феврале?");
+  await boris.getByRole("button", { name: "Отправить" }).click();
+  await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await expect(boris.getByLabel("Название темы")).toHaveValue("");
+  // only the creator decides who comes
+  await expect(boris.getByRole("button", { name: "Заявки на вступление" })).toHaveCount(0);
+
+  await anna.getByLabel("Название темы").fill("Ещё не дописано");
+  await anna.getByRole("button", { name: "Обновить" }).click();
+  await anna.getByRole("button", { name: "Ответить в теме" }).click();
+  await anna.getByLabel("Ответ").fill("Лучше в марте");
+  await anna.locator("#replyForm").getByRole("button", { name: "Отправить" }).click();
+  await expect(anna.locator(".entry")).toContainText("Лучше в марте");
+  await expect(anna.getByLabel("Название темы")).toHaveValue("Ещё не дописано");
+
+  // Back leads to all communities, Forward into the forum again
+  await boris.goBack();
+  await expect(community(boris, "Сад и огород")).toBeVisible();
+  await boris.goForward();
+  await expect(boris.locator(".entry")).toContainText("Лучше в марте");
+  await boris.getByRole("button", { name: "Все сообщества" }).click();
+
+  const setEnd = (end: number | null) =>
+    service.change(({ run }) =>
+      run("update members set expires = ? where account = (select id from accounts where name = 'Борис')", end),
+    );
+  setEnd(1);
+  await openCatalogue(boris);
+  await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
+  await expect(boris.locator("#modal")).toContainText("Продлить его может создатель сообщества.");
+  await closeDialog(boris);
+  setEnd(null);
+  await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
+  await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
+});
+
+test("the creator of a group invites somebody, who then finds everybody there", async ({ people }) => {
+  const { anna, vera } = people;
+  await openCatalogue(anna);
+  await community(anna, "Соседи").getByRole("button", { name: "Открыть" }).click();
+  await expect(anna.locator("#messageInput")).toBeVisible();
+  await anna.locator("#chatSettings").click();
+  await anna.getByRole("button", { name: "О группе" }).click();
+  await expect(anna.getByRole("heading", { name: "Участники · 1" })).toBeVisible();
+  await anna.getByRole("button", { name: "Добавить участника" }).click();
+  await anna.locator("#modal").getByRole("button", { name: "Вера" }).click();
+  await expect(anna.locator("#notice")).toHaveText("Приглашение отправлено");
+
+  await openApp(vera, { address: new URL(vera.url()).origin });
+  await vera.getByRole("button", { name: "Приглашение: Соседи" }).click();
+  await vera.getByRole("button", { name: "Принять" }).click();
+  await vera.locator(".chat-row", { hasText: "Соседи" }).click();
+  await vera.locator("#chatSettings").click();
+  await vera.getByRole("button", { name: "О группе" }).click();
+  const members = vera.locator("[data-member]");
+  await expect(members).toHaveCount(2);
+  await expect(vera.getByRole("button", { name: "Заявки на вступление" })).toHaveCount(0);
+  await members.filter({ hasText: "Анна" }).getByRole("button", { name: "Написать лично" }).click();
+  await expect(vera.locator(".chat-title")).toContainText("Анна");
+});
