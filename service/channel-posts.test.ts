@@ -164,6 +164,22 @@ test("the author is written to only where the button and his settings allow it",
   expect((await get(reader, "direct")).status).toBe(403);
 });
 
+test("a post leads to a poll of its own channel, for as long as that is there", async () => {
+  const create = (target: string, id: string) =>
+    owner.post("/api/chat-polls", {
+      ...{ action: "create", id, scope: "group", target, question: "Едем?", options: ["Да", "Нет"], multiple: false },
+    });
+  const other = await found("Канал", "sea");
+  await create(other, "foreign");
+  await create(channel, "poll");
+  for (const pollId of ["foreign", "post"]) expect((await choose(owner, { ...allOn, pollId })).status).toBe(404);
+  expect((await choose(owner, { ...allOn, pollId: "poll" })).body.actions.pollId).toBe("poll");
+  expect((await get(reader, "poll")).body).toEqual({ id: "poll" });
+  await owner.post("/api/message-action", { scope: "group", target: channel, message: "poll", action: "delete" });
+  expect((await get(reader, "poll")).status).toBe(404);
+  expect((await rows(reader))[0].channelPostActions.pollId).toBeNull();
+});
+
 test("what was written under a deleted post leaves the disk", async () => {
   await write(reader, "c1");
   await owner.post("/api/message-action", { scope: "group", target: channel, message: "post", action: "delete" });

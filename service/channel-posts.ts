@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { idOf, neededText, readBody, textOf } from "./body";
+import { cardRows } from "./chat-cards";
 import { type Chat, openChat } from "./chats";
 import { isVisible, mediaLabel } from "./inbox";
 import { once } from "./once";
@@ -74,18 +75,24 @@ const buttonsOf = (row: Row | undefined): Buttons => ({
   pollId: row?.poll ?? null,
 });
 
+/** A poll that is gone has no button any more. */
+const shownPoll = `(select id from messages where id = poll and deleted = 0 and (expires is null or expires > @now))`;
+const columns = `post, comments, discuss, question, direct, ${shownPoll} as poll,
+  comments_count, discussion_count, questions_count`;
+
 /** For a page of the history: what stands under each post of a channel, as this reader sees it. */
 export function postActions(
-  { all }: Service,
+  { all, now }: Service,
   chat: Chat,
   account: string,
   posts: readonly string[],
 ): (post: string) => object | undefined {
   if (chat.format !== "Канал") return () => undefined;
   const rows = new Map(
-    all<Row>("select * from channel_posts where post in (select value from json_each(?))", JSON.stringify(posts)).map(
-      (row) => [row.post, row],
-    ),
+    all<Row>(`select ${columns} from channel_posts where post in (select value from json_each(@posts))`, {
+      posts: JSON.stringify(posts),
+      now: now(),
+    }).map((row) => [row.post, row]),
   );
   const canConfigure = chat.owner === account;
   return (post) => {
@@ -124,7 +131,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       { id: textOf(id, 100), chat: chat.id, account, now: now() },
     );
     if (chat.format !== "Канал" || !post) throw new Refusal(404, "Публикация удалена.");
-    return { chat, post, buttons: buttonsOf(one<Row>("select * from channel_posts where post = ?", post.id)) };
+    const row = one<Row>(`select ${columns} from channel_posts where post = @id`, { id: post.id, now: now() });
+    return { chat, post, buttons: buttonsOf(row) };
   }
 
   const previewOf = ({ body, media_name, media_mime }: Post, most: number): string => {
@@ -157,7 +165,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     });
   });
 
-  function readButtons(value: unknown, chat: Chat): Buttons {
+  function readButtons(value: unknown, chat: Chat, account: string): Buttons {
     const wrong = () => new Refusal(400, "Неверные кнопки публикации.");
     const { comments, discuss, question, direct, pollId } = (value ?? {}) as Record<string, unknown>;
     const flag = (button: unknown): boolean => {
@@ -165,7 +173,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       return button;
     };
     const poll = pollId === null ? null : idOf(pollId, wrong);
-    if (poll && !one("select 1 from messages where id = ? and chat = ? and deleted = 0", poll, chat.id)) {
+    if (poll && cardRows(service, "chat_polls", account, { id: poll })[0]?.target !== chat.id) {
       throw new Refusal(404, "Опрос не найден.");
     }
     return {
@@ -182,7 +190,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const { chat, post } = openPost(account, form.group, form.post);
     if (chat.owner !== account) throw new Refusal(403, "Кнопки настраивает владелец канала.");
-    const actions = readButtons(form.actions, chat);
+    const actions = readButtons(form.actions, chat, account);
     const { comments, discuss, question, direct, pollId } = actions;
     run(
       `insert into channel_posts (post, comments, discuss, question, direct, poll) values (?, ?, ?, ?, ?, ?)

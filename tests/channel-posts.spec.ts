@@ -80,6 +80,20 @@ test("a reader comments once, whatever the line does, and the owner opens one mo
   await anna.getByRole("button", { name: "Сохранить кнопки" }).click();
   await expect(anna.getByText("Кнопки этой публикации сохранены")).toBeVisible();
 
+  await anna.getByRole("button", { name: "Настроить кнопки" }).nth(1).click();
+  await anna.getByRole("button", { name: "Создать опрос" }).click();
+  await anna.getByRole("textbox", { name: "Вопрос опроса" }).fill("Едем в субботу?");
+  await anna.getByRole("textbox", { name: "Вариант ответа 1" }).fill("Да");
+  await anna.getByRole("textbox", { name: "Вариант ответа 2" }).fill("Нет");
+  await anna.getByRole("button", { name: "Создать опрос" }).click();
+  await expect(anna.getByText("Опрос создан и добавлен к публикации")).toBeVisible();
+
+  await boris.getByRole("button", { name: "К публикации" }).click();
+  await boris.getByRole("button", { name: "Опрос", exact: true }).click();
+  const poll = boris.locator("#channelPostPanel");
+  await poll.getByRole("radio", { name: "Да" }).check();
+  await poll.getByRole("button", { name: "Сохранить ответ" }).click();
+  await expect(poll.getByText("участников: 1")).toBeVisible();
   await boris.getByRole("button", { name: "К публикации" }).click();
   await expect(boris.getByRole("button", { name: "Задать вопрос" })).toBeVisible();
   await boris.getByRole("button", { name: "Написать в директ" }).click();

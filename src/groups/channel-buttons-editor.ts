@@ -1,8 +1,15 @@
 import type { ChannelPostActions } from "../chats/chat-records";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { loadStyle } from "../kit/load-style";
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import { textDigest } from "../kit/text-digest";
+import type { OfflineStore } from "../store/offline-store";
 import { type PostView, readActions } from "./channel-post-view";
+import { type ChatPoll, isChatPoll } from "./chat-poll-records";
+import { pollCreateForm } from "./chat-poll-ui";
+import { openPollDraft } from "./poll-form-draft";
 
 const boxes = [
   ["comments", "Комментарии"],
@@ -15,15 +22,27 @@ export interface ButtonsEditorOptions {
   /** As they are now. */
   actions: ChannelPostActions;
   onChanged: (actions: ChannelPostActions, said: string) => void;
+  store: OfflineStore;
+}
+
+/** The channel's polls, and the one of the post also when it is an old one. A copy of the device may lack it. */
+async function readPolls({ address, identity }: PostView, pollId: string | null): Promise<ChatPoll[]> {
+  const ask = (query: Record<string, string>) => readFresh(`chat-polls?${new URLSearchParams(query)}`, identity.owner);
+  const reply = await ask({ scope: "group", target: address.group });
+  const polls = Array.isArray(reply) ? reply.filter(isChatPoll) : [];
+  if (!pollId || polls.some(({ id }) => id === pollId)) return polls;
+  const linked = await ask({ id: pollId }).catch(() => null);
+  return isChatPoll(linked) ? [...polls, linked] : polls;
 }
 
 /** The owner chooses what readers can do under a post that is out already. */
-export async function openButtonsEditor(view: PostView, { actions, onChanged }: ButtonsEditorOptions): Promise<void> {
-  const channel = new URLSearchParams({ scope: "group", target: view.address.group });
-  // a copy of the device may lack the newest poll, and saving would take it from the post
-  const reply = await readFresh(`chat-polls?${channel}`, view.identity.owner);
-  if (!view.isCurrent()) return;
-  const polls = Array.isArray(reply) ? reply.filter(isRecord) : [];
+export async function openButtonsEditor(view: PostView, options: ButtonsEditorOptions): Promise<void> {
+  const polls = await readPolls(view, options.actions.pollId);
+  if (view.isCurrent()) drawEditor(view, options, polls);
+}
+
+function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readonly ChatPoll[]): void {
+  const { actions, onChanged } = options;
   fill(
     view.root,
     html`<form><div class="ticks">${boxes.map(
@@ -32,22 +51,24 @@ export async function openButtonsEditor(view: PostView, { actions, onChanged }: 
     )}</div>
       <label>Опрос публикации<select name="pollId"><option value="">Без опроса</option>${polls.map(
         ({ id, question, closed }) =>
-          html`<option value="${textOf(id)}"${id === actions.pollId && html` selected`}>${textOf(question)}${closed ? " · завершён" : ""}</option>`,
+          html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}${closed && " · завершён"}</option>`,
       )}</select></label>
-      <button type="submit">Сохранить кнопки</button></form>`,
+      <button type="submit">Сохранить кнопки</button></form>
+      <button class="text-button" type="button" data-icon="plus">Создать опрос</button>`,
   );
   const form = view.root.querySelector("form") as HTMLFormElement;
   const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
+  const create = view.root.querySelector("form + button") as HTMLButtonElement;
 
   function chosen(): ChannelPostActions {
     const fields = new FormData(form);
-    const [comments, discuss, question, direct] = boxes.map(([name]) => fields.has(name)) as [
-      boolean,
-      boolean,
-      boolean,
-      boolean,
-    ];
-    return { comments, discuss, question, direct, pollId: String(fields.get("pollId")) || null };
+    return {
+      comments: fields.has("comments"),
+      discuss: fields.has("discuss"),
+      question: fields.has("question"),
+      direct: fields.has("direct"),
+      pollId: String(fields.get("pollId")) || null,
+    };
   }
 
   form.onsubmit = async (event) => {
@@ -63,4 +84,35 @@ export async function openButtonsEditor(view: PostView, { actions, onChanged }: 
       submit.disabled = false;
     }
   };
+  create.onclick = () =>
+    openPollForm(view, { ...options, actions: chosen() }, polls).catch((error) => view.say(messageOf(error)));
+}
+
+/** A new poll for this post. Until both are joined, the device keeps it under its id. */
+async function openPollForm(view: PostView, options: ButtonsEditorOptions, polls: readonly ChatPoll[]): Promise<void> {
+  const { actions, onChanged, store } = options;
+  const { group, post } = view.address;
+  const [draft] = await Promise.all([
+    openPollDraft({
+      ...{ owner: view.identity.owner, scope: "group", store, isCurrent: view.isCurrent },
+      target: `channel-post:${await textDigest(JSON.stringify([group, post]))}`,
+    }),
+    onDemand(loadStyle("chat-cards")),
+  ]);
+  if (!view.isCurrent()) return;
+  const form = pollCreateForm({
+    initial: draft.value,
+    isCurrent: view.isCurrent,
+    onDraftChange: draft.save,
+    cancel: () => drawEditor(view, options, polls),
+    async create(poll) {
+      const saved = await draft.submit(poll, async ({ id, question, options, multiple }) => {
+        const form = { action: "create", scope: "group", target: group, id, question, options, multiple };
+        await view.api("chat-polls", form);
+        return readActions(await view.write("options", { actions: { ...actions, pollId: id } }));
+      });
+      if (view.isCurrent()) onChanged(saved, "Опрос создан и добавлен к публикации");
+    },
+  });
+  view.root.replaceChildren(form);
 }

@@ -11,6 +11,7 @@ import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { openButtonsEditor } from "./channel-buttons-editor";
 import { type ChannelCommentDrafts, createChannelCommentDrafts, type PostAddress } from "./channel-comment-draft";
 import { openLane } from "./channel-post-lane";
+import { openPostPoll } from "./channel-post-poll";
 import { type PostView, readActions, waiting } from "./channel-post-view";
 
 /** The panel of one post of a channel: what its readers write, its poll, the way to its author, the choice of its buttons. */
@@ -29,7 +30,7 @@ export interface ChannelPostPanelOptions extends Pick<PageApp, "api" | "notice">
   /** The button that has led here. */
   initialAction: string;
   onDirect: (target: ChannelDirectTarget) => Promise<void>;
-  store?: typeof offlineStore;
+  store?: offlineStore.OfflineStore;
   drafts?: ChannelCommentDrafts;
 }
 
@@ -63,9 +64,10 @@ export async function mountChannelPostActions({
   const life = createLifetime();
   panel.life.own(life.end);
   const isCurrent = () => !life.ended && panel.isCurrent();
+  const ask = (path: string, body?: unknown) => api(path, body, owner);
   const read = (name: string, query = {}) =>
-    api(`channel-posts/${name}?${new URLSearchParams({ ...address, ...query })}`, undefined, owner);
-  const write = (name: string, body: object) => api(`channel-posts/${name}`, { ...address, ...body }, owner);
+    ask(`channel-posts/${name}?${new URLSearchParams({ ...address, ...query })}`);
+  const write = (name: string, body: object) => ask(`channel-posts/${name}`, { ...address, ...body });
 
   fill(root, waiting);
   const identity = { owner, epoch: await store.offlineEpoch() };
@@ -125,6 +127,12 @@ export async function mountChannelPostActions({
     { key: "discuss", label: "Обсудить", isOn: () => actions.discuss, open: lane("discussion") },
     { key: "question", label: "Задать вопрос", isOn: () => actions.question, open: lane("questions") },
     {
+      key: "poll",
+      label: "Опрос",
+      isOn: () => actions.pollId !== null,
+      open: (view) => openPostPoll(view, { canClose: options.canConfigure === true }),
+    },
+    {
       key: "direct",
       label: "Написать в директ",
       isOn: () => actions.direct && options.canDirect === true,
@@ -137,7 +145,7 @@ export async function mountChannelPostActions({
       key: "configure",
       label: "Настроить кнопки",
       isOn: () => options.canConfigure === true,
-      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions }),
+      open: (view) => openButtonsEditor(view, { actions, onChanged: changeActions, store }),
     },
   ];
 
@@ -150,6 +158,7 @@ export async function mountChannelPostActions({
       ({ key, label }) =>
         html`<button type="button" data-key="${key}"${key === opened && html` class="active" aria-current="true"`}>${label}</button>`,
     );
+    nav.querySelector(".active")?.scrollIntoView({ block: "nearest", inline: "center" });
   }
 
   async function open({ key, open }: (typeof buttons)[number]): Promise<void> {
@@ -166,7 +175,7 @@ export async function mountChannelPostActions({
     fill(place, waiting);
     try {
       await open({
-        ...{ root: place, address, identity, isCurrent: isShown, say, read, write },
+        ...{ root: place, address, identity, isCurrent: isShown, say, api: ask, read, write },
         keep(saving) {
           typed = saving;
           isUnsaved = true;

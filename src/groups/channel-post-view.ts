@@ -14,6 +14,8 @@ export interface PostView {
   isCurrent(): boolean;
   /** Says how things are, in the one line for that. */
   say(text: string): void;
+  /** For this account, whoever is signed in by then. */
+  api(path: string, body?: unknown): Promise<unknown>;
   /** Reads below /api/channel-posts/ what belongs to this post. */
   read(name: string, query?: Record<string, string>): Promise<unknown>;
   write(name: string, body: Record<string, unknown>): Promise<unknown>;

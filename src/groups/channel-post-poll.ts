@@ -1,0 +1,43 @@
+import { readFresh } from "../kit/fresh-read";
+import { fill, html } from "../kit/html";
+import { loadStyle } from "../kit/load-style";
+import { onDemand } from "../kit/on-demand";
+import { isRecord, textOf } from "../kit/records";
+import type { PostView } from "./channel-post-view";
+import { type ChatPoll, isChatPoll } from "./chat-poll-records";
+import { pollCard } from "./chat-poll-ui";
+
+function readPoll(reply: unknown, id: string): ChatPoll {
+  if (!isChatPoll(reply) || reply.id !== id) throw new Error("Не удалось загрузить данные");
+  return reply;
+}
+
+/** The poll of a post, to be answered where the post is read. */
+export async function openPostPoll(view: PostView, { canClose }: { canClose: boolean }): Promise<void> {
+  const { owner } = view.identity;
+  const readLinked = async () => {
+    const reply = await view.read("poll");
+    return isRecord(reply) ? textOf(reply.id) : "";
+  };
+  const id = await readLinked();
+  // a copy of the device may be older than the own answer
+  const [reply] = await Promise.all([
+    readFresh(`chat-polls?${new URLSearchParams({ id })}`, owner),
+    onDemand(loadStyle("chat-cards")),
+  ]);
+  if (!view.isCurrent()) return;
+
+  /** The owner may have put another poll under the post since. */
+  async function change(body: Record<string, unknown>): Promise<ChatPoll> {
+    if ((await readLinked()) !== id) throw new Error("Опрос публикации изменился. Откройте его заново.");
+    return readPoll(await view.api("chat-polls", { ...body, id }), id);
+  }
+  fill(view.root, html`<h3 class="unseen">Опрос к публикации</h3>`);
+  view.root.append(
+    pollCard(readPoll(reply, id), {
+      ...{ canClose, isCurrent: view.isCurrent },
+      vote: (_, selection) => change({ action: "vote", selection }),
+      close: () => change({ action: "close" }),
+    }),
+  );
+}
