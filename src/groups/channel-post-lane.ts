@@ -138,7 +138,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       const page = await readNext().catch(() => null);
       if (!page || !view.isCurrent()) return;
       showNewest(page);
-      list.firstElementChild?.scrollIntoView({ block: "nearest" });
+      list.firstElementChild?.scrollIntoView({ block: "center" });
     }, "Нет подтверждения отправки. Проверьте сохранение черновика. ");
   };
 }

@@ -71,7 +71,7 @@ export async function mountChannelPostActions({
 
   fill(root, waiting);
   const identity = { owner, epoch: await store.offlineEpoch() };
-  const access = createThreadOfflineAccess(store);
+  const access = createThreadOfflineAccess(store, { trustMs: 5000 });
   const thread = { scope: "group", target: address.group } as const;
   const capture = await access.capture(owner, `/api/thread?${new URLSearchParams(thread)}`);
   const options = await read("options").catch((error: unknown) => {
