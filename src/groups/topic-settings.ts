@@ -14,11 +14,10 @@ export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopi
   const settings = elementOf(
     html`<details><summary>Настройки темы</summary><form><label><input type="checkbox" name="closed"${
       topic.closed && html` checked`
-    }><span>Только чтение для участников</span></label>${choice}<button class="secondary" type="submit">Сохранить настройки темы</button></form></details>`,
+    }><span>Только чтение для участников</span></label>${choice}<button class="secondary" type="button">Сохранить настройки темы</button></form></details>`,
   );
   const form = settings.querySelector("form") as HTMLFormElement;
-  form.onsubmit = async (event) => {
-    event.preventDefault();
+  async function save(): Promise<void> {
     const fields = new FormData(form);
     const chosen = { closed: fields.has("closed"), commentsTopic: String(fields.get("comments") ?? "") || null };
     const saving = send(() => api("/topics/configure", { group: group.id, topic: topic.id, ...chosen }), {
@@ -27,6 +26,13 @@ export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopi
     form.inert = true;
     await saving;
     form.inert = false;
+  }
+  form.onclick = ({ target }) => {
+    if (target instanceof HTMLButtonElement) void save();
+  };
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    void save();
   };
   return settings;
 }
