@@ -59,11 +59,23 @@ test("a forum's materials are asked about in their discussion", async ({ browser
   await expect(anna.getByRole("button", { name: "Проверить отправку" })).toBeVisible();
   await press(anna, "Проверить отправку");
   await expect(entry(anna, text)).toHaveCount(1);
+  // whoever comes back and sees his message there has nothing to check
+  await anna.getByLabel("Сообщение", { exact: true }).fill("Тля боится золы");
+  network.next("POST /api/group-topics/post", "broken answer");
+  await press(anna, "Отправить");
+  await expect(anna.getByRole("button", { name: "Проверить отправку" })).toBeVisible();
+  await press(anna, "Материалы");
+  await expect(entry(anna, "Тля")).toHaveCount(1);
+  await expect(anna.getByLabel("Сообщение", { exact: true })).toHaveValue("");
 
   const boris = await open(browser, service, "Борис");
-  await openTopics(boris);
+  await boris.evaluate(() => {
+    location.hash = "groups";
+  });
+  await boris.locator("[data-group=forum]").click();
+  await boris.getByRole("button", { name: "Темы и материалы" }).click();
   await topic(boris, "Вредители").getByRole("button").click();
-  await press(boris, "Задать вопрос");
+  await entry(boris, text).getByRole("button", { name: "Задать вопрос" }).click();
   await expect(boris.locator("blockquote")).toHaveText(text);
   await boris.getByLabel("Вопрос к выбранному материалу").fill("Мыло не вредит базилику?");
   await press(boris, "Отправить");
@@ -76,7 +88,7 @@ test("a forum's materials are asked about in their discussion", async ({ browser
   await press(anna, `${text} · 1`);
   await expect(entry(anna, "базилику")).toContainText("Борис");
   await press(anna, "Материалы");
-  await expect(anna.getByRole("button", { name: "Задать вопрос" })).toBeVisible();
+  await expect(anna.getByRole("button", { name: "Задать вопрос" })).toHaveCount(2);
   await anna.getByText("Доступ и срок участия").click();
   await anna.getByLabel("Только по разрешению владельца").check();
   await press(anna, "Сохранить доступ к теме");

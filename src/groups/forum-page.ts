@@ -61,7 +61,9 @@ function page(group: GroupRecord, owner: string): Markup {
       <button class="text-button" type="button" data-route="groups" data-icon="back"><span class="glyph">‹ </span>Все сообщества</button>
       <p class="hint">${format} · ${topic}</p><p class="plain-text" dir="auto">${description}</p>
       ${rules && html`<p class="hint plain-text" dir="auto">${rules}</p>`}
-      ${group.owner === owner && html`<div><button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button></div>`}
+      <div>${group.owner === owner && html`<button class="choice" type="button" data-icon="request" data-group-requests="${id}">Заявки на вступление</button>`}
+        <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button></div>
+      <p class="hint">Материалы и отдельное обсуждение. Прежние записи форума остаются ниже.</p>
       <form id="discussionForm" class="card"><label>Название темы<input name="title" required maxlength="120" autocomplete="off" placeholder=" "></label>
         <label>Текст темы<textarea name="body" required maxlength="4000" rows="3" autocomplete="off" placeholder=" "></textarea></label>
         <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>
