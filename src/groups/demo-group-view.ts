@@ -1,5 +1,6 @@
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { head } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 import { type ComposeOptions, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
 import type { GroupRecord } from "./group-record";
@@ -33,10 +34,10 @@ const rowsOf = (reply: unknown) => (Array.isArray(reply) ? reply.filter(isRecord
 const requestList = (requests: string[]): Markup =>
   html`<h2>Заявки на вступление</h2>${
     requests.length > 0
-      ? requests.map(
+      ? html`<ul class="items">${requests.map(
           (member) =>
-            html`<p class="item"><span>Демо-участник</span><button class="secondary" type="button" data-approve="${member}">Принять</button></p>`,
-        )
+            html`<li class="item"><div><b>Демо-участник</b></div><button class="text-button" type="button" data-approve="${member}">Принять</button></li>`,
+        )}</ul>`
       : html`<p>Новых заявок нет</p>`
   }`;
 
@@ -54,9 +55,11 @@ function membershipPart({ membership, access }: DemoGroup): Markup {
   return html`<button class="primary" type="button" data-join>${access === "open" ? "Вступить" : "Подать заявку"}</button>`;
 }
 
-const pageOf = (group: DemoGroup, page: Page | null): Markup => html`<section class="demo-group panel">
-  <button class="text-button" type="button" data-back>‹ Все группы</button>
-  <h1 dir="auto">${group.title}</h1>
+const pageOf = (
+  group: DemoGroup,
+  page: Page | null,
+): Markup => html`${head(group.title)}<section class="demo-group panel">
+  <button class="text-button" type="button" data-icon="back" data-back><span class="glyph">‹ </span>Все группы</button>
   <p class="hint">Локальная демо-группа. На рабочем сервере не публикуется.</p>
   <p>${group.access === "open" ? "Открытая: вступление без одобрения" : "Закрытая: вступление по заявке"}</p>
   <p dir="auto">${group.description}</p>
