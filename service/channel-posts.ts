@@ -109,6 +109,11 @@ export function postActions(
   };
 }
 
+export function addComment({ run }: Service, post: string, lane: Lane, author: string, body: string): void {
+  run("insert into channel_comments (post, lane, author, body) values (?, ?, ?, ?)", post, lane, author, body);
+  run(`update channel_posts set ${lane}_count = ${lane}_count + 1 where post = ?`, post);
+}
+
 /** What has gone from the history takes along what stood under it. */
 export function hourly({ run, now }: Service): void {
   run(
@@ -239,14 +244,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const reply = once(service, { account, call: "channel-comment", key: idOf(id), body }, () => {
         const post = openLane(account, form.group, form.post, lane);
         const text = neededText(form.body, 4000, "Текст");
-        run(
-          "insert into channel_comments (post, lane, author, body) values (?, ?, ?, ?)",
-          post.id,
-          lane,
-          account,
-          text,
-        );
-        run(`update channel_posts set ${lane}_count = ${lane}_count + 1 where post = ?`, post.id);
+        addComment(service, post.id, lane, account, text);
         return { ok: true };
       });
       return context.json(reply);

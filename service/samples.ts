@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { setAvatar } from "./avatars";
+import { addComment } from "./channel-posts";
 import { personalChat } from "./chats";
 import { addFile } from "./files";
 import type { Service } from "./service";
@@ -92,6 +93,14 @@ const groups: {
       { from: "anna", ago: 340, text: "С утра ржаной на закваске и улитки с маком" },
     ],
   },
+];
+
+/** What readers have written under the newest post of the channel. */
+const comments: [lane: "comments" | "questions", author: Name, text: string][] = [
+  ["comments", "sonya", "Улитки ещё остались?"],
+  ["comments", "anna", "Шесть штук. Отложить вам две?"],
+  ["comments", "sonya", "Да, зайду до семи"],
+  ["questions", "timur", "Ржаной завтра тоже будет?"],
 ];
 
 /** For trying out what a group does, on a service that only its own machine reaches. */
@@ -228,8 +237,16 @@ export function addSamples(service: Service): void {
       }
       addLines(service, id, lines, idOf("ilya"), idOf("sonya"));
     }
+    addComments(service);
     addDemoGroups(service);
   });
+}
+
+function addComments(service: Service): void {
+  const newest = "select id from messages where chat = 'sample-bakery' order by created desc limit 1";
+  const { id: post = "" } = service.one<{ id: string }>(newest) ?? {};
+  service.run("insert into channel_posts (post, comments, question, direct) values (?, 1, 1, 1)", post);
+  for (const [lane, author, text] of comments) addComment(service, post, lane, idOf(author), text);
 }
 
 function addDemoGroups({ run, now, settings }: Service): void {

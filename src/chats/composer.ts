@@ -1,3 +1,4 @@
+import { enterSends, hasKeys } from "../forms/enter-sends";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { bindComposerActions } from "./composer-actions";
@@ -12,9 +13,6 @@ export interface ComposerOptions {
   attachments: Pick<ComposerAttachments, "parts">;
   send: (thread: OpenThread, body: string) => Promise<void>;
 }
-
-/** With a mouse there are real keys; drawn ones have no other way to a new line. */
-const hasKeys = () => matchMedia("(pointer: fine)").matches;
 
 /** Real keys write on at once; drawn ones would cover the history. Somebody who writes elsewhere stays there. */
 export function focusMessage(thread: OpenThread): void {
@@ -41,12 +39,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
     field.oninput = () => {
       if (thread.isOpen()) drafts.type(thread, field.value);
     };
-    field.onkeydown = (event) => {
-      // the key that ends a composition belongs to it; Safari tells that only by the old code
-      if (event.key !== "Enter" || event.shiftKey || event.isComposing || event.keyCode === 229 || !hasKeys()) return;
-      event.preventDefault();
-      if (!event.repeat) form.requestSubmit();
-    };
+    enterSends(field);
     form.onsubmit = async (event) => {
       event.preventDefault();
       // the second press of a quick hand

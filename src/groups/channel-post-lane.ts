@@ -1,4 +1,5 @@
 import { watchCutText } from "../chats/cut-text-notice";
+import { enterSends } from "../forms/enter-sends";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
@@ -118,6 +119,9 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
 
   const typing = followTyping(view, field, draft);
   watchCutText(field, notice);
+  enterSends(field);
+  // the keyboard stays open for the next one
+  submit.onmousedown = (event) => event.preventDefault();
 
   form.onsubmit = (event) => {
     event.preventDefault();
