@@ -24,7 +24,7 @@ export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement 
   const optionRow = ({ index, text, count, selected }: PollOption) =>
     html`<label data-share="${voters > 0 ? Math.round((100 * count) / voters) : 0}"><input type="${
       multiple ? "checkbox" : "radio"
-    }" name="${name}" value="${index}"${selected && html` checked`}><span dir="auto">${text}<span class="glyph"> — </span><b>${count}</b></span></label>`;
+    }" name="${name}" value="${index}" autocomplete="off"${selected && html` checked`}><span dir="auto">${text}<span class="glyph"> — </span><b>${count}</b></span></label>`;
   const card = elementOf(
     html`<section class="chat-card chat-poll-card${closed && html` ended`}" data-guest tabindex="-1" aria-label="Опрос"><h3 dir="auto">${question}</h3><p><span>${
       multiple ? "Можно выбрать несколько" : "Один вариант"
