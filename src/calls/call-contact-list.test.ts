@@ -67,3 +67,16 @@ test("news above keep the reader's place and the keyboard's; a search begins at 
   list.set(people, { search: "нет такого" });
   expect(scroller.textContent).toContain("Контактов: 100 · найдено: 0 · Контактов не найдено.");
 });
+
+test("a list that something high pushed out of view draws no row while somebody types", () => {
+  const list = mount();
+  list.set(people);
+  const high = document.createElement("div");
+  high.style.height = "900px";
+  scroller.prepend(high);
+  list.set(people, { search: "человек" });
+  expect(rows()).toHaveLength(0);
+  high.remove();
+  list.set(people, { search: "человек 1" });
+  expect(rows()[0]?.textContent).toBe("Человек 1");
+});
