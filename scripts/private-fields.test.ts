@@ -8,7 +8,8 @@ import { expect, test } from "vitest";
  */
 const source = resolve("src");
 const fields = /<(?:textarea|input)\b[^>]*>/g;
-const holdsNoText = /type="(?:checkbox|radio|file|hidden|range|color)"/;
+/** The type may also be chosen between the two kinds of a choice. */
+const holdsNoText = /type="(?:checkbox|radio|file|hidden|range|color|\$\{[^}]*"checkbox" : "radio"\s*\})"/;
 
 test("every field for text says what the browser may keep of it", () => {
   const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter((file) =>
