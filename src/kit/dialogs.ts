@@ -4,6 +4,18 @@ import { elementOf, html, type Markup } from "./html";
 export function openDialog(markup: Markup): HTMLDialogElement {
   const dialog = elementOf(markup) as HTMLDialogElement;
   dialog.addEventListener("close", () => dialog.remove());
+  let isPressed = false;
+  dialog.addEventListener(
+    "click",
+    (event) => {
+      // the second half of a double click on what has opened the dialog means nothing that lies there now
+      isPressed ||= event.detail < 2;
+      if (isPressed) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    },
+    { capture: true },
+  );
   dialog.addEventListener("click", (event) => {
     if (!(event.target instanceof Element) || !event.target.closest("[data-close]")) return;
     // the button of one dialog must not close another one below it
