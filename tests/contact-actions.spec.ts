@@ -2,12 +2,16 @@ import { readFileSync } from "node:fs";
 import type { Page } from "@playwright/test";
 import { expectFree, expectTalk, expectVoices, press, screen, state, test } from "./callers";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { expect, type TestService } from "./service";
+import { expectHeard, takeHeard } from "./heard-sounds";
+import { expect, openApp, type TestService } from "./service";
 import { test as writers } from "./two-people";
 
 /** From an entry of the address book to the person himself. */
 
 const status = (page: Page) => page.locator("#status");
+
+/** How "Мягкая" begins when it rings. */
+const gentle = 262;
 
 async function choose(page: Page, name: string, words: string): Promise<void> {
   await page.getByLabel(`Действия с контактом ${name}`).click();
@@ -34,6 +38,10 @@ async function openContacts(service: TestService, page: Page, address = service.
 }
 
 test("a member is called from the address book, and calls back there", async ({ anna, boris, service }) => {
+  await openApp(anna, service, "#more");
+  await anna.getByLabel("Меню приложения").click();
+  await anna.getByRole("button", { name: "Мелодии звонков и сообщений" }).click();
+  await anna.getByLabel("Мелодия: Аудиозвонок").selectOption("Мягкая");
   await openContacts(service, anna);
   await choose(anna, "Боря с работы", "Аудиозвонок");
   await press(boris, "Ответить на входящий звонок");
@@ -42,8 +50,10 @@ test("a member is called from the address book, and calls back there", async ({ 
   await press(anna, "Завершить");
   for (const page of [anna, boris]) await expectFree(page);
 
+  await takeHeard(anna);
   await boris.getByRole("button", { name: "Аудиозвонок" }).click();
   await expect(state(anna)).toHaveText("Входящий звонок");
+  await expectHeard(anna, gentle);
   await press(anna, "Ответить на входящий звонок");
   await expectTalk({ anna, boris });
   // a step to the chats would end it, so the browser asks
@@ -85,7 +95,10 @@ testOnBadLine(
     line.closed = null;
     await expect(status(anna)).toHaveText("Видео отправлено в QUILBA.", { timeout: 20_000 });
 
+    line.delayMs = 700;
     await choose(anna, "Боря с работы", "QUILBA · Написать");
+    await expect(status(anna)).toHaveText("Открываем…");
+    line.delayMs = 0;
     await expect(anna.locator("#messageInput")).toBeVisible();
     await expect(anna.locator(".chat-head, #thread").getByText("Борис").first()).toBeVisible();
     await boris.locator("[data-chat]", { hasText: "Анна" }).click();
@@ -111,6 +124,9 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
 writers(
   "without a network the book opens, and a call goes over the phone's own line",
   async ({ anna, boris, service }) => {
+    // what the first visit has read went past the worker
+    await anna.reload();
+    await expect(anna.locator("#messageInput")).toBeVisible();
     await openContacts(service, anna);
     await anna.context().setOffline(true);
     await anna.reload();
@@ -119,6 +135,9 @@ writers(
     const offer = anna.getByRole("dialog", { name: "Нет связи с интернетом" });
     await expect(offer.getByRole("link", { name: "Позвонить по SIM" })).toHaveAttribute("href", "tel:+79160001422");
     await offer.getByRole("button", { name: "Закрыть" }).click();
+    await choose(anna, "Боря с работы", "Удалить");
+    await anna.getByRole("button", { name: "Удалить", exact: true }).click();
+    await expect(status(anna)).toHaveText("Не удалось связаться с сервером. Проверьте интернет и повторите.");
 
     await choose(anna, "Боря с работы", "QUILBA · Написать");
     await anna.locator("#messageInput").fill("Уже в лесу");

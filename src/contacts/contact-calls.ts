@@ -14,9 +14,18 @@ export function createContactCalls(
   let opening: ReturnType<typeof open> | undefined;
 
   async function open() {
-    const { openSection } = await onDemand(
-      window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls"),
+    const [{ openSection }, { createAccountSounds }] = await onDemand(
+      Promise.all([
+        window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls"),
+        import("../sounds/account-sounds"),
+      ]),
     );
+    // it rings here as in the app
+    const sounds = createAccountSounds();
+    sounds.setOwner(owner);
+    // an own file is made ready with the first press on the page
+    sounds.forSection("chats");
+    window.quilbaSectionSounds = sounds;
     // a talk that is put aside would end with a step to the chats
     askBeforeLeaving(createLifetime(), isCallInProgress);
     const state = { me: { id: owner, profile: null }, route: "contacts", chat: null, chats: [] };

@@ -1,9 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
+import { createAccountSounds } from "./account-sounds";
 import { appendMelodySettings } from "./melody-settings";
-import { createQuilbaSounds } from "./notification-sounds";
-import { createNotificationToneStore } from "./notification-tone-store";
-import { createSectionSounds } from "./section-sounds";
 import { bindSoundControls } from "./sound-controls";
 import { type SoundSection, soundSectionLabels, soundSections } from "./sound-sections";
 
@@ -37,14 +35,7 @@ const dialogOf = (
 
 /** The sounds of the signed-in account, and the dialog in which it chooses them. */
 export function createSectionSoundSettings({ events = window, getOwner }: SectionSoundSettingsOptions) {
-  const manager = createSectionSounds({
-    storage: {
-      getItem: (key) => events.localStorage.getItem(key),
-      setItem: (key, value) => events.localStorage.setItem(key, value),
-    },
-    createEngine: (options) => createQuilbaSounds({ ...options, events, document: events.document }),
-    createToneStore: createNotificationToneStore,
-  });
+  const manager = createAccountSounds(events);
   let shown: HTMLDialogElement | null = null;
 
   function build(owner: string): HTMLDialogElement {
@@ -94,11 +85,7 @@ export function createSectionSoundSettings({ events = window, getOwner }: Sectio
     return dialog;
   }
 
-  events.addEventListener("storage", ({ key }) => manager.followStorage(key));
-  events.addEventListener("pagehide", () => {
-    manager.destroy();
-    shown?.close();
-  });
+  events.addEventListener("pagehide", () => shown?.close());
 
   return {
     manager,
