@@ -1,4 +1,5 @@
-import type { BrowserContext, Page } from "@playwright/test";
+import { type BrowserContext, chromium, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
@@ -43,6 +44,7 @@ test("an entry is written, found, changed and deleted", async ({ page, context, 
   await page.getByRole("button", { name: "Сохранить в телефон" }).click();
   expect((await download).suggestedFilename()).toBe("QUILBA-contact.vcf");
   await expect(page.locator(".contact.member")).toHaveText(/Марина\s*\+79160001422/);
+  await expect(page.locator(".contact.member img")).toBeVisible();
   await expect(page.locator("#form")).toBeHidden();
 
   await choose(page, "Марина", "Изменить");
@@ -144,6 +146,45 @@ for (const [how, leave] of [
     await expect(page.getByText("Антон")).toBeHidden();
     expect(service.change(({ all }) => all("select name from address_book"))).toEqual([{ name: "Антон" }]);
   });
+
+test("a page that Back revives shows the book as it is now, and leaves when its session has ended", async ({
+  service,
+}) => {
+  const browser = await chromium.launch({
+    executablePath: chromiumPath(),
+    ignoreDefaultArgs: ["--disable-back-forward-cache"],
+  });
+  try {
+    const context = await browser.newContext();
+    addEntries(service, await service.signIn(context, "Ольга"), ["Антон"]);
+    const page = await context.newPage();
+    await page.goto(`${service.address}/contacts.html`);
+    await expect(entry(page, "Антон")).toBeVisible();
+    await page.evaluate(() => Object.assign(window, { isRevived: true }));
+    const comeBackAfter = async (change: string) => {
+      await page.goto(`${service.address}/terms.html`);
+      service.change(({ run }) => run(change));
+      await page.goBack({ waitUntil: "commit" });
+    };
+    await comeBackAfter("update address_book set name = 'Антон Ильич'");
+    expect(await page.evaluate(() => Reflect.get(window, "isRevived"))).toBe(true);
+    await expect(entry(page, "Антон Ильич")).toBeVisible();
+    await comeBackAfter("delete from sessions");
+    await expect(page).not.toHaveURL(/contacts/);
+  } finally {
+    await browser.close();
+  }
+});
+
+test("what another device has written since is not undone by an edit", async ({ page, context, service }) => {
+  addEntries(service, await service.signIn(context, "Ольга"), ["Антон"]);
+  await page.goto(`${service.address}/contacts.html`);
+  await expect(entry(page, "Антон")).toBeVisible();
+  service.change(({ run }) => run("update address_book set comment = 'Электрик'"));
+  await page.clock.setSystemTime(Date.now() + 3_600_000);
+  await choose(page, "Антон", "Изменить");
+  await expect(page.getByLabel("Комментарий")).toHaveValue("Электрик");
+});
 
 test("on the own machine the book is only tried out: nothing reaches the server", async ({
   page,

@@ -5,6 +5,8 @@ import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
 export interface PeerAvatarsOptions {
   getOwner: () => string | null;
   root?: HTMLElement;
+  /** Who is meant, where not everybody is a member. */
+  selector?: string;
   fetcher?: typeof fetch;
   now?: () => number;
 }
@@ -21,7 +23,6 @@ interface PeerPhoto extends PhotoLoad {
 }
 
 const attribute = "data-peer-avatar";
-const selector = `[${attribute}]`;
 const mostLoads = 4;
 const mostPeers = 10_000;
 const pauseMs = 60_000;
@@ -34,7 +35,8 @@ const isShort = (value: unknown, length: number): value is string =>
  * the account and the visible page; nothing is kept on the device here.
  */
 export function createPeerAvatars(options: PeerAvatarsOptions) {
-  const { getOwner, root = document.body, fetcher = (...request) => fetch(...request), now = Date.now } = options;
+  const { getOwner, root = document.body, selector = `[${attribute}]` } = options;
+  const { fetcher = (...request) => fetch(...request), now = Date.now } = options;
   const life = createLifetime();
   const photos = new Map<Element, PeerPhoto>();
   const revisions = new Map<string, string>();

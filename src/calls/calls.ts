@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { mediaPermissionMessage } from "../media/media-access";
 import { pauseVoice } from "../media/voice";
 import type { Api, State } from "../shell/app";
@@ -131,7 +132,7 @@ export function setupCalls({
     const isCapture = isRecord(error) && captureFailures.has(String(error.name));
     const kind = job.mode === "video" ? "камере и микрофону" : "микрофону";
     // the platform speaks English
-    notice(error instanceof DOMException && isCapture ? mediaPermissionMessage(kind, error) : messageOf(error));
+    notice(error instanceof DOMException && isCapture ? mediaPermissionMessage(kind, error) : failureText(error));
     if (!isCapture) return;
     for (const track of job.stream?.getTracks() ?? []) track.stop();
     await showHelp(kind, error, job);

@@ -5,6 +5,8 @@ import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
+import { createTickets } from "../kit/ticket";
 import { followConnectivity } from "../offline/connectivity";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { mountContactForm } from "./address-book-form";
@@ -37,26 +39,33 @@ function tell(text: string): void {
 }
 
 const loading = "Загружаем контакты…";
-let isLoaded = false;
+let isLoading = false;
+
+function startLoading(): void {
+  isLoading = true;
+  main.ariaBusy = "true";
+  tell(loading);
+}
 
 /** What was told since stays. */
 function endLoading(): void {
-  if (isLoaded) return;
-  isLoaded = true;
+  if (!isLoading) return;
+  isLoading = false;
   main.ariaBusy = null;
   if (part("#status").textContent === loading) tell("");
 }
 
 async function start(): Promise<void> {
-  main.ariaBusy = "true";
-  tell(loading);
+  startLoading();
   const account = await openPageAccount();
   const { owner, api } = account;
   const book = createContactBook(account);
   let contacts: readonly AddressBookContact[] = [];
   let matches = new Map<string, AddressBookMatch>();
-  /** What is shown is no older than the page's last look at the server. */
-  let isFresh = false;
+  /** When the server itself told what is shown; 0: this is an old copy. */
+  let readAt = 0;
+  const isRecent = () => Date.now() - readAt < 60_000;
+  const edits = createTickets();
 
   function showContacts(next: readonly AddressBookContact[]): void {
     const before = new Map(contacts.map((contact) => [contact.id, contact]));
@@ -75,7 +84,7 @@ async function start(): Promise<void> {
     readContacts: book.read,
     readMembers: createMemberCheck(account),
     showContacts(read) {
-      isFresh = read.isFresh;
+      readAt = read.isFresh ? Date.now() : 0;
       endLoading();
       showContacts(read.contacts);
     },
@@ -90,8 +99,14 @@ async function start(): Promise<void> {
 
   /** For what nobody waits for: a failure is told. */
   const run = async (work: () => Promise<unknown>): Promise<void> => {
-    await work().catch((error: unknown) => tell(messageOf(error, "Не удалось загрузить контакты.")));
+    await work().catch((error: unknown) => tell(failureText(error, "Не удалось загрузить контакты.")));
   };
+
+  async function reload(): Promise<void> {
+    startLoading();
+    await run(load);
+    endLoading();
+  }
 
   const form = mountContactForm({
     form: part("#form"),
@@ -114,10 +129,12 @@ async function start(): Promise<void> {
     ...createMemberActions(page),
     edit: (contact) =>
       run(async () => {
-        // an old copy that is written back undoes what was saved since
-        if (!isFresh) await load();
+        // an old copy that is written back undoes what was saved since, on another device too
+        const press = edits.take();
+        if (!isRecent()) await reload();
+        if (!press.isCurrent()) return;
         const current = contacts.find(({ id }) => id === contact.id);
-        if (!isFresh) tell("Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.");
+        if (!isRecent()) tell("Сервер сейчас недоступен. Изменить контакт можно, когда связь вернётся.");
         else if (current) form.edit(current);
         else tell("Этого контакта уже нет в адресной книге.");
       }),
@@ -166,10 +183,16 @@ async function start(): Promise<void> {
 
   window.quilbaBack = async () => location.replace("/app#chats");
   window.addEventListener("quilba-online", () => {
-    if (!isFresh) load().catch(() => undefined);
+    if (!readAt) load().catch(() => undefined);
   });
-  await run(page.load);
-  endLoading();
+  // Back can revive the page just as it was left, with an old list, and for an account whose session has ended since
+  window.addEventListener("pageshow", ({ persisted }) => {
+    if (persisted) void reload();
+  });
+  await reload();
+  // without their code the initials stay
+  const photos = await import("../account/peer-avatars").catch(() => null);
+  photos?.createPeerAvatars({ getOwner: () => owner, selector: ":is(.member, [data-member]) > [data-peer-avatar]" });
 }
 
 part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {

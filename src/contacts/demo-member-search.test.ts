@@ -82,6 +82,11 @@ test.each([
     async () => Promise.reject(new TypeError("fetch")),
     "Поиск не завершён. Повторите при подключении.",
   ],
+  [
+    "no network, by the service worker",
+    async () => Response.json({ error: "Нет связи." }, { status: 503 }),
+    "Поиск не завершён. Повторите при подключении.",
+  ],
   ["no list", async () => Response.json({}), "Некорректный ответ поиска"],
   [
     "somebody else's session",

@@ -63,7 +63,9 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
       fetch(url, { ...request, signal: AbortSignal.any(request.signal ? [signal, request.signal] : [signal]) });
     const path = `people?${new URLSearchParams({ q: query })}`;
     const reply = await readFresh(path, owner, { fetcher, timeoutMs }).catch((error: unknown) => {
-      throw statusOf(error) ? error : new Error("Поиск не завершён. Повторите при подключении.");
+      // 503: without a network the service worker has answered
+      const isCutOff = [0, 503].includes(statusOf(error));
+      throw isCutOff ? new Error("Поиск не завершён. Повторите при подключении.") : error;
     });
     if (!Array.isArray(reply)) throw new Error("Некорректный ответ поиска");
     return readPeople(reply).filter(({ id }) => id !== owner);

@@ -44,17 +44,20 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
     if (!readContact(await api("address-book", { action: "save", ...entry }))) throw new Error(writeUnconfirmed);
   }
 
-  async function showProgress(done: number, count: number): Promise<void> {
+  function showProgress(done: number, count: number): void {
     const words = `Импортируем контакты: ${done} из ${count}`;
     main.ariaBusy = "true";
     tell(isPageOffline() ? `${words} · ждём связь` : words);
-    await whenOnline();
   }
 
   async function saveAll(rows: readonly ImportRow[], broken: number): Promise<string> {
+    showProgress(0, rows.length);
     // an old copy lacks what was saved since: that would be there twice
     const [book, countryCode] = await Promise.all([readFresh("address-book", owner), readOwnCountryCode({ api })]);
-    const onProgress = (done: number) => showProgress(done, rows.length);
+    async function onProgress(done: number): Promise<void> {
+      showProgress(done, rows.length);
+      await whenOnline();
+    }
     const contacts = readContacts(book);
     const { imported, failed } = await importContacts({ rows, contacts, countryCode, save, onProgress });
     return `Импортировано: ${imported}. Ошибок: ${failed + broken}. Приглашения не отправлялись.`;

@@ -21,6 +21,8 @@ export function createMemberActions(page: ContactsPage): ContactActions {
   const forMember =
     (act: (member: AddressBookMatch, name: string) => unknown) =>
     async ({ name }: AddressBookContact, match: AddressBookMatch | undefined): Promise<void> => {
+      // what was told of the last one is over
+      tell("");
       try {
         if (match) await act(match, name);
       } catch (error) {
@@ -36,7 +38,10 @@ export function createMemberActions(page: ContactsPage): ContactActions {
 
   return {
     share: (contact) => shareContact(page, contact),
-    write: forMember(({ member }) => openMemberChat(page, member)),
+    write: forMember(({ member }) => {
+      tell("Открываем…");
+      return openMemberChat(page, member);
+    }),
     audioCall: call("audio"),
     videoCall: call("video"),
     sendVideo: forMember(({ member }, name) => sendVideo(member, name)),

@@ -1,5 +1,5 @@
-import { isRecord, messageOf, statusOf } from "../kit/records";
-import { readFailed } from "../kit/request-json";
+import { isRecord, statusOf } from "../kit/records";
+import { failureText, readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";
 import type { PageAccount } from "./contact-account";
 
@@ -21,7 +21,7 @@ export async function findMemberChat(account: Pick<PageAccount, "api">, peer: st
     // without a network one can still write where one has written before
     const known = await findKnownChat(account, peer);
     if (known) return known;
-    throw new Error(messageOf(error, readFailed));
+    throw new Error(failureText(error, readFailed));
   }
   throw new Error("Не удалось открыть чат");
 }

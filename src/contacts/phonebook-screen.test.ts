@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ApiError } from "../kit/request-json";
 import type { PhonebookMatch, PhonebookMember } from "./phonebook-batches";
 import type { PhonebookReadResult } from "./phonebook-cache";
 import type { PhonebookEntry } from "./phonebook-index";
@@ -216,4 +217,17 @@ test("reads never overlap: whatever is wished meanwhile is one more", async () =
   await screen;
   await new Promise((done) => setTimeout(done, 200));
   expect(reads).toBe(2);
+});
+
+test("a server that has been asked enough for today is not asked again until somebody presses", async () => {
+  const text = "Сегодня проверено слишком много номеров. Повторите завтра.";
+  const matchContacts = vi.fn(async () => Promise.reject(new ApiError(text, 429)));
+  const { screen } = await open({ book: entries(3), matchContacts });
+  await screen;
+  expect(status()).toBe(`Контактов: 3 · найдено: 3 · Проверка QUILBA недоступна. ${text}`);
+  await view?.reload();
+  expect(matchContacts).toHaveBeenCalledOnce();
+  expect(status()).toContain(text);
+  rowOf("0").querySelector<HTMLElement>(":scope > button")?.click();
+  await vi.waitFor(() => expect(matchContacts).toHaveBeenCalledTimes(2));
 });

@@ -1,6 +1,6 @@
 import { elementsOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import { phonebookAction } from "./demo-phonebook-action";
@@ -38,6 +38,7 @@ export interface PhonebookScreenOptions {
 }
 
 const rowHeight = 128;
+const noCheck = " · Проверка QUILBA недоступна";
 
 const screen = html`<form class="inbox-search" role="search"><input type="search" autocomplete="off" enterkeyhint="search" maxlength="200" placeholder="Имя или номер телефона"><button class="icon-only" data-icon="search" type="submit" aria-label="Найти контакт телефона"></button></form>
   <button class="icon-only" data-icon="refresh" type="button">Обновить контакты</button>
@@ -90,6 +91,8 @@ export async function mountPhonebook({
   let shown: PhonebookReadResult | null = null;
   let matches = new Map<string, PhonebookMember | null>();
   let isMatching = false;
+  /** What the server says when it has answered enough for today. Whoever presses asks all the same. */
+  let refusal = "";
   let isReading = false;
   let wanted: { isPressed: boolean } | null = null;
   let found: readonly PhonebookEntry[] = [];
@@ -118,6 +121,10 @@ export async function mountPhonebook({
     draw: row,
   });
 
+  function tellFound(more: string): void {
+    if (shown) tell(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}${more}`);
+  }
+
   /** Another search begins at the top; whatever else happens, the reader keeps his place. */
   function filter({ isSearch = false } = {}): void {
     if (!shown || !isLive()) return;
@@ -128,7 +135,7 @@ export async function mountPhonebook({
     const isLimited = shown.permission === "limited";
     field.ariaLabel = isLimited ? "Поиск по разрешённым контактам" : "Поиск по всей телефонной книге";
     area.ariaLabel = isLimited ? "Разрешённые контакты телефона" : "Все контакты телефона";
-    tell(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}`);
+    tellFound(refusal && `${noCheck}. ${refusal}`);
   }
 
   const draw = () => list.set(found);
@@ -177,11 +184,16 @@ export async function mountPhonebook({
       const all = await matchContacts(book.search(), onBatch, { mayKeep });
       if (!isWanted()) return;
       matches = new Map(all);
-    } catch {
+      if (refusal) {
+        refusal = "";
+        tellFound("");
+      }
+    } catch (error) {
       if (!isWanted()) return;
+      refusal = statusOf(error) === 429 ? messageOf(error) : "";
       // whoever was no member may have become one since
       for (const [key, member] of matches) if (!member && !answered.has(key)) matches.delete(key);
-      tell(`${status.textContent} · Проверка QUILBA недоступна`);
+      tellFound(refusal ? `${noCheck}. ${refusal}` : noCheck);
     }
     isMatching = false;
     draw();
@@ -208,8 +220,11 @@ export async function mountPhonebook({
     }
     isReading = false;
     refresh.disabled = false;
-    // a lookup that is on its way with the same numbers is still right
-    if (shown && isLive() && (isNew || isPressed || !isMatching)) await findMembers(!isPressed);
+    if (isLive()) {
+      // a lookup that is on its way with the same numbers is still right
+      if (shown && (isNew || isPressed || !(isMatching || refusal))) await findMembers(!isPressed);
+      else draw();
+    }
     const next = wanted;
     wanted = null;
     if (next) setTimeout(reload, 0, next.isPressed);

@@ -2,6 +2,7 @@ import { openDialog } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import type { AddressBookContact } from "./address-book";
 import type { ContactsPage } from "./contacts-page";
 
@@ -64,7 +65,7 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
     button.disabled = true;
     target.disabled = true;
     await send().catch((error: unknown) => {
-      status.textContent = messageOf(error, "Не удалось отправить");
+      status.textContent = failureText(error, "Не удалось отправить");
     });
     button.disabled = false;
     target.disabled = false;

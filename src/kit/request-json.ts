@@ -1,6 +1,7 @@
 import { withDeadline } from "./deadline";
 import { demoOfflineRequest } from "./demo-offline-request";
 import { measureDemoRead } from "./read-timing";
+import { messageOf, statusOf } from "./records";
 
 /** An exchange of JSON with the own server: one deadline over connection, headers and body; nothing is repeated. */
 export interface JsonReply {
@@ -22,6 +23,9 @@ export class ApiError extends Error {
 }
 
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
+/** For whoever has written no message: without a network the service worker speaks of those. */
+export const failureText = (error: unknown, fallback?: string): string =>
+  statusOf(error) === 503 ? readFailed : messageOf(error, fallback);
 export const writeUnconfirmed = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
 
 /** Answers whatever the status is: judging it is the caller's business. */
