@@ -41,6 +41,19 @@ test("each topic and each material has a draft of its own, which a sent message 
   }
 });
 
+test("of two windows that write the same message each sends its own", async () => {
+  const [here, there] = [await open(), await open()];
+  await here.save("Здесь");
+  await expect(there.save("Там")).rejects.toThrow("В другом окне есть более новый черновик");
+  const sent: string[] = [];
+  const send = async ({ id, body }: { id: string; body: string }) => sent.push(body) && id;
+  const ids = [await there.submit("Там", send), await here.submit("Здесь", send)];
+  expect([sent, new Set(ids).size]).toEqual([["Там", "Здесь"], 2]);
+  // what is left of them carries the id under which it was sent
+  const left = await (await open()).versions();
+  expect(left.filter(({ value }) => !ids.includes(value.id))).toEqual([]);
+});
+
 test.each([
   [{ group: "сад" }, "Неверная демо-группа"],
   [{ topic: null }, "Неверная демо-группа"],

@@ -1,21 +1,45 @@
 import { watchCutText } from "../chats/cut-text-notice";
 import { elementOf, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import { type ComposedMessage, openDemoGroupCompose } from "./demo-group-compose";
+import { type ComposedMessage, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
 import type { TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
+
+/** Texts that other windows have begun and left. */
+async function otherVersions(
+  page: TopicsPage,
+  place: TopicPlace,
+  draft: GroupCompose,
+  isSent: (id: string) => boolean,
+): Promise<HTMLElement[]> {
+  const versions = draft.hasVersions && !draft.value.pending ? await draft.versions() : [];
+  const others = versions.filter(({ value, isCurrent }) => !isCurrent && value.body.trim() && !isSent(value.id));
+  if (others.length === 0) return [];
+  const list = elementOf(
+    html`<div>${others.map(
+      ({ value, revision }) =>
+        html`<button class="choice" type="button" data-icon="note" data-version="${revision}">${value.body.slice(0, 80)}</button>`,
+    )}</div>`,
+  );
+  list.onclick = ({ target }) => {
+    const { version } = target instanceof HTMLElement ? target.dataset : {};
+    if (version) void page.send(() => draft.restore(version), place);
+  };
+  return [elementOf(html`<p class="hint">Сохранённые версии сообщения. Выбор сохраняет обе копии.</p>`), list];
+}
 
 /** The field for the next message of a topic, or for a question about one of its materials. */
 export async function topicComposer(
   page: TopicsPage,
   place: TopicPlace & { topic: string },
   messages: TopicMessage[],
-): Promise<HTMLFormElement> {
+): Promise<HTMLElement[]> {
   const { owner, group, api, tell } = page;
   const { topic, source: sourceMessage = null } = place;
   const draft = await openDemoGroupCompose({ owner, group: group.id, topic, sourceMessage });
+  const isSent = (id: string) => messages.some((message) => message.id === id);
   const { id: waiting, body: text, pending } = draft.value;
   // its answer was lost, and there it stands
-  if (pending && messages.some(({ id }) => id === waiting)) await draft.submit(text, async () => undefined);
+  if (pending && isSent(waiting)) await draft.submit(text, async () => undefined);
 
   const label = sourceMessage ? "Вопрос к выбранному материалу" : "Сообщение";
   const form = elementOf(
@@ -45,7 +69,11 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
 
   watchCutText(field, page.notice);
   field.oninput = () => {
-    if (page.isCurrent()) draft.save(field.value).catch((error: unknown) => tell(messageOf(error)));
+    if (page.isCurrent())
+      draft.save(field.value).then(
+        () => tell(""),
+        (error) => tell(messageOf(error)),
+      );
   };
   // the keyboard stays open for the next message
   submit.onmousedown = (event) => event.preventDefault();
@@ -57,5 +85,5 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
     await sending;
     settle();
   };
-  return form;
+  return [...(await otherVersions(page, place, draft, isSent)), form];
 }

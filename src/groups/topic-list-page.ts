@@ -80,7 +80,10 @@ async function creationForm(page: TopicsPage): Promise<HTMLFormElement> {
     if (draft.pending || !page.isCurrent()) return;
     if (kind.value !== "materials") discussion.checked = false;
     settle();
-    draft.save(input()).catch((error: unknown) => tell(messageOf(error)));
+    draft.save(input()).then(
+      () => tell(""),
+      (error) => tell(messageOf(error)),
+    );
   };
   form.onsubmit = async (event) => {
     event.preventDefault();

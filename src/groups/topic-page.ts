@@ -117,7 +117,7 @@ export async function topicPage(page: TopicsPage, drawn: TopicPageParts): Promis
         : html`<p class="hint">Сообщений пока нет</p>`,
     ),
   );
-  if (mayWrite(page, topic, Boolean(source))) parts.push(await topicComposer(page, place, messages));
+  if (mayWrite(page, topic, Boolean(source))) parts.push(...(await topicComposer(page, place, messages)));
   else parts.push(elementOf(html`<p class="hint">Тема только для чтения</p>`));
   if (source && parent) {
     parts.push(elementOf(placeButton({ topic: topic.id, parent: parent.id }, "Без привязки к материалу", textButton)));
