@@ -179,6 +179,12 @@ describe.each([
     expect(world.service.one(`select id from chat_${kind}`)).toBeUndefined();
   });
 
+  test("the text that announces it stays", async () => {
+    await make(boris, card());
+    const edit = { scope: "group", target, message: id, action: "edit", body: "Другое", reason: "Другое" };
+    expect((await boris.post("/api/message-action", edit)).status).toBe(403);
+  });
+
   test("who has hidden the message has hidden the card for himself", async () => {
     await make(boris, card());
     await vera.post("/api/message-action", { scope: "group", target, message: id, action: "hide" });

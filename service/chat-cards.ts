@@ -61,6 +61,11 @@ export function cardRows<Row>(
   );
 }
 
+/** The text of such a message announces the card, and stays as it is. */
+export const hasCard = ({ one }: Service, id: string): boolean =>
+  one("select 1 from chat_polls where id = @id union all select 1 from chat_events where id = @id", { id }) !==
+  undefined;
+
 /** Of messages that nobody sees any more. */
 export function clearCards({ run, now }: Service, table: string): void {
   run(`delete from ${table} where (select deleted = 1 or expires <= ? from messages where id = ${table}.id)`, now());

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, idOf, listOf, neededText, readBody, textOf } from "./body";
+import { hasCard } from "./chat-cards";
 import { addMessage, deleteMessage, openChat } from "./chats";
 import { needShown } from "./inbox";
 import { importantNotebook, keepCopy } from "./notes";
@@ -87,6 +88,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         break;
       case "edit": {
         if (!isOwn) throw new Refusal(403, "Изменить можно только своё сообщение.");
+        if (hasCard(service, message.id)) throw new Refusal(403, "Опрос или мероприятие изменить нельзя.");
         const body = message.media ? textOf(form.body, 4000).trim() : neededText(form.body, 4000, "Текст");
         if (body !== message.body) run("update messages set body = ?, edited = 1 where id = ?", body, message.id);
         break;

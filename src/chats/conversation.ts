@@ -144,6 +144,10 @@ export function createConversation(options: ConversationOptions) {
       if (opened.isOpen()) drawTheme(opened.pane);
       await parts?.refresh(opened);
     },
+    /** Something of the person's own has come into it past the composer. */
+    async showNewest(): Promise<void> {
+      if (opened?.isOpen()) await parts?.showNewest(opened);
+    },
     /** Shows what is being done to a message. Fails as `save` fails; then the message is again as it was. */
     async changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void> {
       if (opened) await parts?.change(opened, [id], change, save);

@@ -72,9 +72,10 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
   };
 
   const text = message.deleted ? "Сообщение удалено" : message.body || "Вложение";
+  const hasCard = document.querySelector(`[data-message-id="${CSS.escape(message.id)}"] > [data-guest]`) !== null;
   const isCurrent = menu.show(
     "Сообщение",
-    html`<blockquote dir="auto">${text}</blockquote>${reactionPickerHtml(message)}${messageMenuEntries(message, row, owner)}`,
+    html`<blockquote dir="auto">${text}</blockquote>${reactionPickerHtml(message)}${messageMenuEntries(message, row, owner, hasCard)}`,
   );
   for (const [action, run] of Object.entries(messageMenuActions(menu)))
     menu.bind(`[data-msg="${action}"]`, isCurrent, () => run(isCurrent));

@@ -28,8 +28,11 @@ const marked = (glyph: string, text: string): Markup => html`<span class="glyph"
 
 const stickerTypes = ["image/png", "image/jpeg", "image/webp"];
 
-/** What this reader may do with a message of the open conversation, what harms last. */
-export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: string): Markup {
+/**
+ * What this reader may do with a message of the open conversation, what harms last. The text of one that has a card in it
+ * only announces the card.
+ */
+export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: string, hasCard = false): Markup {
   const hide = entry("hide", "Удалить у себя");
   if (message.deleted) return hide;
   const isMine = message.sender === owner;
@@ -50,7 +53,7 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
     !isMine && entry("report", "Пожаловаться"),
     !isMine && entry("block", "Заблокировать автора"),
     entry("translate", "Перевести на другой язык"),
-    isMine && entry("edit", "Изменить"),
+    isMine && !hasCard && entry("edit", "Изменить"),
     (isMine || isGroupOwner) && entry("delete", "Удалить у всех"),
     hide,
   ]}`;

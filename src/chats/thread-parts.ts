@@ -114,10 +114,7 @@ export function createThreadParts(
     draw,
     showPendingSend: pendingSends.show,
     refreshQueued,
-    async showNewest(thread) {
-      await search.leave(thread);
-      if (thread.isOpen()) threadWindow.showNewest(thread);
-    },
+    showNewest,
   });
   const openSettings = createChatSettings({
     app,
@@ -162,6 +159,11 @@ export function createThreadParts(
     draw(thread);
   }
 
+  async function showNewest(thread: OpenThread): Promise<void> {
+    await search.leave(thread);
+    if (thread.isOpen()) threadWindow.showNewest(thread);
+  }
+
   async function followDraft(thread: OpenThread): Promise<void> {
     // without the device store there is nothing to follow
     if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
@@ -180,6 +182,10 @@ export function createThreadParts(
     draw,
     refresh: history.refresh,
     refreshQueued,
+    async showNewest(thread: OpenThread): Promise<void> {
+      await showNewest(thread);
+      await history.refresh(thread);
+    },
     change,
     reply: replies.begin,
     select,

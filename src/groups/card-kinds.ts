@@ -1,5 +1,8 @@
 import type { CardRevisions } from "../chats/chat-records";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
+import { type ChatEvent, isChatEvent } from "./chat-event-records";
+import { chatEventPrefix } from "./chat-event-rule";
+import { chatEventCard } from "./chat-event-ui";
 import { type ChatPoll, isChatPoll } from "./chat-poll-records";
 import { pollCard } from "./chat-poll-ui";
 import { readCards } from "./read-cards";
@@ -17,6 +20,21 @@ export const cardKinds: CardKinds = {
         vote: (id, selection) => change({ action: "vote", id, selection }),
         close: (id) => change({ action: "close", id }),
         canClose: isManager,
+        isCurrent,
+        draw,
+      }),
+  }),
+  events: cardKind<ChatEvent>({
+    path: "chat-events",
+    announces: ({ body }) => body.startsWith(chatEventPrefix),
+    read: readCards("chat-events", isChatEvent),
+    changesAt: ({ endsAt }, now) => (endsAt > now ? endsAt : null),
+    draw: (event, { change, isManager, isCurrent, isOnline, draw }) =>
+      chatEventCard(event, {
+        respond: (id, status) => change({ action: "respond", id, status }),
+        cancel: (id) => change({ action: "cancel", id }),
+        canCancel: isManager,
+        online: isOnline,
         isCurrent,
         draw,
       }),

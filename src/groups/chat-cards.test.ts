@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { chatMessage } from "../chats/chat-testing";
 import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { elementOf, fill, html } from "../kit/html";
@@ -10,6 +10,7 @@ import { openChatCards } from "./chat-cards";
 interface Wish extends ChatCard {
   text: string;
   ends: number;
+  isTaken?: boolean;
 }
 
 const wish = (more: Partial<Wish> = {}): Wish => ({
@@ -22,10 +23,13 @@ const wishes = cardKind<Wish>({
   announces: ({ body }) => body.startsWith("Желание"),
   read: async (ask, { target }) => (await ask(`wishes?target=${target}`)) as Wish[],
   changesAt: ({ ends }, now) => (ends > now ? ends : null),
-  draw: ({ text, ends }, { isOnline, now }) =>
-    elementOf(
-      html`<section data-guest><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"></section>`,
-    ),
+  draw({ text, ends, isTaken }, { isOnline, now, change, draw }) {
+    const card = elementOf(
+      html`<section data-guest tabindex="-1"><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"${isTaken && html` checked`}><button></button></section>`,
+    );
+    card.querySelector("button")?.addEventListener("click", async () => card.replaceWith(draw(await change({}))));
+    return card;
+  },
 });
 
 let pane: HTMLElement;
@@ -33,6 +37,8 @@ let thread: OpenThread;
 let stored: Wish[];
 let now: number;
 const readServer = vi.fn(async (): Promise<unknown> => stored);
+const api = vi.fn(async (): Promise<unknown> => stored);
+const settled = () => new Promise((resolve) => setTimeout(resolve));
 let follow: () => Promise<void>;
 const card = () => pane.querySelector("[data-message-id=m1] > [data-guest]");
 
@@ -51,15 +57,16 @@ beforeEach(async () => {
   fill(pane, html`<div id="messages"></div>`);
   document.body.append(pane);
   readServer.mockClear();
+  api.mockClear();
   [stored, now] = [[wish()], 1000];
   const state = testState("boris", { chat: "g", messages, chats: [] });
-  const app = testApp({ state });
+  const app = testApp({ state, api });
   thread = createOpenThread(app, "boris", { id: "g", scope: "group", name: "Группа", unread: 0, updated: 0 }, pane);
   drawRows();
   const cards = openChatCards(app, { kinds: { polls: wishes }, readServer, now: () => now });
   follow = async () => {
     cards.follow(thread);
-    await new Promise((resolve) => setTimeout(resolve));
+    await settled();
   };
   thread.cards = { polls: 1 };
   await follow();
@@ -100,6 +107,55 @@ test("a choice that is not saved yet stays, and the news come after it", async (
   box.checked = false;
   await follow();
   expect(card()?.textContent).toBe("Кофе");
+});
+
+test("a choice that the server has already holds up nothing", async () => {
+  const box = card()?.querySelector("input") as HTMLInputElement;
+  box.checked = true;
+  stored = [wish({ text: "Кофе", isTaken: true })];
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()?.textContent).toBe("Кофе");
+});
+
+test("an answer given here is not taken back by a read that began before it", async () => {
+  let finish = (_: unknown) => {};
+  readServer.mockReturnValueOnce(
+    new Promise((resolve) => {
+      finish = resolve;
+    }),
+  );
+  thread.cards = { polls: 2 };
+  await follow();
+  api.mockResolvedValueOnce(wish({ text: "Сок" }));
+  card()?.querySelector("button")?.click();
+  await settled();
+  const drawn = card();
+  expect(drawn?.textContent).toBe("Сок");
+  finish([wish({ text: "Кофе" })]);
+  await settled();
+  await follow();
+  expect(card()).toBe(drawn);
+});
+
+test("a read that fails leaves the cards, and is tried again with the next page", async () => {
+  readServer.mockRejectedValueOnce(new Error("Нет связи"));
+  stored = [wish({ text: "Кофе" })];
+  thread.cards = { polls: 2 };
+  await follow();
+  expect(card()?.textContent).toBe("Чай");
+  await follow();
+  expect(card()?.textContent).toBe("Кофе");
+});
+
+test("without a connection the cards stay, and only unknown ones are looked for on the device", async () => {
+  document.documentElement.classList.add("quilba-offline");
+  onTestFinished(() => document.documentElement.classList.remove("quilba-offline"));
+  stored = [wish({ text: "Старое" })];
+  thread.cards = { polls: 0 };
+  await follow();
+  expect(card()?.textContent).toBe("Чай без связи");
+  expect(api).not.toHaveBeenCalled();
 });
 
 test("what time changes is drawn without a request", async () => {

@@ -146,7 +146,13 @@ function createCards(
         its.changed.add(card.id);
         return changed;
       },
-      draw: (changed) => drawCard(kind, changed),
+      draw(changed) {
+        // whoever pressed stays where he is, also when the card takes more room now
+        const list = thread.part("messages");
+        const place = captureChatViewport(list, 1);
+        queueMicrotask(() => restoreChatViewport(list, place));
+        return drawCard(kind, changed);
+      },
     };
   }
 

@@ -94,6 +94,7 @@ export function pollCreateForm({
 
   async function submit(): Promise<void> {
     if (!isCurrent() || isBusy) return;
+    changes += 1;
     const text = question.value.trim();
     if (!text) {
       question.focus();
@@ -102,7 +103,6 @@ export function pollCreateForm({
     const options = pollOptions(rows().map((row) => fieldOf(row).value));
     if (!options) return tell(pollOptionsRule, true);
     isBusy = true;
-    changes += 1;
     settle();
     tell("Создаём опрос…");
     try {

@@ -7,6 +7,8 @@ const items = [
   ["doc", "doc", "Документ"],
   ["contact", "person", "Контакт"],
   ["emoji", "smile", "Эмодзи"],
+  ["poll", "poll", "Опрос"],
+  ["event", "calendar", "Мероприятие"],
 ] as const;
 
 export type AttachmentItem = (typeof items)[number][0];

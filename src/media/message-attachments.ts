@@ -28,6 +28,12 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     target?.choose(accept);
   }
 
+  /** What lives in a conversation by itself has a form of its own. */
+  function begin(event: keyof typeof formActions): void {
+    dialog.close();
+    document.dispatchEvent(new Event(event));
+  }
+
   function addContact(contact: Record<string, unknown>): void {
     try {
       if (!target?.addText(contactDraft(contact)))
@@ -48,6 +54,8 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
       dialog.close();
       target.openStickers();
     },
+    poll: () => begin("quilba-create-poll"),
+    event: () => begin("quilba-create-event"),
     contact({ isCurrent }) {
       camera.stop();
       return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });
@@ -86,4 +94,13 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
   life.own(() => watcher.disconnect());
 }
 
-export const openSection = (app: App) => ({ actions: { attach: () => openAttachmentMenu({ api: app.api }) } });
+/** Events of the document, and what they call for. */
+const formActions = { "quilba-create-poll": "createPoll", "quilba-create-event": "createEvent" } as const;
+
+export function openSection(app: App) {
+  for (const [event, action] of Object.entries(formActions))
+    document.addEventListener(event, () => {
+      app.press({ [action]: "" }).catch((error: unknown) => app.notice(messageOf(error)));
+    });
+  return { actions: { attach: () => openAttachmentMenu({ api: app.api }) } };
+}

@@ -261,6 +261,7 @@ const press = bindButtonActions(
     replyJump: conversation.jumpToReplyOriginal,
     historyJump: conversation.jumpToReplyOriginal,
     contactAction: conversation.openSettings,
+    newestMessages: conversation.showNewest,
     ...chatList.actions,
     ...outbox.actions,
     ...sections.actions,

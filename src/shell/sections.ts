@@ -48,6 +48,11 @@ export const sections = [
   section({ actions: ["createGroup"], style: "group-create", load: () => import("../groups/group-create") }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({
+    actions: ["createPoll", "createEvent"],
+    style: "chat-cards",
+    load: () => import("../groups/chat-card-forms"),
+  }),
+  section({
     early: true,
     actions: ["audioCall", "videoCall"],
     style: "call-screen",

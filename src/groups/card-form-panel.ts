@@ -1,0 +1,104 @@
+import type { FormDraft, FormValue } from "../forms/form-draft";
+import { openPanel } from "../forms/panel";
+import { elementOf, fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import type { ChatAddress } from "../store/chat-address";
+
+export interface CardForm<Draft extends FormValue> {
+  title: string;
+  /** Below /api/. */
+  path: string;
+  texts: { opening: string; notOpened: string; restored: string; versions: string };
+  openDraft: (place: ChatAddress & { owner: string; isCurrent: () => boolean }) => Promise<FormDraft<Draft>>;
+  /** How somebody tells one version from another. */
+  nameOf: (draft: Draft) => string;
+  draw: (frame: CardFormFrame<Draft>) => HTMLElement;
+}
+
+export interface CardFormFrame<Draft> {
+  initial: Draft | null;
+  isCurrent: () => boolean;
+  cancel: () => void;
+  onDraftChange: (draft: Draft) => Promise<unknown>;
+  /** Makes the card; the device keeps `draft` until the server has it. */
+  send: (draft: Draft, card: object) => Promise<void>;
+}
+
+/** Asks in a dialog for something that will live in the open conversation. */
+export async function openCardForm<Draft extends FormValue>(app: App, form: CardForm<Draft>): Promise<void> {
+  const { state } = app;
+  const owner = app.getOwner();
+  const row = state.chats.find(({ id }) => id === state.chat);
+  if (!owner || !row) return;
+  const address: ChatAddress = { scope: row.scope, target: row.id };
+  const panel = openPanel(app, {
+    title: form.title,
+    content: html`<p class="hint" role="status">${form.texts.opening}</p>`,
+    owner,
+    isThere: () => state.route === "chats" && state.chat === address.target,
+  });
+  const { root, isCurrent } = panel;
+
+  async function draw(draft: FormDraft<Draft>): Promise<void> {
+    const versions = await draft.versions();
+    if (!isCurrent()) return;
+    const initial = draft.value;
+    const hasChoice = versions.length > 1 || (draft.hasVersions && versions.length > 0);
+    fill(
+      root,
+      html`<p class="hint" role="status">${initial && form.texts.restored}</p>${
+        hasChoice &&
+        html`<section class="versions"><p class="hint">${form.texts.versions}</p>${versions.map(
+          ({ revision, value }) =>
+            html`<button class="text-button" type="button" value="${revision}" dir="auto">Восстановить: ${form.nameOf(value)}</button>`,
+        )}</section>`
+      }`,
+    );
+    const buttons = [...root.querySelectorAll<HTMLButtonElement>(".versions button")];
+    const lock = () => {
+      for (const button of buttons) button.disabled = true;
+    };
+    for (const button of buttons)
+      button.onclick = async () => {
+        lock();
+        try {
+          await draft.restore(button.value);
+          await draw(draft);
+        } catch (error) {
+          if (isCurrent()) root.querySelector("[role=status]")?.replaceChildren(messageOf(error));
+        }
+      };
+    root.append(
+      form.draw({
+        initial,
+        isCurrent,
+        cancel: panel.close,
+        async onDraftChange(value) {
+          // what is typed now is a version of its own
+          lock();
+          await draft.save(value);
+        },
+        async send(value, card) {
+          if (!isCurrent()) throw new Error("Переписка изменилась");
+          lock();
+          const body = { ...card, ...address, action: "create" };
+          await draft.submit(value, () => app.api(form.path, body, owner));
+          if (!isCurrent()) return;
+          panel.close();
+          await app.press({ newestMessages: "" });
+        },
+      }),
+    );
+  }
+
+  try {
+    const draft = await form.openDraft({ ...address, owner, isCurrent });
+    if (isCurrent()) await draw(draft);
+  } catch (error) {
+    if (isCurrent())
+      root.replaceChildren(
+        elementOf(html`<p class="form-error error" role="alert">${form.texts.notOpened}${messageOf(error)}</p>`),
+      );
+  }
+}

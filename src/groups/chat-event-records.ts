@@ -1,0 +1,24 @@
+import { isRecord } from "../kit/records";
+import type { ChatCard } from "./chat-card";
+
+export type EventAnswer = "going" | "maybe" | "declined";
+
+export interface ChatEvent extends ChatCard {
+  title: string;
+  startsAt: number;
+  endsAt: number;
+  location: string;
+  description: string;
+  cancelled: boolean;
+  counts: Record<EventAnswer, number>;
+  /** That of the reader. */
+  response: EventAnswer | null;
+}
+
+export const isChatEvent = (value: unknown): value is ChatEvent =>
+  isRecord(value) &&
+  typeof value.id === "string" &&
+  typeof value.title === "string" &&
+  Number.isFinite(value.startsAt) &&
+  Number.isFinite(value.endsAt) &&
+  isRecord(value.counts);

@@ -1,0 +1,70 @@
+import { ask } from "../kit/dialogs";
+import { dateWithYear } from "../kit/formats";
+import { elementOf, html } from "../kit/html";
+import { createCardAction } from "./card-action";
+import type { ChatEvent, EventAnswer } from "./chat-event-records";
+
+export { chatEventCreateForm } from "./event-create-form";
+
+export interface EventCardOptions {
+  respond: (id: string, status: EventAnswer | null) => Promise<ChatEvent>;
+  cancel: (id: string) => Promise<ChatEvent>;
+  canCancel?: boolean;
+  isCurrent?: () => boolean;
+  online?: boolean;
+  /** What takes the place of the card after a change: by default another card with these options. */
+  draw?: (changed: ChatEvent) => HTMLElement;
+}
+
+const answers: readonly [EventAnswer, string][] = [
+  ["going", "Пойду"],
+  ["maybe", "Возможно"],
+  ["declined", "Не пойду"],
+];
+
+function stateOf({ cancelled }: ChatEvent, hasEnded: boolean, online: boolean): string {
+  if (cancelled) return "Мероприятие отменено";
+  if (hasEnded) return "Мероприятие завершено";
+  return online ? "" : "Сохранено на устройстве. Ответить можно после подключения.";
+}
+
+/** An event as people answer it. */
+export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTMLElement {
+  const { respond, cancel, canCancel = false, isCurrent = () => true, online = navigator.onLine } = options;
+  const { id, title, startsAt, endsAt, location, description, cancelled, counts, response } = event;
+  const hasEnded = () => endsAt <= Date.now();
+  const isOver = cancelled || hasEnded();
+  const state = stateOf(event, hasEnded(), online);
+  const card = elementOf(
+    html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h3 dir="auto"><span class="glyph">▦ </span>${title}</h3><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
+      location && html`<p dir="auto">${location}</p>`
+    }${description && html`<p dir="auto">${description}</p>`}${state && html`<p class="hint">${state}</p>`}<div class="answers">${answers.map(
+      ([status, label]) =>
+        html`<button type="button" data-answer="${status}" aria-pressed="${response === status}">${label}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
+    )}</div><div class="chat-card-actions">${
+      response && !isOver && html`<button type="button" data-withdraw>Отозвать ответ</button>`
+    }${canCancel && !cancelled && html`<button class="danger" type="button" data-cancel>Отменить мероприятие</button>`}</div><p role="status"></p></section>`,
+  );
+
+  const run = createCardAction<ChatEvent>(card, {
+    isCurrent: () => isCurrent() && online,
+    draw: options.draw ?? ((changed) => chatEventCard(changed, options)),
+    isLocked: ({ dataset }) => !online || cancelled || (hasEnded() && dataset.cancel === undefined),
+  });
+  card.addEventListener("click", async ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const { answer, withdraw } = button?.dataset ?? {};
+    if (!button) return;
+    if (answer !== undefined) return run(() => respond(id, answer as EventAnswer));
+    if (withdraw !== undefined) return run(() => respond(id, null));
+    const isAgreed = await ask({
+      title: "Отменить мероприятие для всех участников?",
+      text: title,
+      yes: "Отменить мероприятие",
+      no: "Вернуться",
+      isHarmful: true,
+    });
+    if (isAgreed) await run(() => cancel(id));
+  });
+  return card;
+}

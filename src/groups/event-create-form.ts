@@ -1,0 +1,112 @@
+import { sendingFailure } from "../forms/form-draft";
+import { elementOf, html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { messageOf } from "../kit/records";
+import { chatEventRule } from "./chat-event-rule";
+import type { EventDraft } from "./event-form-draft";
+
+export interface NewChatEvent {
+  id: string;
+  title: string;
+  description: string;
+  location: string;
+  startsAt: number;
+  endsAt: number;
+}
+
+export interface EventFormOptions {
+  /** `draft`: the same as it was typed. */
+  create: (event: NewChatEvent, draft: EventDraft) => Promise<unknown>;
+  cancel: () => void;
+  initial?: EventDraft | null;
+  /** After every change; done when the device has it. */
+  onDraftChange?: (value: EventDraft) => unknown;
+  isCurrent?: () => boolean;
+  makeId?: () => string;
+}
+
+const names = ["title", "startsAt", "endsAt", "location", "description"] as const;
+
+/** A local date and time as the field gives it; not a number when there is none. */
+const timeOf = (text: string): number => (text ? new Date(text).getTime() : Number.NaN);
+
+/** Asks for a new event. Its id stays the same on every try, until the server has another event under it. */
+export function chatEventCreateForm({
+  create,
+  cancel,
+  initial,
+  onDraftChange,
+  isCurrent = () => true,
+  makeId = uuid,
+}: EventFormOptions): HTMLFormElement {
+  const form = elementOf(html`<form novalidate><h3>Мероприятие</h3>
+    <label>Название<input name="title" required maxlength="150" autocomplete="off"></label>
+    <label>Начало (местное время)<input name="startsAt" type="datetime-local" required></label>
+    <label>Окончание (местное время)<input name="endsAt" type="datetime-local" required></label>
+    <label>Место<input name="location" maxlength="500" autocomplete="off"></label>
+    <label>Описание<textarea name="description" maxlength="2000" rows="3" autocomplete="off"></textarea></label>
+    <p class="hint" role="status"></p>
+    <button type="submit">Создать мероприятие</button><button class="text-button" type="button" data-cancel>Отменить</button></form>`) as HTMLFormElement;
+  const part = <Kind extends HTMLElement>(selector: string) => form.querySelector(selector) as Kind;
+  const [submit, status] = [part<HTMLButtonElement>("[type=submit]"), part("[role=status]")];
+  const field = (name: (typeof names)[number]) => part<HTMLInputElement>(`[name=${name}]`);
+  let id = initial?.id ?? makeId();
+  if (initial) for (const name of names) field(name).value = initial[name];
+  if (onDraftChange) form.dataset.draft = "";
+
+  function tell(text: string, isError = false): void {
+    status.textContent = text;
+    status.className = isError ? "form-error error" : "hint";
+  }
+
+  function read(): EventDraft {
+    const [title, startsAt, endsAt, location, description] = names.map((name) => field(name).value) as [
+      string,
+      string,
+      string,
+      string,
+      string,
+    ];
+    return { id, title, startsAt, endsAt, location, description };
+  }
+
+  async function send(): Promise<void> {
+    if (!isCurrent() || submit.disabled) return;
+    const draft = read();
+    const event = {
+      id,
+      title: draft.title.trim(),
+      description: draft.description.trim(),
+      location: draft.location.trim(),
+      startsAt: timeOf(draft.startsAt),
+      endsAt: timeOf(draft.endsAt),
+    };
+    // no comparison holds for a time that is missing
+    if (!event.title || !(event.startsAt > Date.now() && event.endsAt > event.startsAt))
+      return tell(chatEventRule, true);
+    submit.disabled = true;
+    tell("");
+    try {
+      await create(event, draft);
+    } catch (error) {
+      if (sendingFailure(error) === "taken") id = makeId();
+      if (isCurrent()) tell(messageOf(error), true);
+    } finally {
+      if (isCurrent()) submit.disabled = false;
+    }
+  }
+
+  form.oninput = async () => {
+    try {
+      await onDraftChange?.(read());
+    } catch (error) {
+      if (isCurrent()) tell(`Черновик: ${messageOf(error)}`, true);
+    }
+  };
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    void send();
+  };
+  part("[data-cancel]").onclick = cancel;
+  return form;
+}
