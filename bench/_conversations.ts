@@ -1,9 +1,12 @@
 import { randomUUID } from "node:crypto";
 import type { Service } from "../service/service";
 
-export function addMessage(service: Service, chat: string, sender: string, created: number, body: string): void {
+/** Answers its id. */
+export function addMessage(service: Service, chat: string, sender: string, created: number, body: string): string {
+  const id = randomUUID();
   const sql = "insert into messages (id, chat, sender, body, created) values (?, ?, ?, ?, ?)";
-  service.run(sql, randomUUID(), chat, sender, body, created);
+  service.run(sql, id, chat, sender, body, created);
+  return id;
 }
 
 /** Personal chats with a last message each; the first one has `messages` of them. */

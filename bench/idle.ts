@@ -8,6 +8,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+import { countCard } from "../service/chat-cards";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
@@ -76,7 +77,7 @@ async function openCounter(port: number) {
   return counter;
 }
 
-/** The dearest conversation: a group whose access ends one day. */
+/** The dearest conversation: a group whose access ends one day, with a poll and an event on the screen. */
 function addGroup(service: Service, owner: string): string {
   const group = randomUUID();
   const now = Date.now();
@@ -89,6 +90,18 @@ function addGroup(service: Service, owner: string): string {
     ...[group, owner, now, now + 86_400_000],
   );
   for (let place = 0; place < 100; place += 1) addMessage(service, group, owner, now - 100 + place, `Запись ${place}`);
+  const poll = addMessage(service, group, owner, now, "Опрос: Едем?");
+  service.run(
+    "insert into chat_polls (id, chat, question, options, multiple) values (?, ?, 'Едем?', '[\"Да\",\"Нет\"]', 0)",
+    ...[poll, group],
+  );
+  const event = addMessage(service, group, owner, now + 1, "Мероприятие: Сбор");
+  service.run(
+    `insert into chat_events (id, chat, title, starts_at, ends_at, location, description)
+     values (?, ?, 'Сбор', ?, ?, 'Под часами', '')`,
+    ...[event, group, now + 86_400_000, now + 90_000_000],
+  );
+  for (const kind of ["polls", "events"] as const) countCard(service, group, kind);
   return group;
 }
 
@@ -144,7 +157,8 @@ async function openInstalled(count: number) {
   await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
   const openGroup = async () => {
     await page.click(`[data-chat="${group}"]`);
-    await page.waitForSelector("#messages [data-message-id]");
+    await page.waitForSelector(".chat-poll-card");
+    await page.waitForSelector(".chat-event-card");
   };
   return { profile, counter, openGroup };
 }
