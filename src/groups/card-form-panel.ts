@@ -1,11 +1,11 @@
-import type { FormDraft, FormValue } from "../forms/form-draft";
+import type { FormDraft } from "../forms/form-draft";
 import { openPanel } from "../forms/panel";
 import { elementOf, fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 
-export interface CardForm<Draft extends FormValue> {
+export interface CardForm<Draft extends object> {
   title: string;
   /** Below /api/. */
   path: string;
@@ -26,7 +26,7 @@ export interface CardFormFrame<Draft> {
 }
 
 /** Asks in a dialog for something that will live in the open conversation. */
-export async function openCardForm<Draft extends FormValue>(app: App, form: CardForm<Draft>): Promise<void> {
+export async function openCardForm<Draft extends object>(app: App, form: CardForm<Draft>): Promise<void> {
   const { state } = app;
   const owner = app.getOwner();
   const row = state.chats.find(({ id }) => id === state.chat);

@@ -4,6 +4,7 @@ import type { OpenThread } from "../chats/open-thread";
 import type { ThreadCards } from "../chats/thread-cards";
 import { isEditedField } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
+import { RecentMap } from "../kit/recent-map";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
@@ -62,10 +63,10 @@ function isHeld(card: Element, next: Element): boolean {
 function createCards(
   app: App,
   thread: OpenThread,
+  known: Map<Kind, Known>,
   { kinds = {}, readServer = readFresh, now = Date.now }: ChatCardsOptions,
 ) {
   const { owner, address } = thread;
-  const known = new Map<Kind, Known>();
   const shown = new WeakMap<Element, Shown>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   thread.life.own(() => clearTimeout(timer));
@@ -97,7 +98,8 @@ function createCards(
   const refresh = createRounds(async () => {
     for (const { kind, revision, its } of present()) {
       const online = isOnline();
-      const isNews = online && its.read !== revision;
+      // a copy of the page may come after the page itself
+      const isNews = online && (its.read === null || revision > its.read);
       const announced = app.state.messages.filter((message) => !message.deleted && kind.announces(message));
       const ids = announced.map(({ id }) => id).filter((id) => isNews || !its.asked.has(id));
       if (ids.length === 0) continue;
@@ -209,9 +211,18 @@ function createCards(
 
 export function openChatCards(app: App, { kinds = cardKinds, ...options }: ChatCardsOptions = {}): ThreadCards {
   const cards = new WeakMap<OpenThread, ReturnType<typeof createCards>>();
+  /** Whoever comes back finds the cards where they were, and not first the words that announce them. */
+  const known = new RecentMap<Map<Kind, Known>>(20);
+  function open(thread: OpenThread) {
+    const place = JSON.stringify([thread.owner, thread.address.target]);
+    const its = known.get(place) ?? new Map<Kind, Known>();
+    known.set(place, its);
+    return createCards(app, thread, its, { kinds, ...options });
+  }
+
   return {
     follow(thread: OpenThread): void {
-      const its = cards.get(thread) ?? createCards(app, thread, { kinds, ...options });
+      const its = cards.get(thread) ?? open(thread);
       cards.set(thread, its);
       its.follow();
     },

@@ -1,11 +1,11 @@
-import { type FormDraft, type FormValue, openFormDraft } from "../forms/form-draft";
+import { type FormDraft, openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress } from "../store/chat-address";
 
 /** An event as somebody is typing it: the times are what their fields hold. */
-export interface EventDraft extends FormValue {
+export interface EventDraft {
   id: string;
   title: string;
   startsAt: string;
