@@ -41,8 +41,8 @@ export function chatEventCreateForm({
 }: EventFormOptions): HTMLFormElement {
   const form = elementOf(html`<form novalidate><h3>Мероприятие</h3>
     <label>Название<input name="title" required maxlength="150" autocomplete="off"></label>
-    <label>Начало (местное время)<input name="startsAt" type="datetime-local" required></label>
-    <label>Окончание (местное время)<input name="endsAt" type="datetime-local" required></label>
+    <label>Начало (местное время)<input name="startsAt" type="datetime-local" required autocomplete="off"></label>
+    <label>Окончание (местное время)<input name="endsAt" type="datetime-local" required autocomplete="off"></label>
     <label>Место<input name="location" maxlength="500" autocomplete="off"></label>
     <label>Описание<textarea name="description" maxlength="2000" rows="3" autocomplete="off"></textarea></label>
     <p class="hint" role="status"></p>
