@@ -181,8 +181,10 @@ function createCards(
 
   function draw(): void {
     const list = thread.part("messages");
-    const rows = [...list.querySelectorAll<HTMLElement>("[data-message-id]")];
     const all = present();
+    // most conversations have none
+    if (all.length === 0 && !list.querySelector("[data-guest]")) return;
+    const rows = [...list.querySelectorAll<HTMLElement>("[data-message-id]")];
     const changes = rows.flatMap((row) => changeOf(row, all) ?? []);
     if (changes.length > 0) {
       // who reads stays where he is
