@@ -6,17 +6,19 @@ import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { OfflineStore } from "../store/offline-store";
+import { buttonFields, readButtonFields } from "./channel-button-fields";
 import { type PostView, readActions } from "./channel-post-view";
 import { type ChatPoll, isChatPoll } from "./chat-poll-records";
 import { pollCreateForm } from "./chat-poll-ui";
 import { openPollDraft } from "./poll-form-draft";
 
-const boxes = [
-  ["comments", "Комментарии"],
-  ["discuss", "Обсуждение"],
-  ["question", "Вопросы"],
-  ["direct", "Написать в директ"],
-] as const;
+const labels = {
+  comments: "Комментарии",
+  discuss: "Обсуждение",
+  question: "Вопросы",
+  direct: "Написать в директ",
+  poll: "Опрос публикации",
+};
 
 export interface ButtonsEditorOptions {
   /** As they are now. */
@@ -45,14 +47,7 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
   const { actions, onChanged } = options;
   fill(
     view.root,
-    html`<form><div class="ticks">${boxes.map(
-      ([name, label]) =>
-        html`<label><input type="checkbox" name="${name}"${actions[name] && html` checked`}><span>${label}</span></label>`,
-    )}</div>
-      <label>Опрос публикации<select name="pollId"><option value="">Без опроса</option>${polls.map(
-        ({ id, question, closed }) =>
-          html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}${closed && " · завершён"}</option>`,
-      )}</select></label>
+    html`<form>${buttonFields({ actions, labels, polls })}
       <button type="submit">Сохранить кнопки</button></form>
       <button class="text-button" type="button" data-icon="plus">Создать опрос</button>`,
   );
@@ -60,23 +55,12 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
   const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
   const create = view.root.querySelector("form + button") as HTMLButtonElement;
 
-  function chosen(): ChannelPostActions {
-    const fields = new FormData(form);
-    return {
-      comments: fields.has("comments"),
-      discuss: fields.has("discuss"),
-      question: fields.has("question"),
-      direct: fields.has("direct"),
-      pollId: String(fields.get("pollId")) || null,
-    };
-  }
-
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (submit.disabled) return;
     submit.disabled = true;
     try {
-      const saved = readActions(await view.write("options", { actions: chosen() }));
+      const saved = readActions(await view.write("options", { actions: readButtonFields(form) }));
       if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
     } catch (error) {
       view.say(messageOf(error));
@@ -85,7 +69,9 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
     }
   };
   create.onclick = () =>
-    openPollForm(view, { ...options, actions: chosen() }, polls).catch((error) => view.say(messageOf(error)));
+    openPollForm(view, { ...options, actions: readButtonFields(form) }, polls).catch((error) =>
+      view.say(messageOf(error)),
+    );
 }
 
 /** A new poll for this post. Until both are joined, the device keeps it under its id. */

@@ -7,6 +7,9 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { createChannelCommentDrafts } from "./channel-comment-draft";
 import { mountChannelPostActions } from "./channel-post-panel";
 
+// the page of the tests has no files of the site
+vi.mock("../kit/load-style", () => ({ loadStyle: async () => undefined }));
+
 const owner = "boris";
 const address = { group: "lake", post: "first" };
 
@@ -16,6 +19,9 @@ let options: Record<string, unknown>;
 /** What the server has in a lane, the newest first. */
 let lane: { id: string; body: string }[];
 let calls: string[];
+/** The owner's writes, and what becomes of them. */
+let sent: object[];
+let change: (name: string, body: Record<string, unknown>) => Promise<unknown>;
 /** Before the server answers. */
 let underway: (call: string) => Promise<unknown>;
 const notice = vi.fn();
@@ -23,9 +29,13 @@ const notice = vi.fn();
 const api = async (path: string, body?: unknown) => {
   const [name = "", query] = path.replace("channel-posts/", "").split("?");
   calls.push(`${body ? "POST" : "GET"} ${name}`);
-  if (name === "options") {
+  if (name === "options" && !body) {
     await underway("options");
     return options;
+  }
+  if (name === "options" || name === "chat-polls") {
+    sent.push(body as object);
+    return change(name, body as Record<string, unknown>);
   }
   if (body) {
     const { id, body: text } = body as { id: string; body: string };
@@ -78,7 +88,7 @@ beforeEach(async () => {
   const actions = { comments: true, discuss: true, question: false, direct: true, pollId: null };
   const access = { checkedAt: 1000, expiresAt: null };
   options = { actions, access, canConfigure: false, canDirect: false, source: { preview: "Лёд тонкий" } };
-  [lane, calls] = [[], []];
+  [lane, calls, sent] = [[], [], []];
   underway = async () => {};
   notice.mockClear();
 });
@@ -179,6 +189,41 @@ test.each([
   underway = answer;
   await open();
   await vi.waitFor(() => expect(text()).toBe(sentence));
+});
+
+test("a poll whose way to the post was lost is the same one at the next try", async () => {
+  const polls = new Set<string>();
+  vi.stubGlobal("fetch", async () => Response.json([]));
+  Object.assign(options, { canConfigure: true });
+  const saved = { ...(options.actions as object), direct: false };
+  let isLost = true;
+  change = async (name, { id, actions }) => {
+    if (name === "chat-polls") return polls.add(String(id));
+    if (isLost) throw new Error(writeUnconfirmed);
+    return { actions };
+  };
+  const create = async () => {
+    await open("configure");
+    const direct = find<HTMLInputElement>("[name=direct]");
+    direct.checked = false;
+    press("Создать опрос");
+    await vi.waitFor(() => expect(find("[maxlength='300']")).not.toBeNull());
+  };
+  const fields = () => [...document.querySelectorAll<HTMLInputElement>("#modalBody form input:not([type=checkbox])")];
+  await create();
+  for (const [index, text] of ["Едем?", "Да", "Нет"].entries()) (fields()[index] as HTMLInputElement).value = text;
+  find<HTMLFormElement>("form").requestSubmit();
+  await vi.waitFor(() => expect(text()).toContain(writeUnconfirmed));
+
+  isLost = false;
+  await create();
+  expect(fields().map(({ value }) => value)).toEqual(["Едем?", "Да", "Нет"]);
+  find<HTMLFormElement>("form").requestSubmit();
+  await vi.waitFor(() => expect(status()).toBe("Опрос создан и добавлен к публикации"));
+  expect(polls.size).toBe(1);
+  const [pollId] = polls;
+  expect(sent.at(-1)).toMatchObject({ actions: { ...saved, pollId } });
+  vi.unstubAllGlobals();
 });
 
 test("a comment that an earlier version of the app kept is there once", async () => {

@@ -70,21 +70,30 @@ export async function mountChannelPostActions({
   const write = (name: string, body: object) => ask(`channel-posts/${name}`, { ...address, ...body });
 
   fill(root, waiting);
-  const identity = { owner, epoch: await store.offlineEpoch() };
   const access = createThreadOfflineAccess(store, { trustMs: 5000 });
   const thread = { scope: "group", target: address.group } as const;
-  const capture = await access.capture(owner, `/api/thread?${new URLSearchParams(thread)}`);
-  const options = await read("options").catch((error: unknown) => {
+  async function begin() {
+    const identity = { owner, epoch: await store.offlineEpoch() };
+    const capture = await access.capture(owner, `/api/thread?${new URLSearchParams(thread)}`);
+    const options = await read("options");
+    if (!isRecord(options)) throw new Error("Не удалось загрузить данные");
+    return { identity, capture, options, actions: readActions(options) };
+  }
+  const begun = await begin().catch((error: unknown) => {
     if (isCurrent()) fill(root, html`<p role="alert">${messageOf(error)}</p>`);
   });
-  if (!isRecord(options) || !isCurrent()) return;
+  if (!begun || !isCurrent()) return;
+  const { identity, capture, options } = begun;
+  let { actions } = begun;
 
   /** The newest text on its way to the device, and whether that is still to come. */
   let typed: Promise<unknown> = Promise.resolve();
   let isUnsaved = false;
   life.listen(window, "beforeunload", (event: Event) => isUnsaved && event.preventDefault());
 
-  await access.confirm(owner, capture, identity.epoch, stampHeaders(address.group, options.access));
+  const stamp = stampHeaders(address.group, options.access);
+  // with a full disk the decision before this one holds
+  await access.confirm(owner, capture, identity.epoch, stamp).catch(() => undefined);
   if (!isCurrent()) return life.end();
   const watch = watchThreadViewAccess({
     ...thread,
@@ -109,7 +118,6 @@ export async function mountChannelPostActions({
   const [nav, place, status] = [part("nav"), part("nav + .panel"), part("[role=status]")];
   part("footer button").onclick = panel.close;
 
-  let actions = readActions(options);
   let views = 0;
 
   function changeActions(changed: ChannelPostActions, said: string): void {

@@ -1,5 +1,6 @@
 import type { FormVersion } from "../forms/form-draft";
 import { html, type Markup } from "../kit/html";
+import { buttonFields, readButtonFields } from "./channel-button-fields";
 import { mostCharacters } from "./channel-publication";
 import type { ChannelPublicationDraft } from "./channel-publication-draft";
 
@@ -10,12 +11,13 @@ export interface PublicationPoll {
   question: string;
 }
 
-const buttons = [
-  ["comments", "Комментарии"],
-  ["discuss", "Обсудить"],
-  ["question", "Задать вопрос"],
-  ["direct", "Написать в директ"],
-] as const;
+const labels = {
+  comments: "Комментарии",
+  discuss: "Обсудить",
+  question: "Задать вопрос",
+  direct: "Написать в директ",
+  poll: "Опрос",
+};
 
 export const savedFile = ({ attachment }: ChannelPublicationDraft): string =>
   attachment ? `Сохранено вложение: ${attachment.name}` : "";
@@ -29,14 +31,7 @@ export function publicationForm(draft: ChannelPublicationDraft, polls: readonly 
     <label>Текст публикации<textarea name="body" maxlength="${mostCharacters}" rows="5" autocomplete="off" dir="auto">
 ${body}</textarea></label>
     <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
-    <fieldset><legend>Кнопки под публикацией</legend><div class="ticks">${buttons.map(
-      ([name, label]) =>
-        html`<label><input type="checkbox" name="${name}"${actions[name] && html` checked`}><span>${label}</span></label>`,
-    )}</div>
-      <label>Опрос<select name="pollId" autocomplete="off"><option value="">Без опроса</option>${choices.map(
-        ({ id, question }) =>
-          html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}</option>`,
-      )}</select></label></fieldset>
+    <fieldset><legend>Кнопки под публикацией</legend>${buttonFields({ actions, labels, polls: choices })}</fieldset>
     <ul class="items" data-versions></ul>
     <p class="hint" role="status" data-state></p>
     <button type="submit"></button>
@@ -51,17 +46,6 @@ export const publicationVersions = (versions: readonly FormVersion<ChannelPublic
 
 /** The draft with what stands in its form now. */
 export function readFields(form: HTMLFormElement, draft: ChannelPublicationDraft): ChannelPublicationDraft {
-  const field = <Kind extends HTMLElement = HTMLInputElement>(name: string) => form.elements.namedItem(name) as Kind;
-  const isOn = (name: (typeof buttons)[number][0]) => field(name).checked;
-  return {
-    ...draft,
-    body: field<HTMLTextAreaElement>("body").value,
-    actions: {
-      comments: isOn("comments"),
-      discuss: isOn("discuss"),
-      question: isOn("question"),
-      direct: isOn("direct"),
-      pollId: field<HTMLSelectElement>("pollId").value || null,
-    },
-  };
+  const body = form.elements.namedItem("body") as HTMLTextAreaElement;
+  return { ...draft, body: body.value, actions: readButtonFields(form) };
 }
