@@ -63,8 +63,11 @@ export function cardRows<Row>(
 
 /** The text of such a message announces the card, and stays as it is. */
 export const hasCard = ({ one }: Service, id: string): boolean =>
-  one("select 1 from chat_polls where id = @id union all select 1 from chat_events where id = @id", { id }) !==
-  undefined;
+  one(
+    `select 1 from chat_polls where id = @id union all select 1 from chat_events where id = @id
+     union all select 1 from live_places where id = @id`,
+    { id },
+  ) !== undefined;
 
 /** Of messages that nobody sees any more. */
 export function clearCards({ run, now }: Service, table: string): void {

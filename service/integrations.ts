@@ -12,7 +12,8 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
       push: true,
       ai: false,
       e2ee: false,
-      yandex_key: "",
+      yandex_key: settings.maps?.key ?? "",
+      yandex_maps: settings.maps?.address ?? "",
     }),
   );
 }

@@ -74,12 +74,12 @@ test.each(endings)("after %s nobody reads the point any more", async (_, end, st
   expect(given).toBe(status);
   expect(body.lat ?? null).toBeNull();
   expect(body.active ?? false).toBe(false);
-  expect((await list(boris)).body).toEqual([]);
+  expect((await list(boris)).body.filter(({ lat }: { lat: number | null }) => lat !== null)).toEqual([]);
   // a late point brings nothing back
   await move(anna, 9);
   expect((await read(boris)).body.lat ?? null).toBeNull();
   runHourly(world.service);
-  expect(world.service.one("select lat, lng, accuracy from live_locations")).toEqual({
+  expect(world.service.one("select lat, lng, accuracy from live_places")).toEqual({
     lat: null,
     lng: null,
     accuracy: null,
@@ -104,7 +104,7 @@ test("a stop that overtakes the creation, or comes from outside the conversation
   await boris.post("/api/privacy", { kind: "blocks", peer: anna.account, active: true });
   expect((await read(anna, "s2")).status).toBe(403);
   expect((await stop(anna, "s2")).status).toBe(200);
-  expect(world.service.one("select lat from live_locations")).toEqual({ lat: null });
+  expect(world.service.one("select lat from live_places")).toEqual({ lat: null });
 });
 
 test("who is not in the conversation, or no longer, has no part in it", async () => {

@@ -7,8 +7,8 @@ import { type Env, hashOf, needSession, openSession, readBrowser, readSession, t
 
 /** What a session shares ends with it, however it ends. (The sections join by name: both tables are there by now.) */
 export const tables = `
-  create trigger if not exists session_ended after delete on sessions begin
-    update live_locations set stopped = 1 where session = old.id and stopped = 0;
+  create trigger if not exists session_over after delete on sessions begin
+    update live_places set stopped = 1 where session = old.id and stopped = 0;
   end;`;
 
 /** The name of a signed-in account in its browser's own list; worth nothing in another browser. */

@@ -14,6 +14,8 @@ export interface Settings {
   owner?: string;
   /** The TURN servers that calls go over, each as host:port, and the secret that they share with the service. */
   relays?: { addresses: string[]; secret: string };
+  /** The key to the maps of Yandex, and where their script comes from. Without a key there are none. */
+  maps?: { key: string; address: string };
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
   pushCertificate?: string;
   /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
@@ -45,6 +47,12 @@ function readOwner({ OWNER }: NodeJS.ProcessEnv): Settings["owner"] {
   return owner;
 }
 
+function readMaps({ MAP_KEY, MAP_API }: NodeJS.ProcessEnv): Settings["maps"] {
+  const address = (MAP_API || "https://api-maps.yandex.ru").replace(/\/+$/, "");
+  if (!/^https?:\/\/./.test(address)) refuseStart(`MAP_API=${MAP_API} must begin with http:// or https://.`);
+  return MAP_KEY ? { key: MAP_KEY, address } : undefined;
+}
+
 export function readSettings(env = process.env): Settings {
   const { PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = env;
   const port = Number(PORT || 8080);
@@ -60,5 +68,6 @@ export function readSettings(env = process.env): Settings {
   }
   const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
   const files = resolve(FILES || "dist/site");
-  return { port, data, site, files, owner: readOwner(env), relays: readRelays(env), ...forTests };
+  const given = { owner: readOwner(env), relays: readRelays(env), maps: readMaps(env) };
+  return { port, data, site, files, ...given, ...forTests };
 }

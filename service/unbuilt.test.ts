@@ -8,7 +8,7 @@ const missing = `beauty-business/details beauty-business/stock beauty-crm/state 
   beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`.split(/\s+/);
 
 /** They are read of a conversation that one is in. */
-const inside = ["thread", "chat-polls", "chat-events"];
+const inside = ["thread", "chat-polls", "chat-events", "chat-live-locations"];
 const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));
 
 /** One missing answer would leave a device's preparation for offline use incomplete. */

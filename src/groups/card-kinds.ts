@@ -1,10 +1,13 @@
 import type { CardRevisions } from "../chats/chat-records";
+import { onDemand } from "../kit/on-demand";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
 import { chatEventPrefix } from "./chat-event-rule";
 import { chatEventCard } from "./chat-event-ui";
 import { type ChatPoll, isChatPoll } from "./chat-poll-records";
 import { pollCard } from "./chat-poll-ui";
+import { isSharing, type ShownSharing, withOwnStops } from "./live-location-records";
+import { liveLocationCard, liveLocationChangesAt } from "./live-location-ui";
 import { readCards } from "./read-cards";
 
 export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
@@ -35,6 +38,24 @@ export const cardKinds: CardKinds = {
         cancel: (id) => change({ action: "cancel", id }),
         canCancel: isManager,
         online: isOnline,
+        isCurrent,
+        draw,
+      }),
+  }),
+  places: cardKind<ShownSharing>({
+    path: "chat-live-locations",
+    announces: ({ body }) => body.startsWith("Геопозиция в реальном времени"),
+    read: async (...question) => withOwnStops(await readCards("chat-live-locations", isSharing)(...question)),
+    changesAt: liveLocationChangesAt,
+    draw: (sharing, { app, owner, keep, isCurrent, isOnline, now, draw }) =>
+      liveLocationCard(sharing, {
+        async stop(running) {
+          const { liveSharingOf } = await onDemand(import("./live-sharing"));
+          return keep(await liveSharingOf(app).stop(running));
+        },
+        canStop: sharing.owner === owner,
+        online: isOnline,
+        now,
         isCurrent,
         draw,
       }),

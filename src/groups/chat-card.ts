@@ -1,4 +1,5 @@
 import type { ChatMessage } from "../chats/chat-records";
+import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 
 /** What a kind of card has to tell of itself. */
@@ -10,6 +11,7 @@ export interface ChatCard extends ChatAddress {
 }
 
 export interface CardFrame<Card extends ChatCard> {
+  app: App;
   owner: string;
   /** This account made the card, or the group that it stands in. */
   isManager: boolean;
@@ -18,6 +20,8 @@ export interface CardFrame<Card extends ChatCard> {
   isCurrent: () => boolean;
   /** Posts a change to the kind's path; gives the card that came of it. */
   change: (body: Record<string, unknown>) => Promise<Card>;
+  /** From now on the card is this one, until the server has news. Answers it. */
+  keep: (changed: Card) => Card;
   /** The card as it looks after a change. */
   draw: (changed: Card) => HTMLElement;
 }

@@ -133,7 +133,14 @@ function createCards(
   function frameOf(kind: Kind, card: ChatCard): CardFrame<ChatCard> {
     const isGroupOwner =
       address.scope === "group" && app.state.chats.find(({ id }) => id === address.target)?.owner === owner;
+    const keep = (changed: ChatCard) => {
+      const its = knownOf(kind);
+      its.cards.set(card.id, changed);
+      its.changed.add(card.id);
+      return changed;
+    };
     return {
+      app,
       owner,
       isManager: card.owner === owner || isGroupOwner,
       isOnline: isOnline(),
@@ -142,12 +149,9 @@ function createCards(
       async change(body) {
         const reply = await app.api(kind.path, body, owner);
         if (!isRecord(reply) || reply.id !== card.id) throw new Error("Сервер не подтвердил изменение");
-        const changed = reply as unknown as ChatCard;
-        const its = knownOf(kind);
-        its.cards.set(card.id, changed);
-        its.changed.add(card.id);
-        return changed;
+        return keep(reply as unknown as ChatCard);
       },
+      keep,
       draw(changed) {
         // whoever pressed stays where he is, also when the card takes more room now
         const list = thread.part("messages");

@@ -5,6 +5,7 @@ const items = [
   ["photo", "camera", "Камера"],
   ["video", "video", "Видео"],
   ["doc", "doc", "Документ"],
+  ["location", "place", "Местоположение"],
   ["contact", "person", "Контакт"],
   ["emoji", "smile", "Эмодзи"],
   ["poll", "poll", "Опрос"],

@@ -7,6 +7,7 @@ import { type AttachmentCameraOptions, createAttachmentCamera } from "./attachme
 import { showContacts } from "./attachment-contacts";
 import { type AttachmentItem, attachmentMenuMarkup, contactDraft } from "./attachment-menu";
 import { findAttachmentTarget } from "./attachment-target";
+import { mountChatLocation } from "./chat-location";
 
 export interface AttachmentMenuOptions extends Pick<App, "api">, Pick<AttachmentCameraOptions, "recovery"> {}
 
@@ -19,7 +20,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
   life.listen(dialog, "close", life.end);
   const part = (selector: string) => dialog.querySelector(selector) as HTMLElement;
   const tell = (text: string) => {
-    part("[role=status]").textContent = text;
+    part(":scope > [role=status]").textContent = text;
   };
   const camera = createAttachmentCamera({ dialog, life, target, tell, recovery });
 
@@ -34,15 +35,18 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     document.dispatchEvent(new Event(event));
   }
 
-  function addContact(contact: Record<string, unknown>): void {
+  /** Into the message that is being written; its sending is the person's own affair. */
+  function addText(text: () => string): void {
     try {
-      if (!target?.addText(contactDraft(contact)))
-        throw new Error("Сообщение слишком длинное. Сначала отправьте текущий текст.");
+      if (!target?.addText(text())) throw new Error("Сообщение слишком длинное. Сначала отправьте текущий текст.");
       dialog.close();
     } catch (error) {
       tell(messageOf(error));
     }
   }
+
+  let closeView = (): void => undefined;
+  life.own(() => closeView());
 
   const choices = createTickets(() => life.ended);
   const items: Record<AttachmentItem, (choice: Ticket) => void | Promise<void>> = {
@@ -58,7 +62,23 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     event: () => begin("quilba-create-event"),
     contact({ isCurrent }) {
       camera.stop();
-      return showContacts({ api, view: part("[data-view]"), tell, isCurrent, onChosen: addContact });
+      return showContacts({
+        api,
+        view: part("[data-view]"),
+        tell,
+        isCurrent,
+        onChosen: (person) => addText(() => contactDraft(person)),
+      });
+    },
+    location() {
+      camera.stop();
+      tell("");
+      closeView = mountChatLocation(part("[data-view]"), {
+        api,
+        append: (text) => addText(() => text),
+        shareLive: () => begin("quilba-share-live-location"),
+        isCurrent: target.isCurrent,
+      });
     },
   };
   let busy: HTMLElement | null = null;
@@ -72,6 +92,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     button.onclick = async () => {
       if (button === busy) return;
       setBusy(button);
+      closeView();
       const choice = choices.take();
       try {
         await act(choice);
@@ -95,7 +116,11 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
 }
 
 /** Events of the document, and what they call for. */
-const formActions = { "quilba-create-poll": "createPoll", "quilba-create-event": "createEvent" } as const;
+const formActions = {
+  "quilba-create-poll": "createPoll",
+  "quilba-create-event": "createEvent",
+  "quilba-share-live-location": "shareLiveLocation",
+} as const;
 
 export function openSection(app: App) {
   for (const [event, action] of Object.entries(formActions))

@@ -52,6 +52,7 @@ export const sections = [
     style: "chat-cards",
     load: () => import("../groups/chat-card-forms"),
   }),
+  section({ early: true, actions: ["shareLiveLocation"], load: () => import("../groups/live-locations") }),
   section({
     early: true,
     actions: ["audioCall", "videoCall"],

@@ -2,12 +2,14 @@ import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
 import { createChannelPublication } from "../groups/channel-publication";
+import { date } from "../kit/formats";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createNotificationToneStore } from "../sounds/notification-tone-store";
 import { forgetSectionSounds, soundStoragePrefix, toneDatabaseName } from "../sounds/section-sound-places";
 import { attachmentDraft } from "../store/attachment-draft";
+import { liveSessionsPath } from "../store/live-sessions";
 import * as store from "../store/offline-store";
 import { startAccountPage } from "./account-page";
 import { createAccountRequest } from "./account-request";
@@ -27,9 +29,13 @@ let left: string[];
 /** What becomes of the answer to an exit. */
 let answer: (reply: Response) => Response;
 
+/** False: the line breaks while the question is asked. */
+let isReachable: boolean;
+
 const refuse = (status: number) => Response.json({ error: `отказ ${status}` }, { status });
 
 function serve(url: string, body: Record<string, unknown>): Response {
+  if (!isReachable && url === "/auth/accounts") throw new TypeError("network");
   const isIn = signedIn.includes("anna");
   const end = (owner: string, reply: object) => {
     signedIn = signedIn.filter((other) => other !== owner);
@@ -69,6 +75,7 @@ async function keptOwners(): Promise<string[]> {
 beforeEach(async () => {
   signedIn = ["anna", "boris"];
   left = [];
+  isReachable = true;
   answer = (reply) => reply;
   for (const owner of ["boris", "anna"]) {
     await store.activateOfflineOwner(owner, undefined, true);
@@ -148,6 +155,25 @@ test("another saved account goes with its data, and the one in use is not distur
   find("dialog .danger").click();
   await expect.poll(() => document.querySelectorAll("[data-account]").length).toBe(1);
   expect([await keptOwners(), await store.offlineIdentity(), left]).toEqual([["anna"], before, []]);
+});
+
+test("a place that is still shared is named when the server can't learn of the exit", async () => {
+  const session = { id: "s1", owner: "anna", scope: "chat", target: "c1", hours: 1, sequence: 0, status: "tracking" };
+  const endsAt = Date.now() + 3_600_000;
+  await store.saveSnapshot("anna", liveSessionsPath, { items: [{ ...session, endsAt }] });
+  const told = async () => {
+    find("#logout").click();
+    await expect.poll(() => find<HTMLButtonElement>("dialog .danger")?.disabled, { timeout: 12_000 }).toBe(false);
+    const text = find("dialog [role=status]").textContent;
+    find("dialog .secondary").click();
+    await expect.poll(() => find<HTMLButtonElement>("#logout").disabled).toBe(false);
+    return text;
+  };
+  expect(await told()).toBe(counted);
+  isReachable = false;
+  expect(await told()).toBe(
+    `${counted} Сервер недоступен: ваша последняя геопозиция останется видна участникам до ${date(endsAt)}.`,
+  );
 });
 
 test("whoever changes their mind keeps everything; an exit that has not happened says so", async () => {

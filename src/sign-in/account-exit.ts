@@ -1,7 +1,8 @@
 import { withDeadline } from "../kit/deadline";
-import { counted } from "../kit/formats";
+import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
 import { forgetSectionSounds } from "../sounds/section-sound-places";
+import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
 import type { AuthCall } from "./auth-request";
 import { confirmAccountExit } from "./confirm-account-exit";
@@ -15,7 +16,7 @@ import { type UnsentKind, unsentKinds } from "./unsent-work";
 
 export interface AccountExitOptions {
   call: AuthCall;
-  store?: Pick<offlineStore.OfflineStore, "offlineOwner" | "forgetOfflineOwner">;
+  store?: Pick<offlineStore.OfflineStore, "offlineOwner" | "loadSnapshot" | "forgetOfflineOwner">;
   kinds?: readonly UnsentKind[];
   sendingMs?: number;
 }
@@ -48,13 +49,27 @@ export function createAccountExit({
     return parts.length > 0 ? `Не отправлено и будет потеряно: ${join(parts)}.` : nothing;
   }
 
+  /** With the exit the server ends what the person shares of his place. Until it learns of that, the others see him there. */
+  async function readLastPlace(owner: string): Promise<string> {
+    const record = await store.loadSnapshot(owner, liveSessionsPath);
+    const running = readLiveSessions(record?.value).filter((session) => isUnfinished(session, Date.now()));
+    if (running.length === 0) return "";
+    const isReached = await loadSavedAccounts(call).then(
+      () => true,
+      (error: unknown) => statusOf(error) > 0,
+    );
+    const end = date(Math.max(...running.map(({ endsAt }) => endsAt)));
+    return isReached ? "" : `Сервер недоступен: ваша последняя геопозиция останется видна участникам до ${end}.`;
+  }
+
   async function isSignedIn(owner: string): Promise<boolean> {
     return (await loadSavedAccounts(call)).some((account) => account.owner === owner);
   }
 
   return {
     async confirm(owner: string, message: string): Promise<boolean> {
-      const text = readLoss(owner).catch(() => uncounted);
+      const parts = [readLoss(owner).catch(() => uncounted), readLastPlace(owner).catch(() => "")];
+      const text = Promise.all(parts).then((sentences) => sentences.join(" ").trim());
       return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
     },
 

@@ -37,12 +37,6 @@ const ifAlive: ItemRule = (item, now) => (isRecord(item) && (item.deleted || isP
 const ifPlanned: ItemRule = (entry, now) =>
   isRecord(entry) && entry.chat_event_id && isPast(entry.expires, now) ? null : entry;
 
-const ifShared: ItemRule = (sharing, now) => {
-  if (!isRecord(sharing) || isPast(sharing.expires, now)) return null;
-  const isRunning = sharing.active && !sharing.stopped && !isPast(sharing.endsAt, now);
-  return isRunning ? sharing : { ...sharing, active: false, lat: null, lng: null, accuracy: null };
-};
-
 const withPreview: ItemRule = (row, now) =>
   isRecord(row) && isPast(row.preview_expires, now) ? { ...row, preview: "Срок сообщения истёк" } : row;
 
@@ -57,7 +51,8 @@ export const keptReads: Record<string, KeptRead> = {
 
   "chat-polls": { item: ifAlive, isAlone: true, message: "id" },
   "chat-events": { item: ifAlive, isAlone: true, message: "id" },
-  "chat-live-locations": { item: ifShared, isAlone: true },
+  // its view asks what this device has stopped
+  "chat-live-locations": { isAlone: true },
   // no use without a network; but each upload begins with it, and only a read that comes this way reopens the line
   "upload-staging": {},
   "files/*": { isMedia: true },

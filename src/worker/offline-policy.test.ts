@@ -79,12 +79,6 @@ test.each([
   ["/api/posts", [{ id: "a", deleted: 1 }, { id: "b", expires: 100 }, { id: "c" }], [{ id: "c" }]],
   ["/api/events", [{ expires: 1 }, { expires: 1, chat_event_id: "a" }], [{ expires: 1 }]],
   ["/api/thread", { messages: [{ id: "a", deleted: 1 }, { expires: 100 }] }, { messages: [{ id: "a", deleted: 1 }] }],
-  ["/api/chat-live-locations", [{ active: true, lat: 1 }], [{ active: true, lat: 1 }]],
-  [
-    "/api/chat-live-locations",
-    [{ active: true, endsAt: 100, lat: 1, lng: 2, accuracy: 3 }, { expires: 100 }],
-    [{ active: false, endsAt: 100, lat: null, lng: null, accuracy: null }],
-  ],
   ["/api/people", [{ expires: 1 }], [{ expires: 1 }]],
 ])("a copy of %s shows nothing that has run out", (path, saved, shown) => {
   expect(offlineVisible(path, saved, 100)).toEqual(shown);

@@ -2,6 +2,7 @@ import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { isMessageGone } from "./gone-message";
 import { keptReadAt } from "./kept-reads";
+import { offlineLiveLocations } from "./offline-live-location";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { conversationOfRead, type SavedRead } from "./saved-read";
 
@@ -47,6 +48,8 @@ async function viewItems(store: ViewStore, read: OwnedRead, value: unknown, idFi
 export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
   const { pathname } = read.url;
   if (pathname === "/api/thread") return viewThread(store, read, value);
+  if (pathname === "/api/chat-live-locations")
+    return (await offlineLiveLocations(store, { ...read, value })) ?? { refusal: "Трансляция недоступна" };
   const idField = keptReadAt(pathname)?.message;
   return idField ? viewItems(store, read, value, idField) : { value };
 }

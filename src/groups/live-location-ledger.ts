@@ -1,0 +1,125 @@
+import { sameData } from "../kit/same-data";
+import { changeRecord, isCurrentIdentity } from "../store/device-record";
+import {
+  isLiveSession,
+  isStopAsked,
+  type LiveLocationSession,
+  liveSessionsPath,
+  readLiveSessions,
+} from "../store/live-sessions";
+import * as offlineStore from "../store/offline-store";
+import type { LiveLocationIntent, LiveLocationSharing } from "./live-location-records";
+
+/**
+ * The sharings that this account has begun or asked to stop on this device, in the order in which they were written. They
+ * survive the page, so that a place is followed again and a stop reaches the server at last.
+ */
+
+const mostSessions = 32;
+const hourMs = 3_600_000;
+/** The server counts from the moment at which the request arrives. */
+const arrivalMs = 30_000;
+
+export const accountChanged = "Аккаунт изменился";
+
+type Sessions = readonly LiveLocationSession[];
+
+export function createLiveLocationLedger(
+  store: Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> = offlineStore,
+  now = Date.now,
+) {
+  const left = (sessions: Sessions) => sessions.filter(({ endsAt }) => endsAt > now());
+
+  async function check(owner: string, epoch: number): Promise<void> {
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw new Error(accountChanged);
+  }
+
+  /** Answers the sessions as they were written. What is over leaves with every change. */
+  async function change(
+    owner: string,
+    epoch: number,
+    step: (sessions: LiveLocationSession[]) => Sessions,
+  ): Promise<Sessions> {
+    await check(owner, epoch);
+    const written = await changeRecord<{ items: Sessions }>(
+      store,
+      { owner, epoch },
+      liveSessionsPath,
+      (record) => record as { items: Sessions } | null,
+      (record) => {
+        const items = step(left(readLiveSessions(record)));
+        return sameData(items, record?.items ?? []) ? undefined : { items };
+      },
+      "strict",
+    );
+    await check(owner, epoch);
+    if (!written) throw new Error("Не удалось сохранить состояние трансляции");
+    return written.value?.items ?? [];
+  }
+
+  function checked(session: LiveLocationSession, owner: string): LiveLocationSession {
+    if (session.owner !== owner || !isLiveSession(session)) throw new Error("Некорректная трансляция");
+    return session;
+  }
+
+  function add(sessions: Sessions, session: LiveLocationSession): Sessions {
+    if (sessions.length >= mostSessions) throw new Error("Слишком много сохранённых трансляций");
+    return [...sessions, session];
+  }
+
+  const settle = (id: string, status: LiveLocationSession["status"]) => (session: LiveLocationSession) =>
+    session.id === id && session.status !== "stopped" ? { ...session, status } : session;
+
+  return {
+    /** Before the server is asked: whatever becomes of the answer, the device knows what it has begun. */
+    async rememberIntent(owner: string, { id, scope, target, hours }: LiveLocationIntent, epoch: number) {
+      const endsAt = now() + hours * hourMs + arrivalMs;
+      const session = checked(
+        { id, owner, scope, target, hours, endsAt, sequence: 0, status: "creating", provisional: true },
+        owner,
+      );
+      return change(owner, epoch, (sessions) =>
+        sessions.some((other) => other.id === id) ? sessions : add(sessions, session),
+      );
+    },
+
+    /** What the server has answered. A stop that was asked for meanwhile stays. */
+    async remember(owner: string, sharing: LiveLocationSharing, epoch: number) {
+      const { id, scope, target, hours, endsAt, sequence = 0 } = sharing;
+      const session = checked(
+        { id, owner: sharing.owner, scope, target, hours, endsAt, sequence, status: "tracking" },
+        owner,
+      );
+      if (endsAt <= now()) throw new Error("Трансляция завершена");
+      return change(owner, epoch, (sessions) => {
+        const old = sessions.find((other) => other.id === id);
+        if (!old) return add(sessions, session);
+        const isSame = old.scope === scope && old.target === target && (old.provisional || old.endsAt === endsAt);
+        if (!isSame) throw new Error("Трансляция изменилась");
+        const status = isStopAsked(old) ? old.status : "tracking";
+        const next = { ...session, status, sequence: Math.max(sequence, old.sequence) };
+        return sameData(old, next) ? sessions : [...sessions.filter((other) => other !== old), next];
+      });
+    },
+
+    async markStop(owner: string, id: string, epoch: number) {
+      return change(owner, epoch, (sessions) => {
+        if (!sessions.some((session) => session.id === id)) throw new Error("Состояние трансляции не сохранено");
+        return sessions.map(settle(id, "stop-pending"));
+      });
+    },
+
+    async confirmStopped(owner: string, id: string, epoch: number) {
+      return change(owner, epoch, (sessions) => sessions.map(settle(id, "stopped")));
+    },
+
+    async list(owner: string, epoch: number): Promise<LiveLocationSession[]> {
+      await check(owner, epoch);
+      const record = await store.loadSnapshot(owner, liveSessionsPath);
+      await check(owner, epoch);
+      return left(readLiveSessions(record?.value));
+    },
+  };
+}
+
+export type LiveLocationLedger = ReturnType<typeof createLiveLocationLedger>;

@@ -1,0 +1,116 @@
+import { dateWithYear } from "../kit/formats";
+import { elementOf, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { isMapPoint, mapLink } from "../media/map-point";
+import { createCardAction } from "./card-action";
+import type { LiveLocationSharing, ShownSharing } from "./live-location-records";
+
+export interface LiveLocationCardOptions {
+  canStop?: boolean;
+  /** Gives the sharing as it is then. */
+  stop: (sharing: ShownSharing) => Promise<ShownSharing>;
+  isCurrent?: () => boolean;
+  online?: boolean;
+  now?: number;
+  draw?: (changed: ShownSharing) => HTMLElement;
+}
+
+/** A point that is older may be far from where its person is. */
+const freshMs = 30_000;
+
+/** With its message the sharing ends, too. */
+const endOf = ({ endsAt, expires }: LiveLocationSharing) => Math.min(endsAt, expires ?? endsAt);
+
+/** When time alone changes the card. */
+export function liveLocationChangesAt(sharing: ShownSharing, now: number): number | null {
+  const { active, stopped, updated } = sharing;
+  if (!active || stopped) return null;
+  const times = [updated + freshMs + 1, endOf(sharing)].filter((time) => time > now);
+  return times.length > 0 ? Math.min(...times) : null;
+}
+
+function stateOf({ pendingStop, updated }: ShownSharing, isActive: boolean, online: boolean, now: number): string {
+  if (pendingStop) return "Передача на этом устройстве остановлена. Подтверждение сервера ожидает подключения.";
+  if (!isActive) return "Передача завершена";
+  if (!online) return "Нет связи. Ниже сохранённая точка, она не обновляется.";
+  if (now - updated > freshMs) return "Точка давно не обновлялась. Устройство отправителя может быть без связи.";
+  return "Последняя полученная точка";
+}
+
+/** Where somebody is, in the message that announced it. */
+export function liveLocationCard(sharing: ShownSharing, options: LiveLocationCardOptions): HTMLElement {
+  const { canStop = false, stop, isCurrent = () => true, online = navigator.onLine, now = Date.now() } = options;
+  const { active, stopped, updated, lat, lng } = sharing;
+  const end = endOf(sharing);
+  if (!stopped && end <= now)
+    return elementOf(
+      html`<section class="chat-card chat-live-location-card" data-guest tabindex="-1" aria-label="Геопозиция"><p>Передача геопозиции завершена</p></section>`,
+    );
+  const isActive = active && !stopped;
+  const isFresh = isActive && online && now - updated <= freshMs;
+  const point = { lat, lng };
+  const more = html`<p><span>Обновлено: ${dateWithYear(updated)}</span><span class="glyph"> · </span><span>До ${dateWithYear(end)}</span></p>
+    <div class="chat-card-actions">${
+      isMapPoint(point) &&
+      html`<a href="${mapLink(point)}" target="_blank" rel="noopener noreferrer">Посмотреть точку в Яндекс Картах</a>`
+    }${canStop && html`<button class="danger" type="button">Остановить передачу</button>`}</div>`;
+  const card = elementOf(
+    html`<section class="chat-card chat-live-location-card ${isFresh ? "live" : isActive ? "" : "ended"}" data-guest data-live-expires="${end}" tabindex="-1" aria-label="Геопозиция"><h3>Геопозиция в реальном времени</h3><p>${stateOf(
+      sharing,
+      isActive,
+      online,
+      now,
+    )}</p>${isActive && more}<p role="status"></p></section>`,
+  );
+  const act = createCardAction<ShownSharing>(card, {
+    isCurrent,
+    draw: options.draw ?? ((changed) => liveLocationCard(changed, { ...options, now: undefined })),
+    isLocked: () => false,
+  });
+  card.querySelector("button")?.addEventListener("click", () => void act(() => stop(sharing)));
+  return card;
+}
+
+export interface LiveLocationFormOptions {
+  start: (hours: number) => Promise<unknown>;
+  close: () => void;
+  isCurrent?: () => boolean;
+}
+
+/** Asks for how long. */
+export function liveLocationCreateForm({
+  start,
+  close,
+  isCurrent = () => true,
+}: LiveLocationFormOptions): HTMLFormElement {
+  const form = elementOf(html`<form>
+    <label>Как долго делиться геопозицией<select name="hours">${[1, 2, 5, 8, 24].map(
+      (hours) => html`<option value="${hours}">${hours} ч</option>`,
+    )}</select></label>
+    <p class="hint">Участники этой переписки будут видеть последнюю полученную точку до остановки или окончания срока. На этом этапе передача работает при открытом QUILBA; при блокировке телефона или закрытии приложения обновления могут приостанавливаться.</p>
+    <p class="hint" role="status"></p>
+    <button type="submit">Начать передачу геопозиции</button><button class="text-button" type="button">Закрыть</button></form>`) as HTMLFormElement;
+  const [submit, status] = [form.querySelector("button"), form.querySelector("[role=status]")] as [
+    HTMLButtonElement,
+    HTMLElement,
+  ];
+  function tell(text: string, isError = false): void {
+    status.textContent = text;
+    status.className = isError ? "form-error error" : "hint";
+  }
+  form.querySelector<HTMLElement>(".text-button")?.addEventListener("click", close);
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    if (!isCurrent() || submit.disabled) return;
+    submit.disabled = true;
+    tell("Определяем точку и подключаем передачу…");
+    try {
+      await start(Number(new FormData(form).get("hours")));
+    } catch (error) {
+      if (isCurrent()) tell(messageOf(error), true);
+    } finally {
+      submit.disabled = false;
+    }
+  };
+  return form;
+}

@@ -1,0 +1,180 @@
+import { sendingFailure } from "../forms/form-draft";
+import { openPanel } from "../forms/panel";
+import { withDeadline } from "../kit/deadline";
+import { readFresh } from "../kit/fresh-read";
+import { uuid } from "../kit/ids";
+import { isPageOffline } from "../offline/connectivity";
+import type { App } from "../shell/app";
+import type { ChatAddress } from "../store/chat-address";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { isStopAsked, isUnfinished, showSharing } from "../store/live-sessions";
+import * as offlineStore from "../store/offline-store";
+import { accountChanged, createLiveLocationLedger } from "./live-location-ledger";
+import { createLiveLocationManager } from "./live-location-manager";
+import type { ShownSharing } from "./live-location-records";
+import type { LiveLocationChange } from "./live-location-tracker";
+import { liveLocationCreateForm } from "./live-location-ui";
+
+/** The places that this page shares, for whoever uses the device. It wakes by itself only while there is one. */
+
+const restoreMs = 15_000;
+const fixMs = 15_000;
+
+/** Where the device is now. */
+async function findPlace({ geolocation }: Navigator): Promise<GeolocationCoordinates> {
+  if (!geolocation) throw new Error("Геолокация недоступна");
+  const options = { enableHighAccuracy: true, maximumAge: 10_000, timeout: 12_000 };
+  const fix = () =>
+    new Promise<GeolocationPosition>((resolve, reject) => {
+      geolocation.getCurrentPosition(
+        resolve,
+        () => reject(new Error("Не удалось получить местоположение. Проверьте разрешения.")),
+        options,
+      );
+    });
+  const late = () => new Error("Не удалось определить точку. Проверьте разрешение геолокации.");
+  return (await withDeadline(fixMs, fix, late)).coords;
+}
+
+function createLiveSharing(app: App) {
+  const ledger = createLiveLocationLedger();
+  let bound: offlineStore.OfflineIdentity | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  /** What was last said of each sharing: a lost signal is told once, not at every try. */
+  const told = new Map<string, string>();
+
+  function tell({ id, owner, status, error }: LiveLocationChange): void {
+    const isNews = told.get(id) !== status;
+    if (status !== "updating" && status !== "stopping") told.set(id, status);
+    if (isNews && owner === app.getOwner() && (status === "stop-pending" || status === "permission-or-signal"))
+      app.notice(error);
+  }
+
+  const manager = createLiveLocationManager({
+    ledger,
+    isCurrent: (owner, epoch) => app.getOwner() === owner && bound?.owner === owner && bound.epoch === epoch,
+    async api(path, body, owner) {
+      const isOwn =
+        bound?.owner === owner && app.getOwner() === owner && (await isCurrentIdentity(offlineStore, bound));
+      if (!isOwn) throw new Error(accountChanged);
+      return body ? app.api(path, body, owner) : readFresh(path, owner);
+    },
+    onChange: tell,
+  });
+
+  function release(): void {
+    clearTimeout(timer);
+    manager.dispose();
+    bound = null;
+  }
+  window.addEventListener("quilba-account-context-changed", () => {
+    if (bound && bound.owner !== app.getOwner()) release();
+  });
+
+  /** Whoever uses the device now. */
+  async function ensure(): Promise<offlineStore.OfflineIdentity> {
+    const owner = app.getOwner();
+    const identity = owner && (await captureIdentity(offlineStore, owner));
+    if (!identity || app.getOwner() !== owner) throw new Error(accountChanged);
+    if (bound?.epoch !== identity.epoch || bound.owner !== owner) bound = identity;
+    manager.bind(identity.owner, identity.epoch);
+    return identity;
+  }
+
+  /** Looks again while something is shared, or a stop has to reach the server. */
+  async function wait({ owner, epoch }: offlineStore.OfflineIdentity): Promise<void> {
+    const isBusy = (await ledger.list(owner, epoch)).some((session) => isUnfinished(session, Date.now()));
+    clearTimeout(timer);
+    if (isBusy) timer = setTimeout(restore, restoreMs);
+  }
+
+  async function restore(): Promise<void> {
+    try {
+      const identity = await ensure();
+      if (navigator.onLine) await manager.restore(identity.owner, identity.epoch).catch(() => undefined);
+      await wait(identity);
+    } catch {
+      // the account is leaving: the next page looks again
+    }
+  }
+
+  async function start(id: string, address: ChatAddress, hours: number, isCurrent: () => boolean): Promise<void> {
+    const { latitude: lat, longitude: lng, accuracy } = await findPlace(navigator);
+    if (!isCurrent()) return;
+    const identity = await ensure();
+    const input = { id, ...address, hours, lat, lng, accuracy };
+    try {
+      await manager.start(input, identity.owner, identity.epoch);
+    } finally {
+      await wait(identity);
+    }
+  }
+
+  /** It was given up after a failed try: under this id nothing begins any more. */
+  async function isUsedUp(id: string): Promise<boolean> {
+    const { owner, epoch } = await ensure();
+    return (await ledger.list(owner, epoch)).some((session) => session.id === id && isStopAsked(session));
+  }
+
+  return {
+    restore,
+
+    /** Holds on this device at once; the server learns of it when it can be reached. */
+    async stop(sharing: ShownSharing): Promise<ShownSharing> {
+      const identity = await ensure();
+      const { owner, epoch } = identity;
+      // another device may have begun it
+      await ledger.remember(owner, sharing, epoch).catch(() => undefined);
+      const failure = await manager.stop(sharing.id, owner, epoch).then(
+        () => null,
+        (error: unknown) => ({ error }),
+      );
+      await wait(identity);
+      const session = (await ledger.list(owner, epoch)).find(({ id }) => id === sharing.id);
+      if (failure && !(session && isStopAsked(session))) throw failure.error;
+      return showSharing(sharing, session, Date.now());
+    },
+
+    async openDialog(): Promise<void> {
+      const { state } = app;
+      const owner = app.getOwner();
+      const row = state.chats.find(({ id }) => id === state.chat);
+      if (!owner || !row) return;
+      if (!navigator.onLine || isPageOffline()) return app.notice("Для начала передачи подключитесь к интернету");
+      const address: ChatAddress = { scope: row.scope, target: row.id };
+      const { root, isCurrent, close } = openPanel(app, {
+        title: "Делиться геопозицией",
+        owner,
+        isThere: () => state.route === "chats" && state.chat === address.target,
+      });
+      let id = uuid();
+      root.append(
+        liveLocationCreateForm({
+          isCurrent,
+          close,
+          async start(hours) {
+            if (await isUsedUp(id)) id = uuid();
+            try {
+              await start(id, address, hours, isCurrent);
+            } catch (error) {
+              if (sendingFailure(error) === "taken") id = uuid();
+              throw error;
+            }
+            if (!isCurrent()) return;
+            close();
+            await app.press({ newestMessages: "" });
+          },
+        }),
+      );
+    },
+  };
+}
+
+const sharings = new WeakMap<App, ReturnType<typeof createLiveSharing>>();
+
+/** The page has one. */
+export function liveSharingOf(app: App): ReturnType<typeof createLiveSharing> {
+  const sharing = sharings.get(app) ?? createLiveSharing(app);
+  sharings.set(app, sharing);
+  return sharing;
+}

@@ -1,0 +1,20 @@
+/** A place, in degrees. */
+export interface MapPoint {
+  lat: number;
+  lng: number;
+}
+
+const isDegrees = (value: unknown, most: number) => Number.isFinite(value) && Math.abs(value as number) <= most;
+
+export const isMapPoint = (point: Partial<Record<keyof MapPoint, unknown>>): point is MapPoint =>
+  isDegrees(point.lat, 90) && isDegrees(point.lng, 180);
+
+/** Where the point opens on the public map. */
+export const mapLink = ({ lat, lng }: MapPoint): string =>
+  `${__OPERATOR__.mapSearch}?pt=${lng.toFixed(6)},${lat.toFixed(6)}&z=16`;
+
+/** A place as a message tells of it. */
+export function locationDraft(point: Partial<Record<keyof MapPoint, unknown>>): string {
+  if (!isMapPoint(point)) throw new Error("Выберите корректную точку на карте");
+  return `Местоположение: ${mapLink(point)}`;
+}

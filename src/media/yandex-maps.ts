@@ -1,0 +1,89 @@
+import { withDeadline } from "../kit/deadline";
+
+/** The maps of Yandex, as far as this app uses them. Coordinates come longitude first. */
+export type MapCoordinates = [lng: number, lat: number];
+
+export interface YandexMap {
+  addChild(child: object): YandexMap;
+  removeChild(child: object): YandexMap;
+  setLocation(location: { center: MapCoordinates; zoom: number }): void;
+  destroy(): void;
+}
+
+export interface YandexMaps {
+  ready: Promise<unknown>;
+  YMap: new (root: HTMLElement, props: { location: { center: MapCoordinates; zoom: number } }) => YandexMap;
+  YMapDefaultSchemeLayer: new (props: object) => object;
+  YMapDefaultFeaturesLayer: new (props: object) => object;
+  YMapListener: new (props: {
+    layer: "any";
+    onClick: (object: unknown, event: { coordinates: MapCoordinates }) => void;
+  }) => object;
+  YMapMarker: new (props: { coordinates: MapCoordinates }, element: HTMLElement) => object;
+}
+
+declare global {
+  interface Window {
+    ymaps3?: YandexMaps;
+  }
+}
+
+/** What the service tells of its maps. */
+export interface MapsAccess {
+  /** Absent while the service has none. */
+  yandex_key?: string;
+  /** Where the script comes from. */
+  yandex_maps?: string;
+}
+
+const longestWait = 12_000;
+const moscow: MapCoordinates = [37.6176, 55.7558];
+
+const late = () => new Error("Карта загружается слишком долго. Повторите попытку.");
+
+export async function waitMapReady(maps: YandexMaps | undefined, limitMs = longestWait): Promise<YandexMaps> {
+  if (!maps) throw new Error("Яндекс Карты недоступны");
+  await withDeadline(limitMs, async () => maps.ready, late);
+  return maps;
+}
+
+async function addScript(address: string): Promise<void> {
+  const script = document.createElement("script");
+  script.src = address;
+  script.referrerPolicy = "origin";
+  try {
+    await withDeadline(
+      longestWait,
+      () =>
+        new Promise<void>((resolve, reject) => {
+          script.onload = () => resolve();
+          script.onerror = () => reject(new Error("Не удалось загрузить Яндекс Карты. Проверьте подключение."));
+          document.head.append(script);
+        }),
+      late,
+    );
+  } catch (error) {
+    script.remove();
+    throw error;
+  }
+}
+
+let loading: Promise<void> | undefined;
+
+/** The page asks for the script once, however many maps it shows. */
+export async function loadYandexMaps({ yandex_key = "", yandex_maps = "" }: MapsAccess): Promise<YandexMaps> {
+  if (!window.ymaps3) {
+    const address = `${yandex_maps}/v3/?apikey=${encodeURIComponent(yandex_key)}&lang=ru_RU`;
+    loading ??= addScript(address).finally(() => {
+      loading = undefined;
+    });
+    await loading;
+  }
+  return waitMapReady(window.ymaps3);
+}
+
+/** A map in this element: around a place, or an overview of Moscow. */
+export function openMap(maps: YandexMaps, root: HTMLElement, center: MapCoordinates | null, zoom: number): YandexMap {
+  const map = new maps.YMap(root, { location: { center: center ?? moscow, zoom } });
+  return map.addChild(new maps.YMapDefaultSchemeLayer({}));
+}

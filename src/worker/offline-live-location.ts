@@ -1,0 +1,38 @@
+import { isRecord } from "../kit/records";
+import { isCurrentIdentity } from "../store/device-record";
+import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import { isPast } from "./kept-reads";
+import { applyOfflineMessageMarks } from "./offline-message-marks";
+
+interface SavedSharings extends OfflineIdentity {
+  /** One sharing or a list, as it was saved. */
+  value: unknown;
+  now?: number;
+}
+
+/**
+ * Saved live places as they may be shown without a network: without those whose message is gone, and without the point of
+ * what is over or was stopped here. Null: the account has changed.
+ */
+export async function offlineLiveLocations(
+  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">,
+  { owner, epoch, value, now = Date.now() }: SavedSharings,
+): Promise<{ value: unknown } | null> {
+  const record = await store.loadSnapshot(owner, liveSessionsPath);
+  const sessions = new Map(readLiveSessions(record?.value).map((session) => [session.id, session]));
+  const left: unknown[] = [];
+  for (const saved of Array.isArray(value) ? value : [value]) {
+    if (!isRecord(saved) || isPast(saved.expires, now)) continue;
+    const { scope, target } = saved;
+    if ((scope !== "chat" && scope !== "group") || typeof target !== "string") continue;
+    const place = { owner, epoch, scope, target };
+    const marked = await applyOfflineMessageMarks(store, { ...place, messages: [saved] });
+    if (!marked) return null;
+    const [sharing] = marked;
+    if (!sharing || sharing.deleted) continue;
+    left.push(showSharing(sharing as never, saved.owner === owner ? sessions.get(String(saved.id)) : undefined, now));
+  }
+  if (!(await isCurrentIdentity(store, { owner, epoch }))) return null;
+  return { value: Array.isArray(value) ? left : (left[0] ?? null) };
+}
