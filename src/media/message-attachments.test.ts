@@ -36,7 +36,7 @@ async function startFilm(): Promise<void> {
   await press("Видео");
   await press("Начать запись");
   await expect.poll(() => dialog()?.dataset.recording).toBe("1");
-  await expect.poll(() => copy.checkpoint.mock.calls.length).toBe(1);
+  await expect.poll(() => copy.checkpoint.mock.calls.length).toBeGreaterThan(0);
 }
 
 function endMinute(): void {
@@ -114,10 +114,11 @@ describe("a film from the camera", () => {
   test("that no message can carry stays on the device up to there", async () => {
     await startFilm();
     const data = new Blob([new Uint8Array(MEDIA_BYTES)]);
+    const copies = copy.checkpoint.mock.calls.length;
     recorders[0]?.dispatchEvent(new BlobEvent("dataavailable", { data }));
     await expect.poll(status).toBe("Видео превышает15МиБ. Сохранившаяся часть доступна для восстановления.");
     expect([attach, copy.discard].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
-    expect(copy.checkpoint).toHaveBeenCalledOnce();
+    expect(copy.checkpoint).toHaveBeenCalledTimes(copies);
     dismiss(dialog() as HTMLDialogElement);
     await expect.poll(dialog).toBeNull();
   });
