@@ -22,7 +22,7 @@ const test = base.extend<{ people: Record<"anna" | "boris" | "vera", Page> }>({
         JSON.stringify(form),
       );
     expect(await found({ requestId: "forum", title: "Сад и огород", format: "Форум", ...more })).toBe(true);
-    expect(await found({ requestId: "chat", title: "Соседи", format: "Чат", ...more })).toBe(true);
+    expect(await found({ requestId: "chat", title: "Двор на Лесной", format: "Чат", ...more })).toBe(true);
     await use({ anna, boris, vera });
     for (const page of pages) await page.context().close();
   },
@@ -35,9 +35,9 @@ const closeDialog = (page: Page) => page.locator("#modal [data-close]").click();
 test("a closed forum is found, asked for, opened, and written in", async ({ people, service }) => {
   const { anna, boris } = people;
   await openCatalogue(boris);
-  await boris.getByLabel("Что ищем").fill("огород");
+  await boris.getByLabel("Что ищем").fill("сад и");
   await boris.getByRole("button", { name: "Найти", exact: true }).click();
-  await expect(community(boris, "Соседи")).toHaveCount(0);
+  await expect(community(boris, "Двор на Лесной")).toHaveCount(0);
   await community(boris, "Сад и огород").getByRole("button", { name: "Посмотреть и постучаться" }).click();
   await expect(boris.locator("#modal")).toContainText("Условия уточняются у создателя");
   await boris.getByLabel("Расскажите о себе").fill("У меня теплица");
@@ -88,15 +88,25 @@ test("a closed forum is found, asked for, opened, and written in", async ({ peop
   await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
   await expect(boris.locator("#modal")).toContainText("Продлить его может создатель сообщества.");
   await closeDialog(boris);
-  setEnd(null);
+  setEnd(Date.now() + 15_000);
   await community(boris, "Сад и огород").getByRole("button", { name: "Открыть" }).click();
   await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await boris.getByLabel("Название темы").fill("Огурцы");
+
+  // the time runs out while he reads, also without a network; what he was writing stays
+  await boris.context().setOffline(true);
+  await expect(boris.locator(".forum-topics")).toHaveText(/^\s*Срок доступа закончился/, { timeout: 20_000 });
+  await boris.context().setOffline(false);
+  setEnd(null);
+  await boris.getByRole("button", { name: "Обновить" }).click();
+  await expect(boris.getByRole("heading", { name: "Томаты" })).toBeVisible();
+  await expect(boris.getByLabel("Название темы")).toHaveValue("Огурцы");
 });
 
 test("the creator of a group invites somebody, who then finds everybody there", async ({ people }) => {
   const { anna, vera } = people;
   await openCatalogue(anna);
-  await community(anna, "Соседи").getByRole("button", { name: "Открыть" }).click();
+  await community(anna, "Двор на Лесной").getByRole("button", { name: "Открыть" }).click();
   await expect(anna.locator("#messageInput")).toBeVisible();
   await anna.locator("#chatSettings").click();
   await anna.getByRole("button", { name: "О группе" }).click();
@@ -106,9 +116,9 @@ test("the creator of a group invites somebody, who then finds everybody there", 
   await expect(anna.locator("#notice")).toHaveText("Приглашение отправлено");
 
   await openApp(vera, { address: new URL(vera.url()).origin });
-  await vera.getByRole("button", { name: "Приглашение: Соседи" }).click();
+  await vera.getByRole("button", { name: "Приглашение: Двор на Лесной" }).click();
   await vera.getByRole("button", { name: "Принять" }).click();
-  await vera.locator(".chat-row", { hasText: "Соседи" }).click();
+  await vera.locator(".chat-row", { hasText: "Двор на Лесной" }).click();
   await vera.locator("#chatSettings").click();
   await vera.getByRole("button", { name: "О группе" }).click();
   const members = vera.locator("[data-member]");

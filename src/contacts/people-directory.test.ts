@@ -64,6 +64,23 @@ test("only the newest search draws", async () => {
   expect(names()).toEqual(["Человек 2"]);
 });
 
+test("a search counts while the screen is just being drawn anew", async () => {
+  const { draw } = open();
+  await draw(life);
+  life.end();
+  life = createLifetime();
+  const replies: ((people: unknown) => void)[] = [];
+  answer = () => new Promise((resolve) => replies.push(resolve));
+  const drawing = draw(life);
+  field("q").value = "Олег";
+  search();
+  replies[1]?.([person(2)]);
+  await vi.waitFor(() => expect(names()).toEqual(["Человек 2"]));
+  replies[0]?.(many);
+  await drawing;
+  expect(names()).toEqual(["Человек 2"]);
+});
+
 test("of a long list only what is near the view is in the page, and news keep the place", async () => {
   const { draw } = open();
   await draw(life);

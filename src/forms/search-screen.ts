@@ -143,15 +143,27 @@ export function createSearchScreen<Item extends { id: string }>(
       card: (item) => options.card(item, owner),
       onEnd: readOn,
     });
-    standing = {
-      ...{ owner, filter, life, form: main.querySelector("#searchForm") as HTMLFormElement },
-      ...{ parts: [...main.children], place: 0 },
+    const form = main.querySelector("#searchForm") as HTMLFormElement;
+    const page: Page<Item> = {
+      ...{ owner, filter, life, form, parts: [...main.children], place: 0 },
       show(items) {
         list.set(items);
         (root.nextElementSibling as HTMLElement).hidden = items.length > 0;
       },
     };
-    return standing;
+    form.onsubmit = async (event) => {
+      event.preventDefault();
+      page.filter = settle(form);
+      saveFilter(owner, route, page.filter);
+      try {
+        const found = await find(page.filter, life);
+        if (found) page.show(found);
+      } catch (error) {
+        if (!life.ended) notice(messageOf(error));
+      }
+    };
+    standing = page;
+    return page;
   }
 
   /** The page that is there already, back on the screen if something else had taken it. */
@@ -179,20 +191,7 @@ export function createSearchScreen<Item extends { id: string }>(
       const items = await find(filter, life);
       if (!items) return;
       const page = stand(owner) ?? open(owner, filter);
-      const { form, show } = page;
-      show(items);
-      form.onsubmit = async (event) => {
-        event.preventDefault();
-        if (life.ended) return;
-        page.filter = settle(form);
-        saveFilter(owner, route, page.filter);
-        try {
-          const found = await find(page.filter, life);
-          if (found) show(found);
-        } catch (error) {
-          if (!life.ended) notice(messageOf(error));
-        }
-      };
+      page.show(items);
     },
 
     /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */

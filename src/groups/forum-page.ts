@@ -6,9 +6,10 @@ import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
-import { isRecord, textOf } from "../kit/records";
+import { isRecord, statusOf, textOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { GroupRecord } from "./group-record";
+import { createTopicAccessTransport } from "./topic-access-transport";
 
 /** A community of the format "Форум": topics, and what was answered in them. */
 
@@ -68,8 +69,10 @@ function page(group: GroupRecord, owner: string): Markup {
         <label>Текст темы<textarea name="body" required maxlength="4000" rows="3" autocomplete="off" placeholder=" "></textarea></label>
         <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>
     </section>
-    <section class="forum-topics"><div class="topic-list"></div><p class="empty" hidden>Здесь пока нет сообщений</p></section></div>`;
+    <section class="forum-topics"><div class="topic-list"></div><p class="empty" role="status" hidden></p></section></div>`;
 }
+
+export const accessEnded = "Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.";
 
 export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
 
@@ -100,19 +103,43 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     key: ({ id }) => id,
     card: topicCard,
   });
+  const line = root.nextElementSibling as HTMLElement;
   let shown: unknown = null;
+
+  function drawTopics(topics: Topic[], otherwise: string): void {
+    list.set(topics);
+    line.textContent = otherwise;
+    line.hidden = topics.length > 0;
+  }
+
+  /** What is being written stays. */
+  function shut(): void {
+    shown = null;
+    drawTopics([], accessEnded);
+  }
+  const access = createTopicAccessTransport({
+    ...{ owner, group: group.id, onRevoked: shut },
+    api: (path, body) => app.api(`group-topics${path.slice("/topics".length)}`, body, owner),
+    isCurrent: () => !life.ended && app.getOwner() === owner,
+  });
+  life.own(access.close);
 
   function show(reply: unknown): void {
     // the same answer comes as the same object
     if (life.ended || reply === shown) return;
+    // from this answer on the device itself knows when the time is over; one that keeps nothing does without
+    if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(() => undefined);
     shown = reply;
-    const topics = readTopics(reply);
-    list.set(topics);
-    (root.nextElementSibling as HTMLElement).hidden = topics.length > 0;
+    drawTopics(readTopics(reply), "Здесь пока нет сообщений");
   }
 
   async function refresh(): Promise<void> {
-    show(await app.api(discussionsOf(group.id), undefined, owner));
+    try {
+      show(await app.api(discussionsOf(group.id), undefined, owner));
+    } catch (error) {
+      if (statusOf(error) === 403 && !life.ended) shut();
+      throw error;
+    }
   }
 
   show(discussions);

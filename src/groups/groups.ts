@@ -10,7 +10,7 @@ import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
 import { communityCard } from "./community-card";
-import { discussionsOf, type ForumPage, openForumPage } from "./forum-page";
+import { accessEnded, discussionsOf, type ForumPage, openForumPage } from "./forum-page";
 import { openGroupInfo } from "./group-info";
 import { type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
@@ -78,7 +78,7 @@ export function openSection(app: App) {
   function tellEnded({ title, owner: creator }: GroupRecord, owner: string): void {
     openPanel(app, {
       ...{ title, owner },
-      content: html`<p>Срок доступа закончился или доступ отозван. Продлить его может создатель сообщества.</p>
+      content: html`<p>${accessEnded}</p>
         ${creator !== owner && html`<button class="secondary" type="button" data-peer="${creator}">Написать создателю</button>`}`,
     });
   }
