@@ -3,6 +3,7 @@ import { welcome } from "../service/samples";
 import { expect, openApp, test } from "./service";
 
 const longWord = "Превысокомногорассмотрительствующий";
+const longTitle = "Сверхдоброжелательносадоводческое";
 
 /** What stands beyond the side of the screen, or lost its lower lines. */
 const cutOff = (page: Page) =>
@@ -41,6 +42,10 @@ test.describe("on a narrow phone", () => {
           own.run("update accounts set profile = ? where id = ?", JSON.stringify(named), id);
         }
         own.run("update messages set body = ? where body = 'Едем туда?'", longWord.repeat(2));
+        own.run(
+          "update chats set title = @word, topic = @word, description = @word, city = @word, format = 'Форум' where id = 'sample-karelia'",
+          { word: longTitle },
+        );
       });
       // what a browser does when its reader asks for larger text
       await page.addInitScript((percent) => {
@@ -61,6 +66,13 @@ test.describe("on a narrow phone", () => {
         await expect(page.locator("#main h1")).toHaveText(title);
         expect(await cutOff(page), route).toEqual([]);
       }
+      await page.goto(`${service.address}/app#groups`);
+      const community = page.locator(".community", { hasText: longTitle });
+      await expect(community).toBeVisible();
+      expect(await cutOff(page), "communities").toEqual([]);
+      await community.getByRole("button", { name: "Открыть" }).click();
+      await expect(page.locator(".forum h1")).toHaveText(longTitle);
+      expect(await cutOff(page), "forum").toEqual([]);
       await page.goto(`${service.address}/app#chats`);
       await page.getByRole("button", { name: longWord }).first().click();
       await page.getByRole("button", { name: "Действия" }).first().click();
