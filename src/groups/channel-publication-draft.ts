@@ -4,7 +4,7 @@ import { isId, uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { type FileRecord, readFileRecord } from "../store/kept-file";
 import type { OfflineStore } from "../store/offline-store";
-import { mostCharacters, normalizePublicationActions } from "./channel-publication";
+import { mostCharacters, normalizePublicationActions } from "./publication-entries";
 import { publicationTarget } from "./publication-files";
 
 export interface ChannelPublicationDraft {
@@ -38,11 +38,13 @@ function readDraft(value: unknown): ChannelPublicationDraft {
   return { id, body, pending, actions, attachment: { path: textOf(attachment.path), ...readFileRecord(attachment) } };
 }
 
-/** Fails with a sentence when the account has changed, or when what is stored can't be read. */
+/**
+ * Fails with a sentence when the account has changed, or when what is stored can't be read. It outlives its form: what was
+ * typed right before that closed is written all the same.
+ */
 export const openPublicationDraft = (options: {
   owner: string;
   group: string;
-  isCurrent: () => boolean;
   onRenewed: (value: ChannelPublicationDraft) => void;
   store: OfflineStore;
 }): Promise<FormDraft<ChannelPublicationDraft>> =>

@@ -1,8 +1,8 @@
 import type { FormVersion } from "../forms/form-draft";
 import { html, type Markup } from "../kit/html";
 import { buttonFields, readButtonFields } from "./channel-button-fields";
-import { mostCharacters } from "./channel-publication";
 import type { ChannelPublicationDraft } from "./channel-publication-draft";
+import { mostCharacters } from "./publication-entries";
 
 /** What stands in «Новая публикация». */
 

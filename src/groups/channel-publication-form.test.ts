@@ -3,8 +3,9 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
-import { createChannelPublication, type PublicationMessage } from "./channel-publication";
+import { createChannelPublication } from "./channel-publication";
 import { mountChannelPublicationForm } from "./channel-publication-form";
+import type { PublicationMessage } from "./publication-entries";
 
 /** The publisher on a device, before a server that takes every post unless `post` says otherwise. */
 
@@ -73,6 +74,22 @@ test("the publisher opens as it was left, also with a poll that is over by now",
   await open([]);
   expect([body().value, field("[name=direct]").checked]).toEqual(["\nТопим", true]);
   expect(field("option:checked").textContent).toBe("Ранее выбранный опрос");
+});
+
+test("what was typed right before the publisher closed is there again", async () => {
+  await open();
+  for (const text of ["Т", "То", "Топим"]) {
+    body().value = text;
+    body().dispatchEvent(new InputEvent("input", { bubbles: true }));
+    await Promise.resolve();
+  }
+  root.remove();
+  await expect
+    .poll(async () => {
+      await open();
+      return body().value;
+    })
+    .toBe("Топим");
 });
 
 test("of the chosen files the device keeps the last one, and none when the publication stands", async () => {

@@ -7,7 +7,7 @@ import { bytesDigest } from "../kit/text-digest";
 import { DraftConflictError } from "../store/draft-store";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
-import { type ChannelPublicationQueue, type PublicationReceipt, publicationTrouble } from "./channel-publication";
+import type { ChannelPublicationQueue } from "./channel-publication";
 import { type ChannelPublicationDraft, newPublicationDraft, openPublicationDraft } from "./channel-publication-draft";
 import {
   type PublicationPoll,
@@ -16,6 +16,7 @@ import {
   readFields,
   savedFile,
 } from "./channel-publication-fields";
+import { keyOf, type PublicationReceipt, publicationTrouble } from "./publication-entries";
 import { publicationFolder, removeLostFiles, whileNaming } from "./publication-files";
 
 export interface ChannelPublicationFormOptions {
@@ -41,7 +42,7 @@ export async function mountChannelPublicationForm(
   const { root, owner, isCurrent } = panel;
   if (!isCurrent()) return undefined;
   const draft = await openPublicationDraft({
-    ...{ owner, group, isCurrent, store },
+    ...{ owner, group, store },
     onRenewed: (value) => {
       current = value;
     },
@@ -157,7 +158,7 @@ export async function mountChannelPublicationForm(
 
   async function publish(value: ChannelPublicationDraft, isRepeat: boolean): Promise<PublicationReceipt> {
     const { id, body, actions } = value;
-    const key = JSON.stringify([group, id]);
+    const key = keyOf(group, id);
     const isStored = isRepeat && (await publisher.list(owner)).some((entry) => entry.key === key);
     if (!isStored) {
       try {

@@ -8,12 +8,8 @@ import { ApiError } from "../kit/request-json";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
-import {
-  createChannelPublication,
-  type PublicationReceipt,
-  postChannelPublication,
-  publicationTrouble,
-} from "./channel-publication";
+import { createChannelPublication, postChannelPublication } from "./channel-publication";
+import { type PublicationReceipt, publicationTrouble } from "./publication-entries";
 
 export interface ChannelPublisherOptions {
   app: App;

@@ -5,11 +5,13 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import {
   type ChannelPublicationOptions,
   createChannelPublication,
+  postChannelPublication,
+} from "./channel-publication";
+import {
   createUnfinishedPublications,
   normalizePublicationActions,
   type PublicationMessage,
-  postChannelPublication,
-} from "./channel-publication";
+} from "./publication-entries";
 
 /** A server that answers, and hooks of a publisher that can fail at any step. */
 

@@ -1,58 +1,31 @@
 import type { ChannelPostActions } from "../chats/chat-records";
-import { sendingFailure } from "../forms/form-draft";
+import { NotSentError, sendingFailure } from "../forms/form-draft";
 import { isId } from "../kit/ids";
-import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
+import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
-import { createStoredList } from "../outbox/stored-list";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
+import {
+  type ChannelPublicationEntry,
+  isUnfinished,
+  keyOf,
+  mostCharacters,
+  normalizePublicationActions,
+  openPublications,
+  type PublicationMessage,
+  type PublicationReceipt,
+  stages,
+  switches,
+  type UnfinishedPublication,
+} from "./publication-entries";
 import { publicationFolder, whileNaming } from "./publication-files";
 
 /**
  * Publications on their way into a channel. The device keeps each one with the step that it has reached: the file, the
  * post, the buttons below it. Every step is repeated under the same id until the server has answered for it.
  */
-
-export interface PublicationMessage {
-  id: string;
-  body: string;
-  media: string | null;
-}
-
-interface Publication {
-  key: string;
-  group: string;
-  /** Of everything that was given: the same id never stands for something else. */
-  fingerprint: string;
-}
-
-export interface UnfinishedPublication extends Publication {
-  stage: "upload" | "post" | "options";
-  message: PublicationMessage;
-  actions: ChannelPostActions;
-  fileHash: string | null;
-  filePath: string | null;
-  fileName: string;
-}
-
-export interface PublicationReceipt extends Publication {
-  stage: "done";
-  /** It was deleted, or has expired, before all was done. */
-  isGone: boolean;
-  /** Why it has no buttons; "" when all is as the owner wanted it. */
-  refusal: string;
-}
-
-export type ChannelPublicationEntry = UnfinishedPublication | PublicationReceipt;
-
-/** What the owner has to know of a publication that has come to its end; "" when all is as he wanted it. */
-export function publicationTrouble({ isGone, refusal }: PublicationReceipt): string {
-  if (isGone) return "Публикации уже нет в канале: она удалена, или её срок истёк.";
-  const reason = refusal.replace(/[^.!?]$/, "$&.");
-  return reason && `Публикация размещена, но кнопки не подключены. ${reason} Их можно настроить под публикацией.`;
-}
 
 export interface PublicationRequest {
   group: string;
@@ -89,20 +62,6 @@ export interface ChannelPublicationOptions {
 
 const mostUnfinished = 100;
 const mostReceipts = 199;
-export const mostCharacters = 4000;
-
-const switches = ["comments", "discuss", "question", "direct"] as const;
-
-export function normalizePublicationActions(input: unknown): ChannelPostActions {
-  const wrong = () => new Error("Проверьте кнопки публикации");
-  if (!isRecord(input)) throw wrong();
-  const { pollId = null, ...flags } = input;
-  if (Object.keys(flags).length !== switches.length) throw wrong();
-  if (switches.some((name) => typeof flags[name] !== "boolean")) throw wrong();
-  if (pollId !== null && !isId(pollId)) throw new Error("Выберите опрос");
-  const { comments, discuss, question, direct } = flags as Omit<ChannelPostActions, "pollId">;
-  return { comments, discuss, question, direct, pollId };
-}
 
 const hasConfirmed = (reply: unknown, { group, message, actions }: UnfinishedPublication): boolean => {
   if (!isRecord(reply) || reply.group !== group || reply.post !== message.id || !isRecord(reply.actions)) return false;
@@ -112,43 +71,6 @@ const hasConfirmed = (reply: unknown, { group, message, actions }: UnfinishedPub
   );
 };
 
-const keyOf = (group: string, messageId: string) => JSON.stringify([group, messageId]);
-
-const stages = ["upload", "post", "options", "done"] as const;
-
-function readEntry(value: unknown): ChannelPublicationEntry | null {
-  if (!isRecord(value) || !isId(value.group)) return null;
-  const stage = stages.find((one) => one === value.stage);
-  const publication = { key: textOf(value.key), group: value.group, fingerprint: textOf(value.fingerprint) };
-  if (!stage || !publication.key) return null;
-  if (stage === "done") return { ...publication, stage, isGone: value.isGone === true, refusal: textOf(value.refusal) };
-  const { message, fileHash, filePath } = value;
-  if (!isRecord(message) || !isId(message.id)) return null;
-  try {
-    return {
-      ...publication,
-      stage,
-      message: { id: message.id, body: textOf(message.body), media: isId(message.media) ? message.media : null },
-      actions: normalizePublicationActions(value.actions),
-      fileHash: textOf(fileHash) || null,
-      filePath: textOf(filePath) || null,
-      fileName: textOf(value.fileName),
-    };
-  } catch {
-    return null;
-  }
-}
-
-const openList = (store: Parameters<typeof createStoredList>[0]["store"]) =>
-  createStoredList({ store, path: `${publicationFolder}queue-v1`, readEntry });
-
-const isUnfinished = (entry: ChannelPublicationEntry): entry is UnfinishedPublication => entry.stage !== "done";
-
-/** What an account that leaves this device would lose. */
-export const createUnfinishedPublications = (store: Parameters<typeof openList>[0] = offlineStore) => ({
-  count: async (owner: string): Promise<number> => (await openList(store).read(owner)).filter(isUnfinished).length,
-});
-
 const accountChanged = () => new Error("Аккаунт изменился");
 
 /** Of the whole page: a publisher that is opened again finds the run of the one that was closed. */
@@ -156,7 +78,7 @@ const runs = new Map<string, { by: object; outcome: Promise<PublicationReceipt> 
 
 export function createChannelPublication(options: ChannelPublicationOptions) {
   const { store = offlineStore, getOwner, verify, post, configure, upload } = options;
-  const list = openList(store);
+  const list = openPublications(store);
 
   async function takeEpoch(owner: string): Promise<number> {
     const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
@@ -249,7 +171,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
         if (!upload) throw new Error("Загрузка вложения пока недоступна");
         const file = entry.filePath && (await store.loadSnapshot(owner, entry.filePath))?.value;
         await guard();
-        if (!(file instanceof Blob)) throw new Error("Сохранённое вложение недоступно");
+        if (!(file instanceof Blob)) throw new NotSentError("Сохранённое вложение недоступно");
         // a refused publication may come again under its id with another file: that one is another upload
         const media = await upload(file, { owner, uploadId: entry.fingerprint, name: entry.fileName });
         if (!isId(media)) throw new Error("Сервер не подтвердил вложение");

@@ -38,6 +38,6 @@ export const unsentKinds: UnsentKind[] = [
   {
     plural: "публикации",
     forms: ["публикация", "публикации", "публикаций"],
-    open: async () => (await import("../groups/channel-publication")).createUnfinishedPublications(),
+    open: async () => (await import("../groups/publication-entries")).createUnfinishedPublications(),
   },
 ];

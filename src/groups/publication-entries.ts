@@ -1,0 +1,104 @@
+import type { ChannelPostActions } from "../chats/chat-records";
+import { isId } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+import { createStoredList, type DeviceStore } from "../outbox/stored-list";
+import * as offlineStore from "../store/offline-store";
+import { publicationFolder } from "./publication-files";
+
+/** The publications of an account as its device keeps them: each with the step that it has reached. */
+
+export const mostCharacters = 4000;
+
+export interface PublicationMessage {
+  id: string;
+  body: string;
+  media: string | null;
+}
+
+interface Publication {
+  key: string;
+  group: string;
+  /** Of everything that was given: the same id never stands for something else. */
+  fingerprint: string;
+}
+
+export interface UnfinishedPublication extends Publication {
+  stage: "upload" | "post" | "options";
+  message: PublicationMessage;
+  actions: ChannelPostActions;
+  fileHash: string | null;
+  filePath: string | null;
+  fileName: string;
+}
+
+export interface PublicationReceipt extends Publication {
+  stage: "done";
+  /** It was deleted, or has expired, before all was done. */
+  isGone: boolean;
+  /** Why it has no buttons; "" when all is as the owner wanted it. */
+  refusal: string;
+}
+
+export type ChannelPublicationEntry = UnfinishedPublication | PublicationReceipt;
+
+/** What the owner has to know of a publication that has come to its end; "" when all is as he wanted it. */
+export function publicationTrouble({ isGone, refusal }: PublicationReceipt): string {
+  if (isGone) return "Публикации уже нет в канале: она удалена, или её срок истёк.";
+  const reason = refusal.replace(/[^.!?]$/, "$&.");
+  return reason && `Публикация размещена, но кнопки не подключены. ${reason} Их можно настроить под публикацией.`;
+}
+
+/** All buttons but the poll. */
+export const switches = ["comments", "discuss", "question", "direct"] as const;
+
+export function normalizePublicationActions(input: unknown): ChannelPostActions {
+  const wrong = () => new Error("Проверьте кнопки публикации");
+  if (!isRecord(input)) throw wrong();
+  const { pollId = null, ...flags } = input;
+  if (Object.keys(flags).length !== switches.length) throw wrong();
+  if (switches.some((name) => typeof flags[name] !== "boolean")) throw wrong();
+  if (pollId !== null && !isId(pollId)) throw new Error("Выберите опрос");
+  const { comments, discuss, question, direct } = flags as Omit<ChannelPostActions, "pollId">;
+  return { comments, discuss, question, direct, pollId };
+}
+
+export const keyOf = (group: string, messageId: string) => JSON.stringify([group, messageId]);
+
+/** In their order. */
+export const stages = ["upload", "post", "options", "done"] as const;
+
+function readEntry(value: unknown): ChannelPublicationEntry | null {
+  if (!isRecord(value) || !isId(value.group)) return null;
+  const stage = stages.find((one) => one === value.stage);
+  const publication = { key: textOf(value.key), group: value.group, fingerprint: textOf(value.fingerprint) };
+  if (!stage || !publication.key) return null;
+  if (stage === "done") return { ...publication, stage, isGone: value.isGone === true, refusal: textOf(value.refusal) };
+  const { message, fileHash, filePath } = value;
+  if (!isRecord(message) || !isId(message.id)) return null;
+  try {
+    return {
+      ...publication,
+      stage,
+      message: { id: message.id, body: textOf(message.body), media: isId(message.media) ? message.media : null },
+      actions: normalizePublicationActions(value.actions),
+      fileHash: textOf(fileHash) || null,
+      filePath: textOf(filePath) || null,
+      fileName: textOf(value.fileName),
+    };
+  } catch {
+    return null;
+  }
+}
+
+type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+
+export const openPublications = (store: ListStore) =>
+  createStoredList({ store, path: `${publicationFolder}queue-v1`, readEntry });
+
+export const isUnfinished = (entry: ChannelPublicationEntry): entry is UnfinishedPublication => entry.stage !== "done";
+
+/** What an account that leaves this device would lose. */
+export const createUnfinishedPublications = (store: ListStore = offlineStore) => ({
+  count: async (owner: string): Promise<number> =>
+    (await openPublications(store).read(owner)).filter(isUnfinished).length,
+});
