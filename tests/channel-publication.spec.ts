@@ -86,7 +86,8 @@ test("although no step is answered at first, and the browser is killed", async (
   }
   await submit(page).click();
   await expect(form(page)).toBeHidden();
-  await expect(page.locator(".bubble", { hasText: "Топим в субботу" })).toBeVisible();
+  const post = page.locator(".bubble", { hasText: "Топим в субботу" });
+  await expect(post.getByRole("button", { name: "Комментировать" })).toBeVisible();
   expect(posts(service, channel)).toEqual(published);
 
   await openPublisher(page, channel);

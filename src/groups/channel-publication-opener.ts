@@ -74,7 +74,8 @@ export async function openChannelPublisher({
     const publisher = createChannelPublication({
       store,
       getOwner: app.getOwner,
-      verify,
+      // a lost answer has made the worker refuse every write, until it hears from the server who is signed in
+      verify: () => Promise.all([transport.verify(), verify()]),
       async upload(file, more) {
         if (!panel.isCurrent()) throw new Error("Экран изменился");
         return transport.upload(file, more);
