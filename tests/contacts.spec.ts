@@ -184,6 +184,8 @@ test("what another device has written since is not undone by an edit", async ({ 
   await page.clock.setSystemTime(Date.now() + 3_600_000);
   await choose(page, "Антон", "Изменить");
   await expect(page.getByLabel("Комментарий")).toHaveValue("Электрик");
+  await page.getByRole("button", { name: "Отмена" }).press("Enter");
+  await expect(page.getByLabel("Действия с контактом Антон")).toBeFocused();
 });
 
 test("on the own machine the book is only tried out: nothing reaches the server", async ({
@@ -227,6 +229,12 @@ test("of 5,000 entries only those near the view are drawn", async ({ page, conte
   await page.locator("#main").evaluate((main) => main.scrollTo(0, main.scrollHeight));
   await expect(entry(page, "Контакт 4999")).toBeInViewport();
   expect(await page.getByRole("listitem").count()).toBeLessThan(40);
+  // an edit doesn't cost the reader his place
+  await choose(page, "Контакт 4999", "Изменить");
+  await page.getByLabel("Комментарий").fill("Последний");
+  await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
+  await expect(entry(page, "Контакт 4999")).toContainText("Последний");
+  await expect(entry(page, "Контакт 4999")).toBeInViewport();
   await page.getByLabel("Поиск", { exact: true }).fill("Контакт 2599");
   await expect(entry(page, "Контакт 2599")).toBeInViewport();
 });

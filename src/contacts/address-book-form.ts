@@ -26,12 +26,17 @@ const outcomes = {
 export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptions) {
   const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
   const read = () => Object.fromEntries(new FormData(form)) as unknown as ContactFields;
+  const scroller = form.parentElement as HTMLElement;
   /** What it held when it was opened. */
   let opened = "";
+  /** Where the reader was then. */
+  let left: { top: number; pressed: Element | null } | null = null;
   mountContactCountries(form.elements.namedItem("phone_country") as HTMLSelectElement);
 
   function show(): void {
     opened = JSON.stringify(read());
+    // an open form stands above the list
+    left = { top: scroller.scrollTop - form.offsetHeight, pressed: document.activeElement };
     form.hidden = false;
     form.scrollIntoView({ block: "nearest" });
     field("name").focus();
@@ -44,6 +49,16 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
     form.hidden = true;
   }
 
+  /** Who is still here goes on where he was before. */
+  function closeAndReturn(): void {
+    const { activeElement, body } = document;
+    const isHere = activeElement === body || form.contains(activeElement);
+    close();
+    if (!left || !isHere) return;
+    scroller.scrollTop = left.top;
+    if (left.pressed instanceof HTMLElement) left.pressed.focus({ preventScroll: true });
+  }
+
   async function cancel(): Promise<void> {
     const isLost =
       JSON.stringify(read()) !== opened &&
@@ -52,14 +67,14 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
         text: "Введённые изменения не сохранятся.",
         ...{ yes: "Закрыть", no: "Вернуться", isHarmful: true },
       }));
-    if (!isLost) close();
+    if (!isLost) closeAndReturn();
   }
 
   async function saveForm(isForPhone: boolean): Promise<void> {
     const fields = read();
     const saved = await save(fields);
     // from here on it is saved, whatever becomes of the file
-    close();
+    closeAndReturn();
     await onSaved(saved);
     if (isForPhone) {
       const card = new Blob([contactVcard({ ...fields, ...saved })], { type: "text/vcard;charset=utf-8" });

@@ -80,6 +80,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
       drawn = menu.text;
     };
     refillMenu();
+    place.querySelector("button")?.focus();
     dialog.addEventListener("close", () => {
       refillMenu = null;
     });
