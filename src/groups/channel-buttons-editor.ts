@@ -48,7 +48,7 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
   fill(
     view.root,
     html`<form>${buttonFields({ actions, labels, polls })}
-      <button type="submit">Сохранить кнопки</button></form>
+      <p class="form-error" role="alert"></p><button type="submit">Сохранить кнопки</button></form>
       <button class="text-button" type="button" data-icon="plus">Создать опрос</button>`,
   );
   const form = view.root.querySelector("form") as HTMLFormElement;
@@ -63,14 +63,14 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
       const saved = readActions(await view.write("options", { actions: readButtonFields(form) }));
       if (view.isCurrent()) onChanged(saved, "Кнопки этой публикации сохранены");
     } catch (error) {
-      view.say(messageOf(error));
+      view.say(messageOf(error), true);
     } finally {
       submit.disabled = false;
     }
   };
   create.onclick = () =>
     openPollForm(view, { ...options, actions: readButtonFields(form) }, polls).catch((error) =>
-      view.say(messageOf(error)),
+      view.say(messageOf(error), true),
     );
 }
 

@@ -69,7 +69,7 @@ export async function openLane(
       }
       <div class="panel" data-entries></div>
       <button class="text-button" type="button" hidden>Предыдущие комментарии</button>
-      <form class="message-form" data-draft><textarea name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
+      <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   );
   const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;
@@ -102,7 +102,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       await work();
     } catch (error) {
       const text = failed + messageOf(error);
-      if (view.isCurrent()) view.say(text);
+      if (view.isCurrent()) view.say(text, true);
       // whoever has gone on must learn that it was not sent
       else if (failed) notice(text);
     } finally {
@@ -163,14 +163,14 @@ function followTyping(view: PostView, field: HTMLTextAreaElement, draft: Channel
         if (!(error instanceof DraftConflictError)) throw error;
       }),
     );
-    const text = await own.then(
-      () => "Черновик сохранён",
+    const fault = await own.then(
+      () => "",
       (error) =>
         error instanceof DraftConflictError
           ? `Черновик сохранён отдельной копией из-за изменения в другом окне. ${error.message}`
           : `Не удалось сохранить черновик: ${messageOf(error)}`,
     );
-    if (own === saving) view.say(text);
+    if (own === saving) view.say(fault || "Черновик сохранён", fault !== "");
   };
 
   return {

@@ -52,7 +52,7 @@ const api = async (path: string, body?: unknown) => {
 
 const find = <Kind extends Element>(selector: string) => document.querySelector(`#modalBody ${selector}`) as Kind;
 const text = () => document.querySelector("#modalBody section")?.textContent?.replace(/\s+/g, " ").trim();
-const status = () => find("footer [role=status]")?.textContent;
+const status = () => `${find(".form-error")?.textContent ?? ""}${find("footer [role=status]")?.textContent}`;
 const entries = () => [...document.querySelectorAll(".entry p")].map((entry) => entry.textContent);
 const press = (label: string) =>
   [...document.querySelectorAll<HTMLElement>("#modalBody button")].find((one) => one.textContent === label)?.click();

@@ -120,12 +120,20 @@ export async function mountChannelPostActions({
 
   let views = 0;
 
+  function tell(text: string, isFault = false): void {
+    const line = place.querySelector(".form-error");
+    status.textContent = isFault && line ? "" : text;
+    if (!line) return;
+    line.textContent = isFault ? text : "";
+    line.className = isFault ? "form-error error" : "form-error";
+  }
+
   function changeActions(changed: ChannelPostActions, said: string): void {
     actions = changed;
     views += 1;
     place.replaceChildren();
     draw(null);
-    status.textContent = said;
+    tell(said);
   }
 
   const lane = (name: "comments" | "discussion" | "questions") => (view: PostView) =>
@@ -172,8 +180,8 @@ export async function mountChannelPostActions({
   async function open({ key, open }: (typeof buttons)[number]): Promise<void> {
     const number = ++views;
     const isShown = () => isCurrent() && number === views;
-    const say = (text: string) => {
-      if (isShown()) status.textContent = text;
+    const say = (text: string, isFault?: boolean) => {
+      if (isShown()) tell(text, isFault);
     };
     // what was typed just before is on the device when something else takes its place
     await typed.catch(() => undefined);
@@ -208,7 +216,7 @@ export async function mountChannelPostActions({
     const opening = open(button);
     const number = views;
     await opening.catch((error: unknown) => {
-      if (isCurrent() && number === views) status.textContent = messageOf(error);
+      if (isCurrent() && number === views) tell(messageOf(error), true);
     });
   };
 

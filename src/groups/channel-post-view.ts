@@ -12,8 +12,8 @@ export interface PostView {
   readonly identity: OfflineIdentity;
   /** Look after each wait: something else may stand there. */
   isCurrent(): boolean;
-  /** Says how things are, in the one line for that. */
-  say(text: string): void;
+  /** Says how things are, in the one line for that. A fault stands in the error line of the form, if there is one. */
+  say(text: string, isFault?: boolean): void;
   /** For this account, whoever is signed in by then. */
   api(path: string, body?: unknown): Promise<unknown>;
   /** Reads below /api/channel-posts/ what belongs to this post. */
