@@ -91,6 +91,25 @@ test("the app's Back after the browser's Back goes further back, not forward aga
   expect(state.route).toBe("chats");
 });
 
+test("a forum lies one step behind the list of communities, for both kinds of Back", async () => {
+  const draw = () => {
+    main.textContent = `groups ${state.group}`;
+  };
+  const { route, quilbaBack } = setUp({ groups: { draw } });
+  await route("chats");
+  await route("groups");
+  await route("groups", { chat: "forum" });
+  expect(main.textContent).toBe("groups forum");
+  history.back();
+  await shows("groups null");
+  history.forward();
+  await shows("groups forum");
+  await quilbaBack();
+  expect(main.textContent).toBe("groups null");
+  await quilbaBack();
+  expect([state.route, state.group]).toEqual(["chats", null]);
+});
+
 test("a history step brings the conversation of its entry back", async () => {
   const { route, rememberNavigationHistory } = setUp();
   await route("chats");
