@@ -19,6 +19,8 @@ export function createCardAction<Card>(
     for (const control of controls) control.disabled = isLocked(control);
   };
   settle();
+  // the history is read aloud as it grows: not again with each answer of somebody
+  card.ariaLive = "off";
 
   return async (change) => {
     if (!isCurrent() || card.ariaBusy === "true") return;

@@ -1,4 +1,4 @@
-import type { CardRevisions } from "../chats/chat-records";
+import type { CardRevisions, ChatMessage } from "../chats/chat-records";
 import { onDemand } from "../kit/on-demand";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
@@ -12,11 +12,17 @@ import { readCards } from "./read-cards";
 
 export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
 
+/** A forwarded message has taken the words along, and not the card. */
+const announcedBy =
+  (beginning: string) =>
+  ({ body, forwarded }: ChatMessage): boolean =>
+    !forwarded && body.startsWith(beginning);
+
 /** What can live inside a message, by the name under which the history counts its changes. */
 export const cardKinds: CardKinds = {
   polls: cardKind<ChatPoll>({
     path: "chat-polls",
-    announces: ({ body }) => body.startsWith("Опрос: "),
+    announces: announcedBy("Опрос: "),
     read: readCards("chat-polls", isChatPoll),
     draw: (poll, { change, isManager, isCurrent, draw }) =>
       pollCard(poll, {
@@ -29,7 +35,7 @@ export const cardKinds: CardKinds = {
   }),
   events: cardKind<ChatEvent>({
     path: "chat-events",
-    announces: ({ body }) => body.startsWith(chatEventPrefix),
+    announces: announcedBy(chatEventPrefix),
     read: readCards("chat-events", isChatEvent),
     changesAt: ({ endsAt }, now) => (endsAt > now ? endsAt : null),
     draw: (event, { change, isManager, isCurrent, isOnline, draw }) =>
@@ -44,7 +50,7 @@ export const cardKinds: CardKinds = {
   }),
   places: cardKind<ShownSharing>({
     path: "chat-live-locations",
-    announces: ({ body }) => body.startsWith("Геопозиция в реальном времени"),
+    announces: announcedBy("Геопозиция в реальном времени"),
     read: async (...question) => withOwnStops(await readCards("chat-live-locations", isSharing)(...question)),
     changesAt: liveLocationChangesAt,
     draw: (sharing, { app, owner, keep, isCurrent, isOnline, now, draw }) =>
