@@ -1,9 +1,8 @@
-import { enterSends, hasKeys } from "../forms/enter-sends";
+import { bindWritingLine, hasKeys } from "../forms/writing-line";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { bindComposerActions } from "./composer-actions";
 import type { ComposerAttachments } from "./composer-attachment";
-import { watchCutText } from "./cut-text-notice";
 import type { OpenThread } from "./open-thread";
 import { fitField, type ThreadDrafts } from "./thread-drafts";
 
@@ -32,14 +31,12 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
   return (thread: OpenThread): void => {
     const form = thread.part<HTMLFormElement>("sendForm");
     const field = thread.part<HTMLTextAreaElement>("messageInput");
-    const submit = form.querySelector<HTMLElement>("[type=submit]");
     const hasAttachment = () => Boolean(attachments.parts?.selected(thread));
     let sentAt = Number.NEGATIVE_INFINITY;
 
     field.oninput = () => {
       if (thread.isOpen()) drafts.type(thread, field.value);
     };
-    enterSends(field);
     form.onsubmit = async (event) => {
       event.preventDefault();
       // the second press of a quick hand
@@ -52,15 +49,7 @@ export function createComposer({ app, drafts, attachments, send }: ComposerOptio
         app.notice(messageOf(error));
       }
     };
-    watchCutText(field, app.notice);
-    if (submit) {
-      // the keyboard stays open for the next message, and whoever came by the Tab key goes back to the field
-      submit.onmousedown = (event) => event.preventDefault();
-      submit.onclick = () => {
-        // a handler that answers false would hold the message back
-        if (submit === document.activeElement) field.focus();
-      };
-    }
+    bindWritingLine(field, app.notice);
     thread.life.own(bindComposerActions({ form, hasAttachment }));
     if (field.value) fitField(field);
     focusMessage(thread);

@@ -1,7 +1,7 @@
+import { watchCutText } from "../forms/cut-text-notice";
 import { html, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import { watchCutText } from "./cut-text-notice";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
 import { mediaUrl } from "./message-media";

@@ -1,5 +1,4 @@
-import { watchCutText } from "../chats/cut-text-notice";
-import { enterSends } from "../forms/enter-sends";
+import { bindWritingLine } from "../forms/writing-line";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
@@ -118,10 +117,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
     });
 
   const typing = followTyping(view, field, draft);
-  watchCutText(field, notice);
-  enterSends(field);
-  // the keyboard stays open for the next one
-  submit.onmousedown = (event) => event.preventDefault();
+  bindWritingLine(field, notice);
 
   form.onsubmit = (event) => {
     event.preventDefault();

@@ -1,4 +1,4 @@
-import { watchCutText } from "../chats/cut-text-notice";
+import { bindWritingLine } from "../forms/writing-line";
 import { elementOf, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { type ComposedMessage, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
@@ -67,7 +67,7 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
     if (!isConfirmed) throw new Error("Сервер не подтвердил сообщение");
   }
 
-  watchCutText(field, page.notice);
+  bindWritingLine(field, page.notice);
   field.oninput = () => {
     if (page.isCurrent())
       draft.save(field.value).then(
@@ -75,8 +75,6 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
         (error) => tell(messageOf(error)),
       );
   };
-  // the keyboard stays open for the next message
-  submit.onmousedown = (event) => event.preventDefault();
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (!field.value.trim() || !page.isCurrent()) return;

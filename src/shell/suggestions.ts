@@ -1,4 +1,4 @@
-import { watchCutText } from "../chats/cut-text-notice";
+import { watchCutText } from "../forms/cut-text-notice";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
