@@ -111,6 +111,12 @@ testOnBadLine("an entry is passed on into a conversation, once", async ({ anna, 
   await choose(anna, "Боря с работы", "Поделиться");
   const dialog = anna.getByRole("dialog", { name: "Поделиться контактом" });
   await dialog.getByLabel("Куда отправить").selectOption("Борис · личная переписка");
+  line.closed = "POST /api/address-book/share";
+  await dialog.getByRole("button", { name: "Отправить контакт" }).click();
+  await expect(dialog.getByRole("status")).toHaveText(
+    "Не удалось связаться с сервером. Проверьте интернет и повторите.",
+  );
+  line.closed = null;
   line.next("POST /api/address-book/share", "broken answer");
   await dialog.getByRole("button", { name: "Отправить контакт" }).click();
   await expect(dialog.getByRole("status")).toHaveText("Сервер временно недоступен. Попробуйте позже.");

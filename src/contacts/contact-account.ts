@@ -1,7 +1,9 @@
 import { createAccountApi } from "../account/account-api";
 import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { readFresh } from "../kit/fresh-read";
 import { statusOf } from "../kit/records";
 import { createAccountDeparture } from "../offline/account-departure";
+import { isPageOffline } from "../offline/connectivity";
 import type { Api } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
 
@@ -36,6 +38,8 @@ export async function openPageAccount(): Promise<PageAccount> {
   }
   const api: Api = async (path, body, _, options) => {
     try {
+      // after a lost request every write is refused until the server has answered a read: who presses again asks for it
+      if (body !== undefined && isPageOffline()) await readFresh("me", id, { timeoutMs: 3_000 }).catch(() => undefined);
       return await request(path, body, options);
     } catch (error) {
       follow(error);

@@ -146,6 +146,7 @@ async function start(): Promise<void> {
           ...{ yes: "Удалить", isHarmful: true },
         });
         if (!isMeant) return;
+        tell("Удаляем…");
         await book.remove(contact.id);
         form.forget(contact.id);
         showContacts(contacts.filter(({ id }) => id !== contact.id));

@@ -1,27 +1,41 @@
 import { elementOf, html, type Markup } from "./html";
 
+let isDropping = false;
+
+/**
+ * The second half of a double click that has opened or closed a dialog would press whatever lies there now: on a phone
+ * the links of the bottom bar lie under most answers.
+ */
+function dropHalfClicks(): void {
+  if (isDropping) return;
+  isDropping = true;
+  const findDialog = () => [...document.querySelectorAll("dialog:modal")].at(-1);
+  let pressedIn = findDialog();
+  document.addEventListener(
+    "click",
+    (event) => {
+      const dialog = findDialog();
+      if (event.detail < 2) pressedIn = dialog;
+      else if (dialog !== pressedIn) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+    },
+    { capture: true },
+  );
+}
+
 /** Shows a dialog of its own over whatever is open. It has a button with `data-close`, and leaves the page when it closes. */
 export function openDialog(markup: Markup): HTMLDialogElement {
   const dialog = elementOf(markup) as HTMLDialogElement;
   dialog.addEventListener("close", () => dialog.remove());
-  let isPressed = false;
-  dialog.addEventListener(
-    "click",
-    (event) => {
-      // the second half of a double click on what has opened the dialog means nothing that lies there now
-      isPressed ||= event.detail < 2;
-      if (isPressed) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    },
-    { capture: true },
-  );
   dialog.addEventListener("click", (event) => {
     if (!(event.target instanceof Element) || !event.target.closest("[data-close]")) return;
     // the button of one dialog must not close another one below it
     event.stopPropagation();
     dismiss(dialog);
   });
+  dropHalfClicks();
   document.body.append(dialog);
   dialog.showModal();
   return dialog;
