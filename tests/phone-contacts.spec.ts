@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, test } from "./native-shell";
 import { openApp, type TestService } from "./service";
 
@@ -154,4 +155,18 @@ test("without a network the phone's book is there; with it the check goes on; th
   await other.getByRole("button", { name: "Выйти здесь" }).click();
   await other.getByRole("dialog").getByRole("button", { name: "Выйти" }).click();
   await expect(page).not.toHaveURL(/contacts/);
+});
+
+test("on a slow line a press on a member is answered at once", async ({ page, service, context }) => {
+  addMembers(service);
+  await service.signIn(context, "Анна");
+  await fillBook(page);
+  const line = await openFaultyNetwork(service);
+  await page.goto(`${line.address}/contacts.html`);
+  line.delayMs = 1500;
+  await row(page, "Знакомый 0").getByRole("button", { name: "Написать" }).click();
+  await expect(page.locator("#status")).toHaveText("Открываем…", { timeout: 1000 });
+  line.delayMs = 0;
+  await expect(page.locator("#messageInput")).toBeVisible();
+  await line.close();
 });

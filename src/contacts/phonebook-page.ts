@@ -55,6 +55,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   }
 
   async function write(peer: string): Promise<void> {
+    tell("Открываем…");
     const account = await getAccount().catch(() => {
       throw new Error("Не удалось определить аккаунт. Подключитесь к сети и повторите.");
     });
@@ -68,7 +69,10 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
   // a style that asks what lies in the list would be worked out again with each of its rows
   part("#main").classList.add("of-phone");
-  tell("Контакты вашего телефона");
+  const greet = () => tell("Контакты вашего телефона");
+  greet();
+  // Back can revive the page just as it was left
+  life.listen(window, "pageshow", greet);
   void mountPhonebook({
     root: part("#list"),
     isCurrent,
