@@ -113,8 +113,8 @@ test("what was changed on a slow line is seen at once: no copy from before overt
   const later = (data: unknown) => () => new Promise<Response>((resolve) => setTimeout(resolve, 100, json(data)));
   const write = (path: string) => ask(path, { method: "POST", body: "{}" });
   answer = later(["Борис", "Вера"]);
-  // the page sends this by itself all the time
-  await write("/api/chat-options");
+  // the page sends these by itself all the time
+  for (const path of ["/api/chat-options", "/api/chat-live-locations"]) await write(path);
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: true, data: ["Борис"] });
 
   await write("/api/chats");

@@ -4,7 +4,8 @@
  */
 
 /** The app sends these by itself, or draws their outcome at once: no list waits for them. */
-const ofOpenConversation = /^\/api\/(thread|chat-options|demo-receipts|message-(action|cancel)|upload(-staging.*)?)$/;
+const ofOpenConversation =
+  /^\/api\/(thread|chat-options|chat-live-locations|demo-receipts|message-(action|cancel)|upload(-staging.*)?)$/;
 
 export function createWrittenSince() {
   /** The reads that were begun and answered since the last write; null before the first one. */
