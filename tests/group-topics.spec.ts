@@ -131,6 +131,7 @@ test("access runs out while somebody reads and writes, and comes back without a 
   await readTopic();
   await boris.getByLabel("Сообщение", { exact: true }).fill("А из чего дуги?");
   await boris.context().setOffline(true);
+  await expect(boris.getByRole("button", { name: "Повторить" })).toBeVisible();
   await expect(entry(boris, "Чертёж каркаса")).toBeHidden();
   await boris.context().setOffline(false);
   endIn(600_000, "topic_grants");

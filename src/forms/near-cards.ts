@@ -124,5 +124,16 @@ export function mountNearCards<Item>({
       }
       follow();
     },
+
+    /** Goes to a card, however far away it is. */
+    reveal(item: Item): void {
+      const index = items.indexOf(item);
+      if (index < 0) return;
+      let top = root.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+      for (let place = 0; place < Math.floor(index / blockSize); place += 1) top += heightOf(place);
+      scroller.scrollTop += top;
+      follow();
+      root.querySelector(`[${attribute}="${CSS.escape(key(item))}"]`)?.scrollIntoView({ block: "center" });
+    },
   };
 }

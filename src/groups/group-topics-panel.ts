@@ -84,7 +84,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
     const group = await describe(app, id, owner);
     await claimDevice(offlineStore, app, owner);
     return mountTopics({
-      ...{ root, group, owner, notice, isCurrent },
+      ...{ root, scroller: panel.dialog, life: panel.life, group, owner, notice, isCurrent },
       api: transport.request,
       onShown(topics, until) {
         transport.watchTopics(topics);

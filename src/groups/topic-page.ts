@@ -1,4 +1,6 @@
+import { mountNearCards } from "../forms/near-cards";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { messageTextHtml } from "../kit/message-text";
 import { mountTopicAccessControls } from "./topic-access-controls";
 import { topicComposer } from "./topic-composer";
@@ -21,8 +23,15 @@ export interface DrawnPage {
   parts: HTMLElement[];
   /** Whose messages stand in it. */
   topics: string[];
-  /** One reads a conversation from its end. */
-  isTalk?: boolean;
+  /** Once it stands in the page. */
+  start?: (place: StartPlace) => void;
+}
+
+interface StartPlace {
+  scroller: HTMLElement;
+  life: Lifetime;
+  /** Somebody has just written here. */
+  isWriting: boolean;
 }
 
 const textButton = html` class="text-button"`;
@@ -60,7 +69,7 @@ function askedMaterials(topic: string, parent: string, messages: TopicMessage[],
 function entry(message: TopicMessage, topic: GroupTopic, owner: string, highlighted?: string): Markup {
   const { id, sender, sender_name, body, source_message, source_topic } = message;
   const name = sender === owner ? "Вы" : sender_name || "Участник";
-  return html`<article class="entry"${id === highlighted && html` aria-label="Выбранный материал" data-highlighted`}><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p>${
+  return html`<article class="entry" data-entry="${id}"${id === highlighted && html` aria-label="Выбранный материал" data-highlighted`}><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p>${
     source_message &&
     source_topic &&
     placeButton(
@@ -110,17 +119,25 @@ export async function topicPage(page: TopicsPage, drawn: TopicPageParts): Promis
     const back = placeButton({ topic: parent.id, highlighted: material.id }, "К материалу", textButton);
     parts.push(...elementsOf(html`<blockquote dir="auto">${messageTextHtml(material.body)}</blockquote>${back}`));
   } else if (parent) parts.push(...elementsOf(askedMaterials(topic.id, parent.id, messages, materials)));
-  parts.push(
-    ...elementsOf(
-      shown.length > 0
-        ? html`${shown.map((message) => entry(message, topic, page.owner, place.highlighted))}`
-        : html`<p class="hint">Сообщений пока нет</p>`,
-    ),
-  );
+  const list = elementOf(html`<div></div>`);
+  parts.push(shown.length > 0 ? list : elementOf(html`<p class="hint">Сообщений пока нет</p>`));
   if (mayWrite(page, topic, Boolean(source))) parts.push(...(await topicComposer(page, place, messages)));
   else parts.push(elementOf(html`<p class="hint">Тема только для чтения</p>`));
   if (source && parent) {
     parts.push(elementOf(placeButton({ topic: topic.id, parent: parent.id }, "Без привязки к материалу", textButton)));
   }
-  return { parts, topics: parent ? [topic.id, parent.id] : [topic.id], isTalk: topic.kind === "discussion" };
+
+  const start = ({ scroller, life, isWriting }: StartPlace) => {
+    const cards = mountNearCards<TopicMessage>({
+      ...{ root: list, scroller, life, attribute: "data-entry", blockName: "entries" },
+      key: ({ id }) => id,
+      card: (message) => entry(message, topic, page.owner, place.highlighted),
+    });
+    cards.set(shown);
+    // one reads a conversation from its end
+    const last = isWriting || topic.kind === "discussion" ? shown.at(-1) : undefined;
+    const seen = shown.find(({ id }) => id === place.highlighted) ?? last;
+    if (seen) cards.reveal(seen);
+  };
+  return { parts, topics: parent ? [topic.id, parent.id] : [topic.id], start };
 }

@@ -1,4 +1,5 @@
 import { elementOf, html } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { TopicCall } from "./topic-access-transport";
@@ -9,6 +10,8 @@ import { readTopicMessages, readTopics, type TopicGroup, type TopicPlace, type T
 
 export interface TopicsViewOptions {
   root: HTMLElement;
+  scroller: HTMLElement;
+  life: Lifetime;
   group: TopicGroup;
   owner: string;
   api: TopicCall;
@@ -29,11 +32,23 @@ function endOf(reply: unknown): number {
 }
 
 /** The pages of the topics panel. Only the page that was asked for last is drawn. */
-export function mountTopics({ root, group, owner, api, notice, isCurrent, onShown }: TopicsViewOptions): TopicsView {
+export function mountTopics({
+  root,
+  scroller,
+  life,
+  group,
+  owner,
+  api,
+  notice,
+  isCurrent,
+  onShown,
+}: TopicsViewOptions): TopicsView {
   const tickets = createTickets();
   const status = elementOf(html`<p class="form-error error" role="status"></p>`);
   const isManager = group.owner === owner;
   let shown: TopicsPage | null = null;
+  let pageLife = createLifetime();
+  life.own(() => pageLife.end());
   /** The page that has something on its way. */
   let sending: TopicsPage | null = null;
 
@@ -89,15 +104,15 @@ export function mountTopics({ root, group, owner, api, notice, isCurrent, onShow
     const focused = root.contains(document.activeElement) ? document.activeElement : null;
     const isWriting = focused?.tagName === "TEXTAREA";
     shown = page;
+    pageLife.end();
+    pageLife = createLifetime();
     tell("");
     root.replaceChildren(elementOf(html`<h3 class="unseen">${group.title}</h3>`), status, ...drawn.parts);
     onShown(drawn.topics, Number.isFinite(drawn.until) ? drawn.until : null);
     // the pressed button has gone; whoever is writing goes on
     if (focused) ((isWriting && root.querySelector("textarea")) || root).focus({ preventScroll: true });
-    const last = isWriting || drawn.isTalk ? [...root.querySelectorAll(".entry")].at(-1) : null;
-    const start = root.querySelector("[data-highlighted]") ?? last;
-    if (start) start.scrollIntoView({ block: "center" });
-    else root.closest("dialog")?.scrollTo(0, 0);
+    scroller.scrollTo(0, 0);
+    drawn.start?.({ scroller, life: pageLife, isWriting });
   }
 
   root.onclick = async ({ target }) => {
