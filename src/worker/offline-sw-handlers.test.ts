@@ -191,6 +191,10 @@ test("a slow line is waited for once, not at every read", async () => {
   answer = () => new Promise(() => undefined);
   start({ cachedReadTimeoutMs: 2400 });
   expect(await ask("/api/me")).toMatchObject({ isSaved: true });
+  // a shared place goes out meanwhile
+  answer = () => json({ active: true });
+  await ask("/api/chat-live-locations", { method: "POST", body: "{}" });
+  answer = () => new Promise(() => undefined);
   const started = performance.now();
   expect(await ask("/api/inbox")).toMatchObject({ isSaved: true });
   expect(performance.now() - started).toBeLessThan(2000);

@@ -233,8 +233,8 @@ export function createOfflineHandlers({
   function written(path: string): void {
     record(true);
     retry.clearAll();
-    // whoever has changed something wants to see it
-    isSlow = false;
+    // whoever has changed something wants to see it; a shared place moves by itself, every few seconds
+    if (path !== "/api/chat-live-locations") isSlow = false;
     writtenSince.written(path);
     notify(false);
   }
