@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { PushReceiver } from "../tests/push-receiver";
 import { remindOfTerms } from "./group-terms";
 import { openTestService, type TestBrowser } from "./test-service";
@@ -78,4 +78,16 @@ test("three days and one day before the end the member is reminded, once each", 
   await grant(anna, boris.account, 2);
   expect(await told()).toHaveLength(1);
   await receiver.close();
+});
+
+test("members whose time ends together cost one write: nobody waits while the disk takes thousands", async () => {
+  for (let number = 0; number < 9; number += 1) {
+    const member = world.person(`Лыжник ${number}`);
+    await member.post("/api/groups/join", { group });
+    await grant(anna, member.account, 2);
+  }
+  const write = vi.spyOn(world.service, "run");
+  await remindOfTerms(world.service);
+  expect(world.service.one("select count(*) as count from term_reminders")).toEqual({ count: 9 });
+  expect(write.mock.calls.length).toBeLessThan(2);
 });

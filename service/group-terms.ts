@@ -27,9 +27,14 @@ interface Ending {
   expires: number;
 }
 
+interface Reminder extends Pick<Ending, "chat" | "account" | "expires"> {
+  kind: string;
+}
+
 const kindOf = (expires: number, now: number) => (expires - now > dayMs ? "3days" : "1day");
 
-const idOf = ({ chat, expires }: Ending, kind: string) => `${chat}-${expires}-${kind}`.slice(-100);
+const idOf = ({ chat, expires }: Pick<Ending, "chat" | "expires">, kind: string) =>
+  `${chat}-${expires}-${kind}`.slice(-100);
 
 /** Pages of a list that is read from the nearest end on. */
 const pageSize = 100;
@@ -39,16 +44,9 @@ const endings = `
   where status = 'accepted' and expires > @now and expires <= @now + ${3 * dayMs}`;
 
 /** A push service that doesn't answer is tried again with the next round. */
-async function remind(service: Service, ending: Ending): Promise<void> {
+async function remind(service: Service, ending: Reminder): Promise<void> {
   const { all, run, now } = service;
-  const { chat, account, expires } = ending;
-  const kind = kindOf(expires, now());
-  const isNews = run(
-    `insert into term_reminders (chat, account, kind, expires) values (?, ?, ?, ?)
-     on conflict (chat, account, kind) do update set expires = excluded.expires where expires <> excluded.expires`,
-    ...[chat, account, kind, expires],
-  );
-  if (!isNews) return;
+  const { chat, account, kind, expires } = ending;
   const browsers = all<Subscription>(
     `select endpoint, p256dh, auth from push_subscriptions join sessions on id = session
      where account = ? and has_reminders = 1 and expires > ?`,
@@ -69,7 +67,16 @@ async function remind(service: Service, ending: Ending): Promise<void> {
 }
 
 export async function remindOfTerms(service: Service): Promise<void> {
-  await Promise.all(service.all<Ending>(endings, { now: service.now() }).map((ending) => remind(service, ending)));
+  // of a group whose members all came on one day, thousands are due at once: they are written down together
+  const due = service.all<Reminder>(
+    `insert into term_reminders (chat, account, kind, expires)
+       select chat, account, case when expires - @now > ${dayMs} then '3days' else '1day' end, expires from (${endings})
+       where true
+     on conflict (chat, account, kind) do update set expires = excluded.expires where expires <> excluded.expires
+     returning chat, account, kind, expires`,
+    { now: service.now() },
+  );
+  await Promise.all(due.map((reminder) => remind(service, reminder)));
 }
 
 export function hourly(service: Service): void {
