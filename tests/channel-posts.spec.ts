@@ -45,6 +45,12 @@ test("a reader comments once, whatever the line does, and the owner opens one mo
   await openApp(anna, service);
   const { group } = await publish(anna);
   await openChannel(anna, service);
+  // what a post tells its owner stays in it on a narrow phone, too
+  const desk = anna.viewportSize() ?? { width: 1280, height: 800 };
+  await anna.setViewportSize({ width: 320, height: 640 });
+  const rightOf = (selector: string) => anna.locator(selector).evaluate((part) => part.getBoundingClientRect().right);
+  expect(await rightOf(".posts .group-receipts")).toBeLessThan(await rightOf(".posts > .bubble"));
+  await anna.setViewportSize(desk);
 
   const network = await openFaultyNetwork(service);
   const reading = await browser.newContext(phone);
