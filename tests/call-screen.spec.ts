@@ -12,6 +12,14 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
 
   await press(anna, "Свернуть звонок");
   await expect(comeBack(anna)).toHaveText("Вернуться к звонку · Борис");
+  // also from a dialog in which something is being written
+  await anna.locator("#attachFile").click();
+  await anna.getByRole("button", { name: "Опрос" }).click();
+  await anna.getByLabel("Вопрос опроса").fill("Где ночуем?");
+  await comeBack(anna).click();
+  await press(anna, "Свернуть звонок");
+  await expect(anna.getByLabel("Вопрос опроса")).toHaveValue("Где ночуем?");
+  await anna.locator("#modal").getByRole("button", { name: "Закрыть" }).click();
   await anna.locator("#messageInput").fill("Смотрю");
   await anna.goBack();
   await expect(anna.locator("#messageInput")).toBeHidden();

@@ -83,8 +83,16 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     dialog.focus();
   }
 
+  /** What lies below an open dialog can't be pressed: the way back to the call is in the uppermost one. */
+  function placeResume(): void {
+    const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
+    if (resume.parentElement !== place) place.append(resume);
+  }
+  const dialogs = new MutationObserver(placeResume);
+
   function restore(): void {
     isMinimized = false;
+    dialogs.disconnect();
     resume.remove();
   }
 
@@ -94,7 +102,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     isMinimized = true;
     dialog.close();
     resume.textContent = `Вернуться к звонку · ${job.name}`;
-    document.body.append(resume);
+    placeResume();
+    dialogs.observe(document, { attributeFilter: ["open"], subtree: true });
   }
 
   function comeBack(job: CallJob | null): void {
