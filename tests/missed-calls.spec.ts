@@ -53,7 +53,14 @@ test("a missed call stands in the conversation, counts as read once seen, and a 
   await expect.poll(unread).toBe(0);
   expect(posts).toHaveLength(2);
 
-  await card.first().getByRole("button", { name: "Перезвонить: Борис" }).click();
+  const callBack = card.first().getByRole("button", { name: "Перезвонить: Борис" });
+  await anna.locator("#chatSettings").click();
+  await anna.getByRole("button", { name: "Выбрать сообщения" }).click();
+  await expect(anna.locator("[data-selection=count]")).toBeVisible();
+  await expect(callBack.click({ trial: true, timeout: 1000 })).rejects.toThrow();
+  await anna.getByRole("button", { name: "Отменить выбор" }).click();
+
+  await callBack.click();
   // this service has no relays: the press has come to the engine
   await expect(anna.locator("#notice")).toContainText("Звонки пока недоступны");
 });
