@@ -119,6 +119,8 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
   await boris.goto(`${service.address}/`);
   await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
   await boris.locator("#messageInput").fill("Черновик");
+  // he has put a call aside
+  await boris.evaluate(() => Object.assign(window, { quilbaCallInProgress: () => true }));
   await pressNew();
   await expect(chatName(boris)).toHaveText("Анна");
 

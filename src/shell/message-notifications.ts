@@ -2,7 +2,7 @@ import type { ChatList } from "../chats/chat-list";
 import type { Conversation } from "../chats/conversation";
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
-import { isMediaInUse } from "../kit/media-in-use";
+import { recordingMark } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
 import type { App } from "./app";
@@ -21,7 +21,8 @@ export interface MessageNotificationsOptions {
 /** A file that is being stored may take its time: then the user decides when to go. */
 const savingMs = 3000;
 
-const isBusy = () => document.hidden || isMediaInUse() || document.querySelector("dialog[open]") !== null;
+/** A call that was put aside goes on beside any conversation; else it is an open dialog. */
+const isBusy = () => document.hidden || document.querySelector(`dialog[open], ${recordingMark}`) !== null;
 
 /** Waits until a conversation stands on the screen. Its history may take longer, and the next notification may come. */
 async function untilShown(chat: string, main: HTMLElement, opening: Promise<void>): Promise<void> {
