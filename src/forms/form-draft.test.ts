@@ -113,6 +113,19 @@ test("a second window's text stays as a version, and comes back with its own id"
   expect((await open()).hasVersions).toBe(true);
 });
 
+test("a second window's text can go as it stands once the first one has sent its own", async () => {
+  const [here, there] = [await open(), await open()];
+  await here.save({ id: "one", text: "Здесь" });
+  const submit = () => there.submit({ id: "two", text: "Там" }, ok);
+  await expect(submit()).rejects.toThrow("В другом окне есть более новый черновик");
+  const [, copy] = await there.versions();
+  await expect(submit()).rejects.toThrow("В другом окне есть более новый черновик");
+  expect((await there.versions())[1]).toEqual(copy);
+  await here.submit({ id: "one", text: "Здесь" }, ok);
+  expect(await submit()).toBe("ok");
+  expect(await open()).toMatchObject({ value: null, hasVersions: false });
+});
+
 test("nothing is stored or sent for an account that has left", async () => {
   const form = await open();
   await device.activateOfflineOwner("boris", undefined, true);

@@ -106,7 +106,7 @@ export async function openFormDraft<Value extends object>({
   /** As this form has last stored or read it. */
   let kept = { body: stored?.body ?? "", revision: stored?.revision ?? "", value: stored && parsed(stored) };
   /** The text that was kept as a version beside another window's. */
-  let conflict: { body: string; error: DraftConflictError } | undefined;
+  let conflict: { body: string; revision: string } | undefined;
   /** How the newest change has ended. */
   let newest: Promise<unknown> = Promise.resolve();
 
@@ -123,14 +123,14 @@ export async function openFormDraft<Value extends object>({
   async function write(next: Value): Promise<Value> {
     const body = JSON.stringify(next);
     if (body === kept.body) return next;
-    // its copy stands already, and somebody may just be choosing it
-    if (body === conflict?.body) throw conflict.error;
-    const revision = uuid();
+    // where its copy stands already, somebody may just be choosing it; but the other window may have sent its text since
+    const revision = body === conflict?.body ? conflict.revision : uuid();
     await drafts.save(owner, scope, target, body, revision, epoch).catch((error: unknown) => {
-      if (error instanceof DraftConflictError) conflict = { body, error };
+      if (error instanceof DraftConflictError) conflict = { body, revision };
       throw error;
     });
     kept = { body, revision, value: next };
+    conflict = undefined;
     return next;
   }
 
