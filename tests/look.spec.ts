@@ -41,6 +41,7 @@ test.describe("on a narrow phone", () => {
           const named = { ...JSON.parse(profile ?? ""), name: longWord, city: longWord, bio: longWord };
           own.run("update accounts set profile = ? where id = ?", JSON.stringify(named), id);
         }
+        own.run("update address_book set name = ? where email = ''", longWord);
         own.run("update messages set body = ? where body = 'Едем туда?'", longWord.repeat(2));
         own.run(
           "update chats set title = @word, topic = @word, description = @word, city = @word, format = 'Форум' where id = 'sample-karelia'",
@@ -75,6 +76,11 @@ test.describe("on a narrow phone", () => {
       expect(await cutOff(page), "forum").toEqual([]);
       await page.goto(`${service.address}/app#chats`);
       await page.getByRole("button", { name: longWord }).first().click();
+      await page.locator("#attachFile").click();
+      await page.getByRole("button", { name: "Контакт", exact: true }).click();
+      await expect(page.locator(".attach-contacts")).toContainText(longWord);
+      expect(await cutOff(page), "contacts to attach").toEqual([]);
+      await page.locator(".attach [data-close]").click();
       await page.getByRole("button", { name: "Действия" }).first().click();
       await page.locator("dialog[open] button").first().waitFor();
       expect(await cutOff(page)).toEqual([]);
@@ -83,4 +89,14 @@ test.describe("on a narrow phone", () => {
       await expect(page.locator("dialog[open]").getByRole("button", { name: longWord })).toHaveCount(2);
       expect(await cutOff(page), "forwarding").toEqual([]);
     });
+});
+
+test("whoever goes by keyboard sees where he is", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  const last = page.locator(".chat-filters > :last-child");
+  await page.locator(".chat-filters > :nth-last-child(2)").focus();
+  await page.keyboard.press("Tab");
+  await expect(last).toBeFocused();
+  await expect(last).toBeInViewport({ ratio: 0.9 });
 });
