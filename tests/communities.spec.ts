@@ -77,6 +77,9 @@ test("a closed forum is found, asked for, opened, and written in", async ({ peop
   await expect(community(boris, "Сад и огород")).toBeVisible();
   await boris.goForward();
   await expect(boris.locator(".entry")).toContainText("Лучше в марте");
+  // he stays in it when he loads the page anew
+  await boris.reload();
+  await expect(boris.locator(".entry")).toContainText("Лучше в марте");
   await boris.getByRole("button", { name: "Все сообщества" }).click();
 
   const setEnd = (end: number | null) =>

@@ -57,9 +57,16 @@ export function openSection(app: App) {
     return true;
   }
 
+  /** The page was loaded anew in a forum: its member finds it among his own, whatever he last searched for. */
+  async function findOwn(id: string, owner: string): Promise<GroupRecord | undefined> {
+    const group = readGroups(await api("groups", undefined, owner)).find((one) => one.id === id);
+    return group?.membership === "accepted" && !group.ended ? group : undefined;
+  }
+
   async function drawForum(id: string, life: Lifetime): Promise<boolean> {
     const owner = needOwner(app);
-    const group = read?.group.id === id ? read.group : catalogue.find(id);
+    const group = read?.group.id === id ? read.group : (catalogue.find(id) ?? (await findOwn(id, owner)));
+    if (life.ended) return true;
     if (!group) return false;
     if (group.demoOnly) return drawDemoGroup(group, owner, life);
     const discussions = read?.group === group ? read.discussions : await api(discussionsOf(id), undefined, owner);
@@ -118,7 +125,7 @@ export function openSection(app: App) {
     screens: {
       async groups(life: Lifetime): Promise<void> {
         if (state.group && (await drawForum(state.group, life))) return;
-        // the browser has gone to a forum that nobody has found since the page was loaded
+        // the browser has gone to a forum that is no longer open to this member
         state.group = null;
         await catalogue.draw(life);
       },

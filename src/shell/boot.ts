@@ -1,7 +1,7 @@
 import { fill, html } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
-import type { App, CurrentAccount, OwnProfile } from "./app";
+import type { App, CurrentAccount, OwnProfile, RouteOptions } from "./app";
 
 export interface BootOptions {
   app: App;
@@ -9,7 +9,7 @@ export interface BootOptions {
   /** What the account needs before its first screen. */
   prepare: (account: CurrentAccount) => Promise<void>;
   /** The route and conversation to open first. */
-  firstRoute: () => string;
+  firstRoute: () => [name: string, options?: RouteOptions];
   /** What follows without anybody waiting for it. */
   settle: () => void;
   leave?: (address: string) => void;
@@ -39,7 +39,7 @@ export function createBoot({
       app.state.me = account;
       window.dispatchEvent(new Event("quilba-account-context-changed"));
       await prepare(account);
-      await app.route(firstRoute());
+      await app.route(...firstRoute());
       settle();
       return true;
     } catch (error) {

@@ -206,12 +206,13 @@ const boot = createBoot({
   },
   firstRoute() {
     // its conversation opens when the screen stands
-    if (parseMessageNotificationRoute(pendingNotification.peek())) return "chats";
+    if (parseMessageNotificationRoute(pendingNotification.peek())) return ["chats"];
     const fragment = location.hash.slice(1);
     const saved = screenResume.read(fragment, { resumeSameRoute: true });
     state.chat = saved.chat;
     if (saved.chat) conversation.prepare();
-    return fragment || saved.route;
+    const route = fragment || saved.route;
+    return route === "groups" ? [route, { chat: router.forumHere() }] : [route];
   },
   settle() {
     conversation.prepare();

@@ -76,6 +76,12 @@ export function createNavigationHistory({
   return {
     rememberNavigationHistory,
 
+    /** The forum that the page was just loaded anew in. */
+    forumHere(): string | undefined {
+      const record = readRecord();
+      return record?.owner === getOwner() && record.route === "groups" ? (record.chat ?? undefined) : undefined;
+    },
+
     /** The browser went to another entry. */
     async follow(): Promise<void> {
       const record = readRecord();

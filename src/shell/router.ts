@@ -55,7 +55,7 @@ export function createRouter({
   notice,
 }: RouterOptions) {
   const stack = createRouteStack(getOwner);
-  const { rememberNavigationHistory, follow } = createNavigationHistory({ state, getOwner, dismissTop, go });
+  const { rememberNavigationHistory, forumHere, follow } = createNavigationHistory({ state, getOwner, dismissTop, go });
   let departure = 0;
   let visit = createLifetime();
 
@@ -167,6 +167,7 @@ export function createRouter({
     /** A conversation opens or closes: of overlapping departures only the newest acts. */
     depart: async (): Promise<boolean> => (await askToLeave()) === "leave",
     rememberNavigationHistory,
+    forumHere,
     quilbaBack,
     /** Follows the browser's own history and changes of the fragment. */
     bindHistory(events: EventTarget = window): void {
