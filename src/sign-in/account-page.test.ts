@@ -54,7 +54,7 @@ async function openPage(path: string, replies: Record<string, Reply> = {}) {
 function choose(channel: string, contact?: string): void {
   const select = find<HTMLSelectElement>('[name="channel"]');
   select.value = channel;
-  select.dispatchEvent(new Event("change", { bubbles: true }));
+  for (const kind of ["input", "change"]) select.dispatchEvent(new Event(kind, { bubbles: true }));
   if (contact !== undefined) type(contact);
 }
 
@@ -91,6 +91,21 @@ test.each([
   await openPage("/login", { "/auth/config": config });
   expect([find<HTMLSelectElement>('[name="channel"]').value, submit().disabled]).toEqual([channel, isDisabled]);
   expect(text("#availability") === "").toBe(!isDisabled);
+});
+
+test("what was chosen before the channels came over a slow line stays, and nothing is called unavailable", async () => {
+  let answer: (response: Response) => void = () => undefined;
+  const config = new Promise<Response>((resolve) => {
+    answer = resolve;
+  });
+  const opened = openPage("/login?new=1", { "/auth/config": () => config });
+  await expect.poll(() => text("#title")).toBe("Регистрация в QUILBA");
+  choose("phone", "8 916 123-45-67");
+  expect([text("#availability"), submit().disabled]).toEqual(["", true]);
+  answer(Response.json({ email: true, phone: true, callcheck: true }));
+  await opened;
+  expect([find<HTMLSelectElement>('[name="channel"]').value, contact()]).toEqual(["phone", "8 916 123-45-67"]);
+  expect(submit().disabled).toBe(false);
 });
 
 test("a server that does not answer is told of, whatever the page says after", async () => {

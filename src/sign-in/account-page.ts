@@ -10,6 +10,7 @@ import { type AuthCall, authRequest } from "./auth-request";
 import { type AuthRetryStorage, browserAuthRetryStorage } from "./auth-retry-storage";
 import { readOwner } from "./auth-session";
 import { type ContactFlow, createContactFlow } from "./contact-flow";
+import type { ContactForm } from "./contact-form";
 import { part, report, say } from "./login-view";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
@@ -31,6 +32,11 @@ const modes = {
 };
 type Mode = keyof typeof modes;
 
+/** A call is what a registration starts with, where it is offered. */
+function preferCall(form: ContactForm): void {
+  if (part("start").dataset.authMode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
+}
+
 /** Sign-in, registration and recovery on one page: the tabs choose between them. Gives the section of old contacts. */
 function openSignIn(flow: ContactFlow, isNew: boolean): HTMLElement {
   const { form } = flow;
@@ -40,7 +46,7 @@ function openSignIn(flow: ContactFlow, isNew: boolean): HTMLElement {
   function switchMode(mode: Mode): void {
     start.dataset.authMode = mode;
     form.purpose = mode === "recover" ? "recover" : "login";
-    if (mode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
+    preferCall(form);
     flow.closeConfirmation();
     say("error", "");
     say("status", modes[mode].status);
@@ -86,8 +92,11 @@ export async function startAccountPage({
   const start = part("start");
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
+  // a slow line brings the channels late: until then the form can be filled
+  const contacts = isSignIn ? openSignIn(flow, address.searchParams.has("new")) : null;
   const config = await call("config").catch(() => null);
   flow.form.setChannels(config);
+  if (!flow.form.isTouched) preferCall(flow.form);
   flow.bind();
   if (!config) {
     const life = createLifetime();
@@ -96,9 +105,7 @@ export async function startAccountPage({
     whenReachable(life, reload, { fetcher });
   }
 
-  let contacts: HTMLElement | null = null;
-  if (isSignIn) contacts = openSignIn(flow, address.searchParams.has("new"));
-  else {
+  if (!isSignIn) {
     say("title", "Вход и безопасность");
     part("authTabs").hidden = true;
     flow.form.purpose = "link";

@@ -34,12 +34,15 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const purpose = field<HTMLSelectElement>("purpose");
   const submit = form.querySelector('[type="submit"]') as HTMLButtonElement;
   const typed = { email: "", phone: "" };
-  let channels: Record<string, unknown> = {};
+  /** null until the server has said what it offers. */
+  let channels: Record<string, unknown> | null = null;
   let shownChannel = channel.value;
+  /** Somebody has begun to fill the form: it keeps the channel that it has. */
+  let isTouched = false;
   let isPending = false;
 
   const key = () => authRetryKey(channel.value, contact.value);
-  const isOffered = (name = channel.value) => !!channels[name];
+  const isOffered = (name = channel.value) => !!channels?.[name];
   const canSend = () => !isPending && isOffered() && !isPaused(key());
 
   function update(): void {
@@ -50,7 +53,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
     document.getElementById("phoneHint")?.toggleAttribute("hidden", kind === "email");
     say(
       "availability",
-      isOffered() ? "" : "Этот способ пока недоступен. Выберите почту или другой подключённый способ.",
+      !channels || isOffered() ? "" : "Этот способ пока недоступен. Выберите почту или другой подключённый способ.",
     );
     submit.disabled = !canSend();
     submit.textContent = submitTexts[channel.value] ?? "Получить код";
@@ -70,6 +73,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   }
   channel.addEventListener("change", followChannel);
   contact.addEventListener("input", onContact);
+  for (const touched of [channel, contact]) touched.addEventListener("input", () => (isTouched = true));
 
   return {
     update,
@@ -93,10 +97,14 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
       channel.focus();
       channel.scrollIntoView({ block: "center" });
     },
+    get isTouched() {
+      return isTouched;
+    },
     setChannels(config: unknown): void {
-      channels = isRecord(config) ? config : {};
+      const offered = isRecord(config) ? config : {};
+      channels = offered;
       const choices = [...channel.options].map((option) => option.value);
-      const first = Object.keys(channels).find((name) => channels[name] && choices.includes(name));
+      const first = Object.keys(offered).find((name) => offered[name] && choices.includes(name));
       if (!isOffered() && first) {
         channel.value = first;
         shownChannel = first;
