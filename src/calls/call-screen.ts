@@ -83,10 +83,16 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     dialog.focus();
   }
 
-  /** What lies below an open dialog can't be pressed: the way back to the call is in the uppermost one. */
-  function placeResume(): void {
-    const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
-    if (resume.parentElement !== place) place.append(resume);
+  const topPlace = () => [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
+
+  /**
+   * What lies below an open dialog can't be pressed: the way back to the call is in the uppermost one. While that still
+   * rises, it would take the line along.
+   */
+  async function placeResume(): Promise<void> {
+    const place = topPlace();
+    await Promise.allSettled(place.getAnimations().map(({ finished }) => finished));
+    if (isMinimized && place === topPlace() && resume.parentElement !== place) place.append(resume);
   }
   const dialogs = new MutationObserver(placeResume);
 
@@ -102,7 +108,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     isMinimized = true;
     dialog.close();
     resume.textContent = `Вернуться к звонку · ${job.name}`;
-    placeResume();
+    void placeResume();
     dialogs.observe(document, { attributeFilter: ["open"], subtree: true });
   }
 
