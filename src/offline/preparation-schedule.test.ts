@@ -85,3 +85,16 @@ test("a return to the page starts a run only when the last one that got through 
   comeBack();
   expect(state()).toBe("scheduled");
 });
+
+test("a line that breaks off again and again starts no run each time it is back", async () => {
+  const { runs, state, time } = setUp();
+  const comeBack = () => events.dispatchEvent(new Event("quilba-online"));
+  await expect.poll(() => state()).toBe("running");
+  runs[0]?.("whole");
+  await expect.poll(() => state()).toBe("ready");
+  comeBack();
+  expect(state()).toBe("ready");
+  time.now += 60_000;
+  comeBack();
+  expect(state()).toBe("scheduled");
+});

@@ -1,6 +1,9 @@
 import { isMediaInUse } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
 
+/** Whoever was away no longer than that has missed little. */
+const flickerMs = 60_000;
+
 export interface PreparationScheduleOptions {
   workers: Pick<ServiceWorkerContainer, "controller" | "addEventListener">;
   isOffline: () => boolean;
@@ -90,7 +93,10 @@ export function schedulePreparation({
     attributeFilter: ["open", "data-recording", "aria-label"],
   });
   workers.addEventListener("controllerchange", () => prepare({ initial: true }));
-  events.addEventListener("quilba-online", () => prepare());
+  events.addEventListener("quilba-online", () => {
+    // a line that breaks off again and again comes back as often
+    if (dataset.offlinePreparation !== "ready" || Math.abs(clock() - preparedAt) >= flickerMs) prepare();
+  });
   events.addEventListener("quilba-offline-prepare", (event) => {
     if (event instanceof CustomEvent) void prepareNow(event.detail?.owner);
   });
