@@ -15,7 +15,11 @@ afterEach(() => {
 });
 
 /** The login page over a server of these replies. */
-async function openPage(replies: Record<string, Reply>, stores = createAuthRetryStorage({ session: sessionStorage })) {
+async function openPage(
+  replies: Record<string, Reply>,
+  stores = createAuthRetryStorage({ session: sessionStorage }),
+  path = "/login.html",
+) {
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (!main) throw new Error("no page");
   document.body.append(main);
@@ -32,6 +36,7 @@ async function openPage(replies: Record<string, Reply>, stores = createAuthRetry
     ...replies,
   };
   startLoginPage({
+    address: new URL(path, location.href),
     storage: stores,
     leave: (address) => left.push(address),
     async fetcher(url, options) {
@@ -70,6 +75,16 @@ test.each([
   ["анна", false],
   ["a".repeat(31), false],
 ])("the nickname %s: %s", (nickname, isGood) => expect(isNickname(nickname)).toBe(isGood));
+
+test.each([
+  ["/login.html", "Регистрация"],
+  ["/login.html?mode=login", "Войти"],
+  ["/login", "Войти"],
+  ["/login?new=1", "Регистрация"],
+])("at %s the page begins with: %s", async (path, heading) => {
+  await openPage({}, undefined, path);
+  expect([text("authHeading"), part("nicknameField").hidden]).toEqual([heading, heading === "Войти"]);
+});
 
 test("the form says what is missing and chooses the way of the contact", async () => {
   await openPage({});

@@ -17,6 +17,7 @@ import { createRecoveryForm } from "./recovery-form";
 import { createStartForm } from "./start-form";
 
 export interface LoginPageOptions {
+  address?: URL;
   fetcher?: Fetcher;
   storage?: AuthRetryStorage;
   leave?: (address: string) => void;
@@ -30,10 +31,18 @@ const noCountries = "Не удалось загрузить полный спи�
 const keyOf = (choice: LoginChoice | null) => (choice ? authRetryKey(choice.channel, choice.contact) : "");
 
 /**
+ * On a slow line or without a network this page stands in for the server's "/login", which a session that has ended leads
+ * to: who had an account would otherwise be asked for a new nickname.
+ */
+const beginsWithSignIn = ({ pathname, searchParams }: URL) =>
+  searchParams.get("mode") === "login" || (/^\/(login|account)$/.test(pathname) && !searchParams.has("new"));
+
+/**
  * Registration and sign-in: a contact, its code or call, then whatever the account still asks for. Codes, PINs and tickets
  * live only as long as the page.
  */
 export function startLoginPage({
+  address = new URL(location.href),
   fetcher,
   storage = browserAuthRetryStorage(),
   leave = (address) => location.assign(address),
@@ -267,7 +276,7 @@ export function startLoginPage({
   }
 
   bindPage();
-  if (new URLSearchParams(location.search).get("mode") === "login") switchMode("login");
+  if (beginsWithSignIn(address)) switchMode("login");
   update();
   loadChannels().catch(() => {
     say("error", noChannels);
