@@ -253,7 +253,7 @@ test("three accounts in one browser: whoever was left can't be read on the devic
   expect(await readableOwner(context, service, owners)).toBeUndefined();
 });
 
-/** What the device still has of this owner, sealed or not: records, their key, copies of answers. */
+/** What the device still has of this owner, sealed or not: records, their key, copies of answers, notes and notifications. */
 const tracesOf = (page: Page, owner: string) =>
   page.evaluate(async (id) => {
     const done = <Value>(request: IDBRequest<Value>) =>
@@ -267,6 +267,9 @@ const tracesOf = (page: Page, owner: string) =>
     const found: unknown[] = (await Promise.all(stores.map((store) => done(store.getAllKeys())))).flat();
     const states = await Promise.all(["$active", "$suspended"].map((key) => done(stores[1]?.get(key) as IDBRequest)));
     database.close();
+    found.push(...Object.keys(localStorage));
+    for (const worker of await navigator.serviceWorker.getRegistrations())
+      found.push(...(await worker.getNotifications()).map(({ data }) => data.target));
     for (const name of await caches.keys()) {
       const cache = await caches.open(name);
       for (const { url } of await cache.keys()) {
@@ -324,6 +327,11 @@ async function openAccountPage(page: Page, service: TestService, address = servi
   await hasWorker(page);
   await ask(page, "/api/inbox", owner);
   await expect.poll(() => tracesOf(page, owner)).toBeGreaterThan(2);
+  await page.context().grantPermissions(["notifications"]);
+  await page.evaluate(async (id) => {
+    const target = `#chats?notification_owner=${id}&notification_chat=c1`;
+    await (await navigator.serviceWorker.ready).showNotification("QUILBA", { body: "Код 4711", data: { target } });
+  }, owner);
   await page.goto(`${address}/account`);
   await expect(savedAccount(page, "Зоя")).toBeVisible();
   return owner;

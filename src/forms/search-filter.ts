@@ -20,6 +20,11 @@ export function readFilter(owner: string, list: string): SearchFilter {
   return Object.fromEntries(fields.filter((field): field is [string, string] => typeof field[1] === "string"));
 }
 
+/** Somebody leaves the device for good: what he looked for goes, too. */
+export function forgetFilters(owner: string): void {
+  localStorage.removeItem(keyOf(owner));
+}
+
 export function saveFilter(owner: string, list: string, filter: SearchFilter): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify({ ...readAll(owner), [list]: filter }));

@@ -17,9 +17,15 @@ export interface ScreenResumeOptions {
 const conversation = (value: unknown): string | null =>
   typeof value === "string" && value.length >= 1 && value.length <= 200 ? value : null;
 
+const keyOf = (owner: string) => `quilba-screen-${owner}`;
+
+/** Somebody leaves the device for good. */
+export function forgetScreen(owner: string): void {
+  localStorage.removeItem(keyOf(owner));
+}
+
 export function createScreenResume({ storage, getOwner, getScreen, routes }: ScreenResumeOptions) {
   const place = () => storage ?? localStorage;
-  const keyOf = (owner: string) => `quilba-screen-${owner}`;
 
   function readSaved(owner: string): SavedScreen | null {
     try {

@@ -23,8 +23,10 @@ export function createAccountDeparture({
   readAccount = () => readFresh("me", null),
 }: AccountDepartureOptions) {
   let isAsking = false;
+  let isLeaving = false;
 
   function depart(): void {
+    isLeaving = true;
     document.body.hidden = true;
     leave("/");
   }
@@ -35,6 +37,9 @@ export function createAccountDeparture({
   }
 
   return {
+    /** From then on the page notes nothing more of its account on the device. */
+    hasBegun: () => isLeaving,
+
     /** The session has ended. Without a network the next page would open the chats from the device. */
     async signedOut(): Promise<void> {
       document.body.hidden = true;

@@ -244,7 +244,7 @@ const boot = createBoot({
 /* ---------- Listeners and timers ---------- */
 
 const queueTriggers = outbox.bind();
-bindScreenLifecycle({ document, events: window, save: screenResume.save });
+bindScreenLifecycle({ document, events: window, save: () => departure.hasBegun() || screenResume.save() });
 router.bindHistory();
 setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });
 $("#brand").onclick = () => (getOwner() ? router.route("chats") : boot());

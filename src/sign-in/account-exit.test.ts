@@ -1,8 +1,10 @@
 import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
+import { saveFilter } from "../forms/search-filter";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
+import { createScreenResume } from "../kit/screen-resume";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
@@ -68,8 +70,10 @@ async function keptOwners(): Promise<string[]> {
   const records = (await database.getAllKeys("snapshots")).map((key) => JSON.parse(String(key))[0]);
   database.close();
   const places = [...Object.keys(localStorage), ...(await indexedDB.databases()).map(({ name = "" }) => name)];
-  const sounds = places.flatMap((place) => /^quilba-section-\w+-v1:(\w+):/.exec(place)?.[1] ?? []);
-  return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records, ...sounds])].sort();
+  const others = places.flatMap(
+    (place) => /^quilba-(?:section-\w+-v1:|screen-|live-search-)(\w+)/.exec(place)?.[1] ?? [],
+  );
+  return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records, ...others])].sort();
 }
 
 beforeEach(async () => {
@@ -81,6 +85,12 @@ beforeEach(async () => {
     await store.activateOfflineOwner(owner, undefined, true);
     await store.saveSnapshot(owner, "/api/inbox", []);
     localStorage.setItem(`${soundStoragePrefix(owner, "market")}quilba-sounds-enabled`, "off");
+    saveFilter(owner, "people", { q: "врач" });
+    createScreenResume({
+      getOwner: () => owner,
+      getScreen: () => ({ route: "chats", chat: "c1" }),
+      routes: new Set(["chats"]),
+    }).save();
     await createNotificationToneStore({ databaseName: toneDatabaseName(owner, "chats") }).clear("message", null);
   }
   const address = { scope: "chat", target: "c1" } as const;

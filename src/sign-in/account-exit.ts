@@ -1,6 +1,9 @@
+import { forgetFilters } from "../forms/search-filter";
 import { withDeadline } from "../kit/deadline";
 import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
+import { forgetScreen } from "../kit/screen-resume";
+import { forgetNotifications } from "../push/forget-notifications";
 import { forgetSectionSounds } from "../sounds/section-sound-places";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
@@ -10,7 +13,8 @@ import { loadSavedAccounts } from "./saved-accounts";
 import { type UnsentKind, unsentKinds } from "./unsent-work";
 
 /**
- * Leaving an account on purpose: afterwards this device has nothing of it, neither its records nor their key. A session
+ * Leaving an account on purpose: afterwards this device has nothing of it, neither its records nor their key, nor what
+ * lies beside them. A session
  * that ends by itself only closes them.
  */
 
@@ -75,7 +79,8 @@ export function createAccountExit({
 
     /** `exit` asks the server. Fails while the account is still signed in here. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
-      const forget = () => Promise.allSettled([store.forgetOfflineOwner(owner), forgetSectionSounds(owner)]);
+      const kept = [store.forgetOfflineOwner, forgetSectionSounds, forgetNotifications, forgetFilters, forgetScreen];
+      const forget = () => Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
       // first: a lost answer or a closed page must leave nothing behind
       await forget();
       try {
