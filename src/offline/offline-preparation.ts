@@ -2,6 +2,7 @@ import { RecentMap } from "../kit/recent-map";
 import { withLargeCopies } from "../large-files/large-copies";
 import * as offlineStore from "../store/offline-store";
 import { removeEndedFiles } from "../worker/expiring-files";
+import { removeClosedChats } from "./closed-chats";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
 import { automaticMediaSpace } from "./offline-space";
 import { type PreparationResult, type PreparationStep, warmOfflineData } from "./offline-sync";
@@ -44,6 +45,7 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
         if (now.owner !== started.owner || now.epoch !== started.epoch) return { allowed: false, reason: "owner" };
         return automaticMediaSpace({ maxUsage: mediaLimits[now.mode] });
       },
+      onListed: (...list) => removeClosedChats(offlineStore, ...list),
       onProgress: (step) => report({ owner, running: true, ...step }),
     });
     report({ owner, ...result });

@@ -238,13 +238,13 @@ test("a file too large for a copy holds up nothing, and counts when the device h
 test("with the whole history here, pages that it replaces leave the device", async () => {
   const { copies, run } = setUp({ inbox: [{ id: "c1", scope: "chat", revision: 5 }] });
   const rest = "scope=chat&target=c1";
-  const [newest, other] = [`/api/thread?${rest}&window=1`, "/api/thread?around=m1&scope=chat&target=c2&window=1"];
-  const replaced = [`around=m1&${rest}&window=1`, `before=p9&${rest}`, `q=word&${rest}`];
-  for (const path of [newest, other, ...replaced.map((query) => `/api/thread?${query}`)])
-    copies.set(path, { value: {} });
+  const other = "/api/thread?around=m1&scope=chat&target=c2&window=1";
+  // also the newest window: it may still have what was deleted since
+  const replaced = [`${rest}&window=1`, `around=m1&${rest}&window=1`, `before=p9&${rest}`, `q=word&${rest}`];
+  for (const path of [other, ...replaced.map((query) => `/api/thread?${query}`)]) copies.set(path, { value: {} });
   const during = `/api/thread?after=m1&${rest}&window=1`;
   copies.set(during, { value: {}, saved: Date.now() + 60_000 });
   await run();
   const left = [...copies.keys()].filter((path) => path.startsWith("/api/thread?"));
-  expect(left).toEqual([newest, other, during, `/api/thread?${rest}`]);
+  expect(left).toEqual([other, during, `/api/thread?${rest}`]);
 });

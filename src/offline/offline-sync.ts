@@ -43,6 +43,8 @@ export interface OfflineDataOptions {
   timeoutMs?: number;
   canContinue: () => boolean;
   space: () => Promise<MediaSpace>;
+  /** The conversations that the server lists, as "scope/id", and when it was asked. */
+  onListed?: (identity: OfflineIdentity, chats: ReadonlySet<string>, askedAt: number) => Promise<void>;
 }
 
 /** Ends a run before its time: what is saved stays, and the next run goes on from there. */
@@ -63,6 +65,7 @@ export async function warmOfflineData({
   timeoutMs = 10_000,
   canContinue,
   space,
+  onListed = async () => {},
 }: OfflineDataOptions): Promise<PreparationResult> {
   const reading = createKeptReading({ fetcher, store, timeoutMs, tags });
   const counts = { completed: 0, attachments: 0, missingAttachments: 0, spaceDeferred: 0 };
@@ -160,11 +163,14 @@ export async function warmOfflineData({
   }
 
   async function keepConversations(identity: OfflineIdentity): Promise<void> {
+    const askedAt = Date.now();
     const chats = (await keepList("inbox")).filter(
       ({ scope, id }) => (scope === "chat" || scope === "group") && typeof id === "string",
     );
+    const listed = new Set(chats.map(({ scope, id }) => `${scope}/${id}`));
+    await onListed(identity, listed, askedAt);
     const prepared = await openPreparedChats(store, identity);
-    prepared.keepOnly(new Set(chats.map(({ scope, id }) => `${scope}/${id}`)));
+    prepared.keepOnly(listed);
     try {
       for (const chat of chats) {
         await keepConversation(chat, prepared);

@@ -73,9 +73,10 @@ export async function openPreparedChats(store: PreparedStore, { owner, epoch }: 
     const fields = new URL(page, "http://device").searchParams;
     const chat = chatOf(page);
     if (!get(chat)) return false;
-    const isWindow = fields.has("window");
-    const isPlace = ["before", "after", "around"].some((name) => fields.has(name));
-    return fields.has("q") || (isWindow ? isPlace : histories.get(chat)?.has(page) === false);
+    const pages = histories.get(chat);
+    if (!fields.has("window")) return fields.has("q") || pages?.has(page) === false;
+    // the newest window of a conversation that has not changed opens it at once
+    return pages !== undefined || ["before", "after", "around"].some((name) => fields.has(name));
   }
 
   return {

@@ -1,0 +1,35 @@
+import { withLargeCopies } from "../large-files/large-copies";
+import { largeHistoryFile, largeHistoryPath } from "../store/downloaded-files";
+import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+
+const files = "/api/chat-file?";
+
+/**
+ * A conversation that the server lists no longer has ended for this account: somebody has blocked it, or its access to a
+ * group is over. What was written and sent there leaves the device; what was typed and never sent stays.
+ * `listed` has all others as "scope/id", and was read at `readAt`.
+ */
+export async function removeClosedChats(
+  device: OfflineStore,
+  { owner, epoch }: OfflineIdentity,
+  listed: ReadonlySet<string>,
+  readAt: number,
+): Promise<void> {
+  const store = withLargeCopies(device);
+  const listClosed = async (beginning: string) =>
+    (await store.listSnapshots(owner, beginning)).filter((path) => {
+      const fields = new URL(path, "http://device").searchParams;
+      return fields.has("target") && !listed.has(`${fields.get("scope")}/${fields.get("target")}`);
+    });
+
+  const inParts = (await listClosed(largeHistoryPath(files))).map(largeHistoryFile);
+  const copies = await store.inspectDownloadedChatFiles(owner, epoch, [...(await listClosed(files)), ...inParts]);
+  if (copies && copies.length > 0) await store.removeDownloadedChatFiles(owner, copies, epoch);
+
+  const pages = [...(await listClosed("/api/thread?")), ...(await listClosed("/api/chat-"))];
+  for (const path of pages.filter((page) => !page.startsWith(files))) {
+    // a conversation may have begun while the list was on its way
+    const page = await store.loadSnapshot(owner, path);
+    if (page && page.saved < readAt) await store.removeSnapshot(owner, path, epoch);
+  }
+}
