@@ -12,7 +12,7 @@ export type NewsStore = Pick<
 
 /**
  * What a fresh page of a conversation means for what the device keeps of its messages elsewhere: attachments, and pages
- * that were saved earlier. Every page passes here, whoever asked for it. What the user has starred stays.
+ * that were saved earlier. Every page passes here, whoever asked for it. The file of a starred message stays.
  */
 export async function followHistoryPage(
   store: NewsStore,
@@ -22,9 +22,12 @@ export async function followHistoryPage(
   const messages = isRecord(page) && Array.isArray(page.messages) ? page.messages.filter(isRecord) : [];
   const isPlain = ({ favorite }: Record<string, unknown>) => favorite === 0 || favorite === false;
 
-  const deleted = messages.filter((message) => message.deleted && isPlain(message) && isId(message.id));
-  if (deleted.length > 0) {
-    const gone = { ...conversation, messages: deleted.map(({ id }) => String(id)) };
+  const deleted = messages.filter((message) => message.deleted && isId(message.id));
+  const idsOf = (some: typeof messages) => ({ ...conversation, messages: some.map(({ id }) => String(id)) });
+  const gone = idsOf(deleted.filter(isPlain));
+  const starred = idsOf(deleted.filter((message) => !isPlain(message)));
+  if (starred.messages.length > 0) await rememberDeletedMessages(store, { ...starred, starred: true });
+  if (gone.messages.length > 0) {
     await rememberDeletedMessages(store, gone);
     await clearDeletedMessageCaches({ ...gone, store, confirmed: true });
   }

@@ -8,6 +8,8 @@ import type { OfflineStore } from "../store/offline-store";
 export interface MessageMark {
   hide?: boolean;
   delete?: true;
+  /** Deleted by others while it was starred here: its words are gone, its file stays. */
+  blank?: true;
 }
 
 export interface MarkedConversation {
@@ -34,6 +36,7 @@ function readMarks(value: unknown): Map<string, MessageMark> {
     return {
       hide: typeof mark.hide === "boolean" ? mark.hide : undefined,
       delete: mark.delete === true ? true : undefined,
+      blank: mark.blank === true ? true : undefined,
     };
   };
   return new Map(Object.entries(marks).map(([id, mark]) => [id, read(mark)]));
@@ -71,11 +74,26 @@ export async function rememberMessageAction(
   return addMark(store, conversation, [message], action === "hide" ? { hide: active } : { delete: true });
 }
 
-/** Notes what others have deleted. */
+/** Notes what others have deleted. Of a starred message the file stays. */
 export const rememberDeletedMessages = async (
   store: MarkStore,
-  { messages, ...conversation }: MarkedConversation & { messages: readonly string[] },
-): Promise<boolean> => addMark(store, conversation, messages, { delete: true });
+  {
+    messages,
+    starred = false,
+    ...conversation
+  }: MarkedConversation & { messages: readonly string[]; starred?: boolean },
+): Promise<boolean> => addMark(store, conversation, messages, starred ? { blank: true } : { delete: true });
+
+/** What is noted of each message; null when the account has changed. */
+export async function loadMarks(
+  store: MarkStore,
+  conversation: MarkedConversation,
+): Promise<ReadonlyMap<string, MessageMark> | null> {
+  const path = marksPath(conversation);
+  if (!(await isCurrentIdentity(store, conversation))) return null;
+  const marks = readMarks((await store.loadSnapshot(conversation.owner, path))?.value);
+  return (await isCurrentIdentity(store, conversation)) ? marks : null;
+}
 
 /** The quote of a message that is gone. */
 export const blankQuote = (quote: object) => ({ ...quote, available: false, name: "", body: "", media: null });
@@ -85,16 +103,15 @@ export async function applyOfflineMessageMarks<Message extends object>(
   store: MarkStore,
   { messages, ...conversation }: MarkedConversation & { messages: readonly Message[] },
 ): Promise<Message[] | null> {
-  const path = marksPath(conversation);
-  if (!(await isCurrentIdentity(store, conversation))) return null;
-  const marks = readMarks((await store.loadSnapshot(conversation.owner, path))?.value);
-  if (!(await isCurrentIdentity(store, conversation))) return null;
+  const marks = await loadMarks(store, conversation);
+  if (!marks) return null;
   const markOf = (item: object) => marks.get(String(Reflect.get(item, "id")));
+  const isBlank = (mark?: MessageMark) => mark?.delete || mark?.blank;
   const show = (message: Message): Message => {
-    if (markOf(message)?.delete) return { ...message, body: "", media: null, deleted: 1 };
+    if (isBlank(markOf(message))) return { ...message, body: "", media: null, deleted: 1 };
     const reply: unknown = Reflect.get(message, "reply");
     const mark = isRecord(reply) && markOf(reply);
-    return mark && (mark.hide || mark.delete) ? { ...message, reply: blankQuote(reply) } : message;
+    return mark && (mark.hide || isBlank(mark)) ? { ...message, reply: blankQuote(reply) } : message;
   };
   return messages.filter((message) => !markOf(message)?.hide).map(show);
 }

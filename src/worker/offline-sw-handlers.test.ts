@@ -426,7 +426,7 @@ test("the saved history answers a place inside it and a search, without what was
   expect((await ask(chat)).data.messages[1]).toMatchObject({ id: "b", body: "", deleted: 1 });
 });
 
-test("what others delete goes from the device, with its attachment and its quotes; what is starred stays", async () => {
+test("what others delete goes from the device, with its attachment and its quotes; a starred file stays", async () => {
   const photo = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=c1`;
   answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });
   for (const id of ["plain", "starred", "note"]) await ask(photo(id));
@@ -449,11 +449,7 @@ test("what others delete goes from the device, with its attachment and its quote
   );
   expect(await Promise.all(statuses)).toEqual([503, 200, 200, 200]);
   const { messages } = (await ask(`${chat}&before=2`)).data;
-  expect(messages).toMatchObject([
-    gone,
-    { body: "слово starred" },
-    { reply: { available: false, name: "", body: "" } },
-  ]);
+  expect(messages).toMatchObject([gone, gone, { reply: { available: false, name: "", body: "" } }]);
 });
 
 test("an attachment and a quote end with their message, and the next look removes the file", async () => {
