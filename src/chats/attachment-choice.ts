@@ -61,7 +61,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
         return isSaved;
       } catch (error) {
         await saved.catch(() => undefined);
-        const hasCopy = await recordings.findVoice(thread);
+        const hasCopy = await recordings.findVoice(thread, { isOver: true });
         const hint = hasCopy ? "Запись доступна в восстановлении." : "Не закрывайте приложение до проверки записи.";
         if (isWanted()) app.notice(`${messageOf(error)} ${hint}`);
         return false;

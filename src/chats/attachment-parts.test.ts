@@ -347,9 +347,28 @@ describe("earlier attachments", () => {
 });
 
 describe("an interrupted recording", () => {
+  /** Leaves a copy of this voice in the conversation. */
+  async function interrupt(voice: ReturnType<typeof createVoiceRecoveryStore>, file: File): Promise<void> {
+    const recording = await voice.start(...place);
+    await recording.checkpoint(file);
+    await recording.finish();
+  }
+
+  test("is none as long as another window goes on with it", async () => {
+    const voice = await (await openPage()).stores.voice.start(...place);
+    const video = await (await openPage()).stores.video.start(...place);
+    await voice.checkpoint(new File(["voice"], "a.webm", { type: "audio/webm" }));
+    await video.checkpoint(new File(["video"], "a.webm", { type: "video/webm" }));
+    await openPage();
+    expect(offers()).toEqual([]);
+    for (const recording of [voice, video]) await recording.finish();
+    await openPage();
+    expect(offers()).toHaveLength(3);
+  });
+
   test("of a voice goes into the composer, and its copy only then", async () => {
     const { voice } = (await openPage()).stores;
-    await (await voice.start(...place)).checkpoint(await recordVoice(1500));
+    await interrupt(voice, await recordVoice(1500));
     const { thread, choose, stores } = await openPage();
     expect(offers()).toEqual(["Восстановить незавершённое голосовое", "Удалить запись"]);
     await choose(thread, photo("Ладога.png"));
@@ -374,7 +393,7 @@ describe("an interrupted recording", () => {
 
   test("of a voice makes room for the next one, and stays among the earlier attachments", async () => {
     const { voice } = (await openPage()).stores;
-    await (await voice.start(...place)).checkpoint(await recordVoice(1500));
+    await interrupt(voice, await recordVoice(1500));
     const { thread, stores, bindRecorder } = await openPage();
     bindRecorder(thread);
     press("#recordVoice");
@@ -385,13 +404,14 @@ describe("an interrupted recording", () => {
     expect(await durationOf(kept?.file as File)).toBeLessThan(3);
   });
 
-  test("that another window has taken is not offered for ever", async () => {
+  test.each(["restoreVoice", "dropVoice"])("that another window has taken is not offered for ever: %s", async (act) => {
     const other = createVoiceRecoveryStore(createOfflineStore({ name }));
-    await (await other.start(...place)).checkpoint(new File(["voice"], "a.webm", { type: "audio/webm" }));
+    await interrupt(other, new File(["voice"], "a.webm", { type: "audio/webm" }));
     await openPage();
     await other.clear(...place, (await other.read(...place))?.revision ?? "", await device.offlineEpoch());
-    press("[data-act=dropVoice]");
+    press(`[data-act=${act}]`);
     await vi.waitFor(() => expect(offers()).toEqual([]));
+    expect(card()).toBeNull();
   });
 
   test("of a video is offered as soon as the camera has left it, and says so when the device has lost it", async () => {

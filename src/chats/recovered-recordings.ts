@@ -1,6 +1,6 @@
 import { ask } from "../kit/dialogs";
 import { onDemand } from "../kit/on-demand";
-import type { CaptureRecoveryHandle } from "../media/capture-recovery";
+import { type CaptureRecoveryHandle, isBeingRecorded } from "../media/capture-recovery";
 import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
 import type { voiceRecovery } from "../media/voice-recovery";
 import type { AttachmentArchive } from "../store/attachment-archive";
@@ -29,14 +29,21 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   const { selection, archive, device, voice, video, draw } = options;
   const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
 
-  async function findVoice(thread: OpenThread): Promise<boolean> {
-    thread.recovered.voice = await voice.read(...placeOf(thread)).catch(() => null);
+  /** What another window is still recording is nobody's to restore or to delete. */
+  const whenInterrupted = async <Copy extends { revision: string }>(copy: Copy | null): Promise<Copy | null> =>
+    copy && (await isBeingRecorded(copy.revision)) ? null : copy;
+
+  /** `isOver`: no window records any more, though the last recording is still on its way into the composer. */
+  async function findVoice(thread: OpenThread, { isOver = false } = {}): Promise<boolean> {
+    const copy = voice.read(...placeOf(thread)).then((found) => (isOver ? found : whenInterrupted(found)));
+    thread.recovered.voice = await copy.catch(() => null);
     draw();
     return thread.recovered.voice !== null;
   }
 
   async function findVideo(thread: OpenThread): Promise<void> {
-    thread.recovered.video = await video.read(...placeOf(thread)).catch(() => null);
+    const copy = video.read(...placeOf(thread)).then(whenInterrupted);
+    thread.recovered.video = await copy.catch(() => null);
     draw();
   }
 
@@ -70,6 +77,8 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     question: string,
     finish: (file: File) => Promise<File>,
   ): Promise<void> {
+    // another window may have taken it, and sent it
+    await (kind === "voice" ? findVoice(thread) : findVideo(thread));
     const copy = thread.recovered[kind]?.file;
     if (!copy) return;
     const replaces = { title: "Восстановить запись", text: question, yes: "Заменить" };

@@ -23,6 +23,14 @@ export interface CaptureSteps<Copy> extends Pick<CaptureRecoveryHandle<Copy>, "f
 export const isRecording = (file: Blob, kind: "audio" | "video"): boolean =>
   file.type.startsWith(`${kind}/`) && file.size > 0 && file.size <= SMALL_ATTACHMENT_BYTES;
 
+const lockOf = (token: string) => `quilba-recording-${token}`;
+
+/** Whether a window still records what this revision is a copy of. It ends with the recording, and with its window. */
+export async function isBeingRecorded(revision: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some(({ name }) => name === lockOf(revision.split(":")[0] ?? ""));
+}
+
 /** Takes the steps one after another, and no snapshot after the end. */
 export function createCaptureHandle<Copy>(
   queue: Chain,
@@ -30,6 +38,12 @@ export function createCaptureHandle<Copy>(
 ): CaptureRecoveryHandle<Copy> {
   let isOpen = true;
   let count = 0;
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  // other windows don't offer the copy meanwhile
+  void navigator.locks.request(lockOf(token), () => ended);
   return {
     async checkpoint(file) {
       if (!isOpen) return false;
@@ -39,11 +53,12 @@ export function createCaptureHandle<Copy>(
     },
     async finish() {
       isOpen = false;
+      end();
       return queue(finish);
     },
     async discard() {
       isOpen = false;
-      return queue(discard);
+      return queue(discard).finally(end);
     },
   };
 }
