@@ -186,3 +186,34 @@ test("what was written under a deleted post leaves the disk", async () => {
   runHourly(world.service);
   expect(world.service.all("select body from channel_comments")).toEqual([]);
 });
+
+test("what thousands have read costs a reader no more than what nobody has read", async () => {
+  const other = await found("Канал", "lake");
+  await reader.post("/api/groups/join", { group: other });
+  for (const group of [channel, other])
+    for (let number = 0; number < 40; number += 1) await publish(group, `${group}-${number}`);
+  const { run } = world.service;
+  run(
+    `with recursive numbers (n) as (select 1 union all select n + 1 from numbers where n < 2000)
+     insert into accounts (id, created) select 'reader-' || n, 0 from numbers`,
+  );
+  run(
+    `insert into marks (message, account, receipt)
+       select messages.id, accounts.id, 2 from messages, accounts where chat = ? and accounts.id like 'reader-%'`,
+    channel,
+  );
+  async function timeOf(group: string): Promise<number> {
+    const times: number[] = [];
+    for (let turn = 0; turn < 9; turn += 1) {
+      const start = performance.now();
+      await reader.get(`/api/thread?scope=group&target=${group}`);
+      times.push(performance.now() - start);
+    }
+    return Math.min(...times);
+  }
+  await timeOf(other);
+  expect(await timeOf(channel)).toBeLessThan(3 * (await timeOf(other)));
+  // their sender learns how many they are
+  const { messages } = (await owner.get(`/api/thread?scope=group&target=${channel}`)).body;
+  expect(messages.at(-1).groupReceipts).toEqual({ delivered: 2000, read: 2000 });
+});

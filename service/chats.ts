@@ -85,7 +85,9 @@ export const tables = `
     hidden integer not null default 0,
     reaction text,
     primary key (message, account)
-  ) without rowid;`;
+  ) without rowid;
+  -- what ten thousand have read has a few reactions
+  create index if not exists marks_reactions on marks (message, reaction) where reaction is not null;`;
 
 export interface Chat {
   id: string;

@@ -64,19 +64,20 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   /** The rows with all that hangs on them, in two more queries for the whole page. */
   function complete(rows: Row[], chat: Chat, account: string): Record<string, unknown>[] {
-    const ids = JSON.stringify(rows.map((row) => row.id));
+    const idsOf = (some: Row[]) => JSON.stringify(some.map((row) => row.id));
     const reactions = all<{ message: string; emoji: string; count: number; mine: number }>(
       `select message, reaction as emoji, count(*) as count, max(account = ?) as mine from marks
        where message in (select value from json_each(?)) and reaction is not null
        group by message, reaction order by count desc, emoji`,
       account,
-      ids,
+      idsOf(rows),
     );
+    // the sender alone sees them: nobody else has the readers of a whole channel counted
     const receipts = new Map(
       all<{ message: string; delivered: number; read: number }>(
         `select message, count(*) as delivered, sum(receipt = 2) as read from marks
          where message in (select value from json_each(?)) and receipt > 0 and account <> ? group by message`,
-        ids,
+        idsOf(rows.filter(({ sender }) => sender === account)),
         account,
       ).map((row) => [row.message, row]),
     );
