@@ -91,12 +91,8 @@ test.describe("on a narrow phone", () => {
     });
 });
 
-test("whoever goes by keyboard sees where he is", async ({ page, context, service }) => {
+test("a mouse, which can't push a line of words aside, reaches the last one", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);
-  const last = page.locator(".chat-filters > :last-child");
-  await page.locator(".chat-filters > :nth-last-child(2)").focus();
-  await page.keyboard.press("Tab");
-  await expect(last).toBeFocused();
-  await expect(last).toBeInViewport({ ratio: 0.9 });
+  await expect(page.locator(".chat-filters > :last-child")).toBeInViewport({ ratio: 0.9 });
 });

@@ -16,7 +16,7 @@ export function demoFavoriteChatList({ app, openChat }: InboxMenuOptions): void 
   const { show, bind, close } = createThreadDialog(app, () => app.getOwner() === owner);
   const isCurrent = show(
     "Избранные чаты",
-    html`${rows.length > 0 ? rows.map(favoriteRow) : html`<p>Избранных чатов пока нет.</p>`}
+    html`${rows.length > 0 ? rows.map(favoriteRow) : html`<p class="hint">Избранных чатов пока нет.</p>`}
       <button type="button" data-icon="star" data-starred-messages>Избранные сообщения</button>
       <p class="hint">Отметки чатов сохранены в этом демо. На других устройствах они могут отличаться.</p>`,
   );

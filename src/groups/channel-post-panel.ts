@@ -80,7 +80,7 @@ export async function mountChannelPostActions({
     return { identity, capture, options, actions: readActions(options) };
   }
   const begun = await begin().catch((error: unknown) => {
-    if (isCurrent()) fill(root, html`<p role="alert">${messageOf(error)}</p>`);
+    if (isCurrent()) fill(root, html`<p class="form-error error" role="alert">${messageOf(error)}</p>`);
   });
   if (!begun || !isCurrent()) return;
   const { identity, capture, options } = begun;

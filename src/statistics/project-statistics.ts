@@ -63,6 +63,6 @@ start().catch(() => {
   if (!root) return;
   fill(
     root,
-    html`<h1>${title}</h1><p role="alert">Не удалось загрузить данные. Проверьте вход и обновите страницу.</p>`,
+    html`<h1>${title}</h1><p class="form-error error" role="alert">Не удалось загрузить данные. Проверьте вход и обновите страницу.</p>`,
   );
 });

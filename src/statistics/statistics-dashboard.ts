@@ -10,7 +10,7 @@ import { summaryTables, timeInMoscow } from "./statistics-tables";
 export async function openDashboard(root: Element, request: StatisticsRequest, isAllowed: boolean): Promise<void> {
   const title = html`<h1>Статистика QUILBA</h1>`;
   if (!isAllowed) {
-    fill(root, html`${title}<p role="alert">Статистика доступна только владельцу QUILBA</p>`);
+    fill(root, html`${title}<p class="form-error error" role="alert">Статистика доступна только владельцу QUILBA</p>`);
     return;
   }
   const today = moscowDay(Date.now());
