@@ -1,7 +1,7 @@
 import { uuid } from "../kit/ids";
-import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { createTermClock, type Term } from "../worker/term-clock";
 
 /**
  * Until when the server lets somebody read a group's topics, or one of them, counted on the device's own clock. The server
@@ -13,16 +13,6 @@ export interface TimedAccess {
   checkedAt: number;
   /** Null is without an end. */
   expiresAt: number | null;
-}
-
-interface TopicLease {
-  /** New with every decision: an older answer never replaces a newer one. */
-  token: string;
-  /** ms; null is without an end, 0 is withdrawn. */
-  deadline: number | null;
-  lastSeen: number;
-  /** The clock went back: nobody knows how much time is left until the server has said it again. */
-  clockChanged: boolean;
 }
 
 /** Taken before a request leaves. */
@@ -41,12 +31,10 @@ export interface TopicLeaseOptions {
   requiresExpiry?: boolean;
 }
 
-/** While a lease is watched, the time goes into its record this often. */
-const noteTimeMs = 60_000;
-
 const isTime = (value: unknown): value is number => Number.isSafeInteger(value);
 
-function readLease(value: unknown): TopicLease | null {
+/** A deadline of 0 is withdrawn. */
+function readLease(value: unknown): Term | null {
   if (!isRecord(value) || typeof value.token !== "string") return null;
   const { token, deadline, lastSeen, clockChanged } = value;
   if (!isTime(lastSeen) || (deadline !== null && !isTime(deadline))) return null;
@@ -65,12 +53,11 @@ function pathOf(id: string): string {
 }
 
 export function createTopicLease({ store, clock = Date.now, requiresExpiry = false }: TopicLeaseOptions) {
-  /** The latest time seen under each decision. */
-  const times = new RecentMap<number>(100);
+  const view = createTermClock(clock);
 
   /** False: somebody has decided since, or the account has changed. */
   async function decide(owner: string, { path, token }: CapturedLease, deadline: number | null, epoch: number) {
-    const lease: TopicLease = { token: uuid(), deadline, lastSeen: clock(), clockChanged: false };
+    const lease: Term = { token: uuid(), deadline, lastSeen: clock(), clockChanged: false };
     const change = (old: unknown) => ((readLease(old)?.token ?? null) === token ? lease : undefined);
     return readLease(await store.updateSnapshot(owner, path, change, epoch))?.token === lease.token;
   }
@@ -80,21 +67,15 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
     const stored = await store.loadSnapshot(owner, path);
     const lease = stored?.epoch === epoch ? readLease(stored.value) : null;
     if (!lease) return "ended";
-    const { token, deadline, lastSeen } = lease;
-    const now = clock();
-    const clockChanged = lease.clockChanged || !isTime(now) || now < Math.max(lastSeen, times.get(token) ?? 0);
-    const isOver = deadline !== null && (clockChanged ? lastSeen : now) >= deadline;
-    const isNews = clockChanged || now - lastSeen >= noteTimeMs || (isOver && lastSeen < Number(deadline));
-    if (isNews && !lease.clockChanged) {
-      const seen = { lastSeen: clockChanged ? lastSeen : now, clockChanged };
-      const change = (newest: unknown) => (readLease(newest)?.token === token ? { ...lease, ...seen } : undefined);
+    const { isOver, clockChanged, news } = view(lease);
+    if (news) {
+      const change = (newest: unknown) =>
+        readLease(newest)?.token === lease.token ? { ...lease, ...news } : undefined;
       // a full disk closes nothing
       await store.updateSnapshot(owner, path, change, epoch).catch(() => undefined);
     }
     if (isOver) return "ended";
-    if (clockChanged) return "clock changed";
-    times.set(token, now);
-    return "open";
+    return clockChanged ? "clock changed" : "open";
   }
 
   return {

@@ -36,6 +36,9 @@ test("a group is open on the device only under a stamp of the server, and only u
   expect(await threads.denied("anna", group)).toBe(false);
   now += 1;
   expect(await threads.denied("anna", group)).toBe(true);
+  // nor does a clock that is set back bring it back, in a page that knows nothing of this one
+  now -= 1;
+  expect(await createThreadOfflineAccess(store, { clock: () => now }).denied("anna", group)).toBe(true);
 });
 
 test("a clock that was set back closes a group until it is read again", async () => {

@@ -2,6 +2,7 @@ import { uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
+import { createTermClock, noteTimeMs } from "./term-clock";
 
 /**
  * Whether the device may show a conversation from its saved copies. What the server has closed stays closed; a group
@@ -62,9 +63,6 @@ function conversationOf(address: string | URL) {
   return { pathname, scope, target, path: `access/thread/${JSON.stringify([scope, target])}` } as const;
 }
 
-/** While a group is read, the time goes into its record this often. */
-const noteTimeMs = 60_000;
-
 const readTime = (text: string | null) => (text && /^\d+$/.test(text) ? Number(text) : Number.NaN);
 
 /** The end of local access, counted on the device's own clock; undefined when the server gave no valid stamp. */
@@ -109,8 +107,7 @@ export function createThreadOfflineAccess(
 ) {
   /** The records as this context has last seen them. */
   const looks = new RecentMap<{ record: ThreadAccessRecord | null; at: number }>(100);
-  /** The latest time seen under each decision. Its record follows once a minute. */
-  const times = new RecentMap<number>(100);
+  const view = createTermClock(clock);
 
   function remember(owner: string, path: string, value: unknown): ThreadAccessRecord | null {
     const record = readAccess(value);
@@ -135,19 +132,15 @@ export function createThreadOfflineAccess(
   /** What the record of a group says now. It closes until the next answer of the server when the clock went back. */
   async function checkGroup(owner: string, path: string): Promise<boolean> {
     const record = await look(owner, path);
-    if (!record || record.denied || record.version !== 2 || record.clockChanged) return false;
-    const { token, lastSeen = 0, deadline } = record;
-    const now = clock();
-    const clockChanged = !Number.isSafeInteger(now) || now < Math.max(lastSeen, times.get(token) ?? 0);
-    if (clockChanged || now - lastSeen >= noteTimeMs) {
-      const seen = { lastSeen: clockChanged ? lastSeen : now, clockChanged };
-      const noting = change(owner, path, (newest) => (newest?.token === token ? { ...newest, ...seen } : undefined));
+    if (!record || record.denied || record.version !== 2) return false;
+    const { token, lastSeen = 0, deadline = 0, clockChanged = false } = record;
+    const { isOver, news, ...now } = view({ token, lastSeen, deadline, clockChanged });
+    if (news) {
+      const noting = change(owner, path, (newest) => (newest?.token === token ? { ...newest, ...news } : undefined));
       // a full disk closes no group
       await noting.catch(() => undefined);
     }
-    if (clockChanged) return false;
-    times.set(token, now);
-    return deadline === null || (deadline !== undefined && Number.isSafeInteger(deadline) && deadline > now);
+    return !isOver && !now.clockChanged;
   }
 
   const access = {
