@@ -34,8 +34,11 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
   const camera = createCamera();
   const openings = createTickets();
   let stream: MediaStream | null = null;
+  /** It sees, or is asked to. */
+  let isOn = false;
 
   function stop(): void {
+    isOn = false;
     openings.expire();
     camera.stop();
   }
@@ -46,8 +49,12 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
   life.own(
     bindAttachmentCaptureLifecycle({
       getCapture: () => ({ stream, recorder: film.recorder }),
-      // a film that is on its way into the composer closes the dialog itself
-      onIdleHidden: () => film.recorder || dialog.close(),
+      onIdleHidden() {
+        // whoever is choosing a place or a contact when somebody calls goes on with it afterwards
+        const canWait = !isOn && !document.hidden;
+        // a film that is on its way into the composer closes the dialog itself
+        if (!film.recorder && !canWait) dialog.close();
+      },
       onRecordingStopped: () => tell("Запись остановлена при уходе в фон. Подготавливаем вложение."),
       onError: () => tell("Не удалось завершить запись. Камера и микрофон остановлены."),
     }),
@@ -66,6 +73,7 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
       return tell("Завершите звонок перед записью с камеры. Готовый файл можно выбрать из галереи.");
     if (mode === "video" && !supportedVideoType())
       return tell("Запись видео не поддерживается. Выберите видео из галереи.");
+    isOn = true;
     try {
       const wanted = { video: { facingMode: "environment", width: { ideal: 1280 } }, audio: mode === "video" };
       const opened = await camera.open(wanted);

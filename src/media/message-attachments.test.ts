@@ -157,6 +157,19 @@ describe("a film from the camera", () => {
 });
 
 describe("the camera", () => {
+  test("makes room for a call, and a place that is being chosen waits for its end", async () => {
+    const call = () => window.dispatchEvent(new Event("quilba-call-starting"));
+    openAttachmentMenu({ api: async () => [], recovery });
+    await press("Местоположение");
+    call();
+    expect(dialog()?.open).toBe(true);
+    await press("Камера");
+    await expect.poll(() => dialog()?.querySelector("video")).toBeTruthy();
+    call();
+    await expect.poll(dialog).toBeNull();
+    expect(isReleased()).toBe(true);
+  });
+
   test("takes a photo as large as it sees", async () => {
     attach.mockResolvedValueOnce(false);
     openAttachmentMenu({ api: async () => [], recovery });
