@@ -58,6 +58,8 @@ test("who was writing goes on at the same place after the talk", async ({ anna, 
   await startCall(anna);
   await press(boris, answer);
   await expectTalk({ anna, boris });
+  await press(boris, "Свернуть звонок");
+  await comeBack(boris).click();
   await press(anna, "Завершить");
   await expectFree(boris);
   await boris.keyboard.type("две");

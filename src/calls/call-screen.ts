@@ -121,6 +121,8 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
   }
 
   resume.onclick = () => comeBack(getJob());
+  // the caret stays in what is being written, and is back there after the call
+  resume.onmousedown = (event) => event.preventDefault();
 
   function phase(job: CallJob, text: string): void {
     const status = part("[data-state]");
