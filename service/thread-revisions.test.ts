@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "./test-service";
 
+const kazan = { lat: 55.79, lng: 49.12, accuracy: 15 };
+
 let world: ReturnType<typeof openTestService>;
 let anna: TestBrowser;
 let boris: TestBrowser;
@@ -12,10 +14,13 @@ beforeEach(async () => {
   chat = { scope: "chat", target: (await anna.post("/api/chats", { peer: boris.account })).body.id };
   await say("first");
   await say("second", "first");
+  await place("create");
 });
 
 const say = (id: string, replyTo: string | null = null) =>
   anna.post("/api/thread", { ...chat, id, body: id, media: null, replyTo });
+const place = (action: string) =>
+  anna.post("/api/chat-live-locations", { ...chat, id: "place", action, hours: 1, sequence: 1, ...kazan });
 const act = (who: TestBrowser, action: string, more: object = {}) =>
   who.post("/api/message-action", { ...chat, message: "first", action, ...more });
 const read = (who: TestBrowser) =>
@@ -35,9 +40,11 @@ test.each<[string, () => unknown, boolean[]]>([
   ["a pin", () => act(boris, "pin", { active: true }), both],
   ["another timer", () => anna.post("/api/chat-options", { ...chat, action: "ttl", value: 86_400_000 }), both],
   ["another name", () => rename("Анна Белова"), both],
+  ["a stopped place", () => place("stop"), both],
   ["a receipt", () => read(boris), [true, false]],
   ["looking at it", () => boris.get(`/api/thread?${new URLSearchParams(chat)}`), [false, false]],
   ["a draft", () => anna.post("/api/chat-options", { ...chat, action: "draft", value: "Ещё" }), [false, false]],
+  ["a step on the way", () => place("update"), [false, false]],
   ["the same name", () => rename("Анна"), [false, false]],
 ])("%s", async (_, change, expected) => {
   const before = await revisions();

@@ -53,6 +53,18 @@ export const tables = `
       is not (old.comments, old.discuss, old.question, old.direct, old.poll)
   begin
     insert into changes values (new.post, 0);
+  end;
+  -- What has ended on a card: a device that holds it must not go on showing it. Answers and steps only count there.
+  create trigger if not exists place_ended after update of stopped on live_places when new.stopped <> old.stopped begin
+    insert into changes values (new.id, 0);
+  end;
+  create trigger if not exists poll_ended after update of closed on chat_polls when new.closed <> old.closed begin
+    insert into changes values (new.id, 0);
+  end;
+  create trigger if not exists event_ended after update of cancelled on chat_events
+    when new.cancelled <> old.cancelled
+  begin
+    insert into changes values (new.id, 0);
   end;`;
 
 /** The chat's revision as one reader sees it. */

@@ -198,6 +198,17 @@ test("a conversation that has not changed is not read again; of another one only
   expect(threads()).toHaveLength(3);
 });
 
+test("cards that are on the device follow their conversation", async () => {
+  const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
+  const { asked, copies, run } = setUp({ inbox: () => inbox, thread: { messages: [], cards: { places: 1 } } });
+  copies.set("/api/chat-live-locations?scope=chat&target=c1", { value: [{ id: "m1", active: true }] });
+  const cards = () => asked.splice(0).filter((path) => /^chat-[elp]/.test(path));
+  await run();
+  expect(cards()).toEqual(["chat-live-locations?scope=chat&target=c1"]);
+  await run();
+  expect(cards()).toEqual([]);
+});
+
 test("what the person has taken off the device stays away, also when the conversation changes", async () => {
   const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
   const { asked, copies, run } = setUp({ inbox: () => inbox });

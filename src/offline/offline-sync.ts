@@ -114,6 +114,14 @@ export async function warmOfflineData({
     }
   }
 
+  /** Cards that hang on messages, as far as they are here already: none may go on after it has ended. */
+  async function keepCards(conversation: Record<string, string>): Promise<void> {
+    for (const [path, { isAlone }] of Object.entries(keptReads)) {
+      const address = `${path}?${new URLSearchParams(conversation)}`;
+      if (isAlone && (await reading.isKept(address))) await reading.keep(address);
+    }
+  }
+
   /**
    * Goes from the newest page to the first one, and gives the names of their copies. Of what is here already, only pages
    * that have changed are read again.
@@ -131,6 +139,7 @@ export async function warmOfflineData({
       const copy = cursor === changed ? undefined : await reading.copyOf(path);
       const page = copy ?? (await keep(held ? `${path}&since=${held.revision}` : path));
       if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("Invalid history page");
+      if (copy === undefined && page.cards) await keepCards({ scope, target });
       const messages = page.messages.filter((item) => isRecord(item) && !item.deleted && !isRunOut(item.expires));
       await keepFiles(messages, (message) => ({ scope, target, message }));
       cursor = page.nextCursor || null;
