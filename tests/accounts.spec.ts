@@ -372,9 +372,18 @@ test("a session that the server has ended closes the device and keeps what it ha
   const owner = await openAccountPage(page, service);
   endSession(service, owner);
   const login = await context.newPage();
+  await login.addInitScript(() => {
+    Navigator.prototype.clearAppBadge = async () => void Object.assign(window, { isIconClear: true });
+  });
   const listed = login.waitForResponse("**/auth/accounts");
   await login.goto(`${service.address}/login`);
   await (await listed).finished();
+  const news = () =>
+    login.evaluate(async () => {
+      const shown = await (await navigator.serviceWorker.ready).getNotifications();
+      return [shown.length, "isIconClear" in window];
+    });
+  await expect.poll(news).toEqual([0, true]);
   await expect.poll(() => readableOwner(context, service, { Зоя: owner })).toBeUndefined();
   expect(await tracesOf(login, owner)).toBeGreaterThan(2);
 

@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { existingDemoPushRegistration } from "../push/demo-push-registration";
+import { forgetNotifications } from "../push/forget-notifications";
 
 async function readSubscription(): Promise<PushSubscription | null | undefined> {
   if (!navigator.serviceWorker) return undefined;
@@ -13,11 +14,13 @@ export async function currentPushEndpoint(): Promise<string | undefined> {
   return withDeadline(1500, read, () => new Error("too late")).catch(() => undefined);
 }
 
-/**
- * Where nobody is signed in, the browser takes no more pushes. A browser that has lost its cookie can't tell the server
- * whose they were: it gives up its address itself.
- */
-export async function endPushSubscription(): Promise<void> {
-  const subscription = await readSubscription().catch(() => null);
-  await subscription?.unsubscribe().catch(() => false);
+/** A browser that has lost its cookie can't tell the server whose pushes it took: it gives up its address itself. */
+async function endPushSubscription(): Promise<void> {
+  await (await readSubscription())?.unsubscribe();
+}
+
+/** Where nobody is signed in, the browser tells nothing: no more pushes, no notifications, no number on the app's icon. */
+export async function endNews(): Promise<void> {
+  const clearIcon = async () => navigator.clearAppBadge?.();
+  await Promise.allSettled([endPushSubscription(), forgetNotifications(), clearIcon()]);
 }

@@ -4,7 +4,7 @@ import type { Fetcher } from "../kit/request-json";
 import { createAccountExit } from "./account-exit";
 import { type AuthCall, authRequest } from "./auth-request";
 import { currentSessionId, readAuthSessions } from "./auth-session";
-import { currentPushEndpoint, endPushSubscription } from "./push-endpoint";
+import { currentPushEndpoint, endNews } from "./push-endpoint";
 import { readSavedAccounts, type SavedAccount } from "./saved-accounts";
 
 export { currentPushEndpoint } from "./push-endpoint";
@@ -49,7 +49,7 @@ export async function showSavedAccounts({
   const reply = await read("accounts");
   if (isRecord(reply) && typeof reply.warning === "string" && reply.warning) report(reply.warning);
   const accounts = readSavedAccounts(reply);
-  if (!accounts.some(({ current }) => current)) void endPushSubscription();
+  if (!accounts.some(({ current }) => current)) void endNews();
   if (accounts.length === 0) return null;
   const exit = createAccountExit({ call: read });
   const section = elementOf(list(accounts));
