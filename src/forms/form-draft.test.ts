@@ -126,6 +126,14 @@ test("a second window's text can go as it stands once the first one has sent its
   expect(await open()).toMatchObject({ value: null, hasVersions: false });
 });
 
+test("whoever sends means the text before him, and the other window's stays as a version", async () => {
+  const [here, there] = [await open(), await open()];
+  await here.save({ id: "one", text: "Здесь" });
+  await there.takeOver({ id: "two", text: "Там" });
+  expect(await there.submit({ id: "two", text: "Там" }, async ({ id }) => id)).toBe("two");
+  expect((await (await open()).versions()).map(({ value }) => value.text)).toEqual(["Здесь"]);
+});
+
 test("nothing is stored or sent for an account that has left", async () => {
   const form = await open();
   await device.activateOfflineOwner("boris", undefined, true);

@@ -151,6 +151,38 @@ export async function openFormDraft<Value extends object>({
     return next;
   }
 
+  /** Fails with `DraftConflictError` when another window has a newer text: this one is kept as a version beside it. */
+  const save = (next: Value): Promise<Value> => change(() => writeAs(false, next));
+
+  /** The current one first. What can't be read is left out. */
+  const versions = (): Promise<FormVersion<Value>[]> =>
+    queue(async () => {
+      await needAccount();
+      const current = await drafts.inspect(owner, scope, target);
+      await needAccount();
+      return [current, ...(current?.conflicts ?? [])].flatMap((draft) => {
+        const value = draft && readable(draft);
+        return value ? [{ revision: draft.revision, value, isCurrent: draft === current }] : [];
+      });
+    });
+
+  /**
+   * Makes a version the current one, with its own id: it may be on the server already. What it displaces is kept beside
+   * it. `expected`: the current one as somebody has seen it when he chose.
+   */
+  const restore = (revision: string, expected?: string): Promise<Value> =>
+    change(async () => {
+      const current = await drafts.inspect(owner, scope, target);
+      const chosen = [current, ...(current?.conflicts ?? [])].find((draft) => draft?.revision === revision);
+      const value = chosen && parsed(chosen);
+      if (!current || !value) throw new Error("Версия недоступна");
+      if (isPending(value) || isPending(readable(current))) throw new Error(checkFirst);
+      const view = await drafts.restore(owner, scope, target, revision, expected ?? current.revision, epoch);
+      kept = { body: view.body, revision: view.revision, value };
+      conflict = undefined;
+      return value;
+    });
+
   return {
     /** What the device holds; null when that is nothing. */
     get value(): Value | null {
@@ -159,42 +191,27 @@ export async function openFormDraft<Value extends object>({
     /** Other windows had left versions of their own when the form was opened. */
     hasVersions: (stored?.conflicts.length ?? 0) > 0,
 
-    /** Fails with `DraftConflictError` when another window has a newer text: this one is kept as a version beside it. */
-    save: (next: Value): Promise<Value> => change(() => writeAs(false, next)),
+    save,
 
     /** Done when what was last typed is safe; fails as its saving did. */
     async flush(): Promise<void> {
       await newest;
     },
 
-    /** The current one first. What can't be read is left out. */
-    versions: (): Promise<FormVersion<Value>[]> =>
-      queue(async () => {
-        await needAccount();
-        const current = await drafts.inspect(owner, scope, target);
-        await needAccount();
-        return [current, ...(current?.conflicts ?? [])].flatMap((draft) => {
-          const value = draft && readable(draft);
-          return value ? [{ revision: draft.revision, value, isCurrent: draft === current }] : [];
-        });
-      }),
+    versions,
+    restore,
 
-    /**
-     * Makes a version the current one, with its own id: it may be on the server already. What it displaces is kept beside
-     * it. `expected`: the current one as somebody has seen it when he chose.
-     */
-    restore: (revision: string, expected?: string): Promise<Value> =>
-      change(async () => {
-        const current = await drafts.inspect(owner, scope, target);
-        const chosen = [current, ...(current?.conflicts ?? [])].find((draft) => draft?.revision === revision);
-        const value = chosen && parsed(chosen);
-        if (!current || !value) throw new Error("Версия недоступна");
-        if (isPending(value) || isPending(readable(current))) throw new Error(checkFirst);
-        const view = await drafts.restore(owner, scope, target, revision, expected ?? current.revision, epoch);
-        kept = { body: view.body, revision: view.revision, value };
-        conflict = undefined;
-        return value;
-      }),
+    /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
+    async takeOver(next: Value): Promise<void> {
+      try {
+        await save(next);
+      } catch (error) {
+        const own =
+          error instanceof DraftConflictError && (await versions()).find(({ value }) => sameData(value, next));
+        if (!own) throw error;
+        await restore(own.revision);
+      }
+    },
 
     /**
      * Sends what the form holds. A success clears the draft; what was typed meanwhile stays, for the next thing to make. A

@@ -83,6 +83,7 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
           if (!isCurrent()) throw new Error("Переписка изменилась");
           lock();
           const body = { ...card, ...address, action: "create" };
+          await draft.takeOver(value);
           await draft.submit(value, () => app.api(form.path, body, owner));
           if (!isCurrent()) return;
           panel.close();

@@ -2,7 +2,7 @@ import { openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
-import { DraftConflictError, type DraftDevice } from "../store/draft-store";
+import type { DraftDevice } from "../store/draft-store";
 import type { OfflineStore } from "../store/offline-store";
 
 /**
@@ -70,17 +70,6 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
     return { ...current(), body };
   }
 
-  /** Two windows write the same message: whoever sends means the text before him. The other one stays as a version. */
-  async function takeOver(body: string): Promise<void> {
-    try {
-      await draft.save(changed(body));
-    } catch (error) {
-      const own = error instanceof DraftConflictError && (await versions()).find(({ value }) => value.body === body);
-      if (!own) throw error;
-      await restore(own.revision);
-    }
-  }
-
   return {
     hasVersions,
     versions,
@@ -99,7 +88,7 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
      */
     async submit<Reply>(body: string, send: (message: ComposedMessage) => Promise<Reply>): Promise<Reply> {
       if (!body.trim()) throw new Error("Введите сообщение");
-      await takeOver(body);
+      await draft.takeOver(changed(body));
       const reply = await draft.submit(changed(body), send);
       fresh = start();
       return reply;
