@@ -60,7 +60,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
 
   async function answer(context: Context, path: string, folder = settings.files): Promise<Response> {
     const file = await readSiteFile(folder, path);
-    if (!file) return context.text("Not found", 404);
+    if (!file) return context.text("Такой страницы нет.", 404);
     const headers: Record<string, string> = {
       "content-type": file.type,
       "cache-control": "no-cache",
@@ -101,7 +101,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
     try {
       path = decodeURIComponent(new URL(context.req.url).pathname);
     } catch {
-      return context.text("Not found", 404);
+      return context.text("Такой страницы нет.", 404);
     }
     if (path.startsWith(`${releasePrefix}/`)) path = path.slice(releasePrefix.length);
     return answer(context, pages[path] ?? path);
