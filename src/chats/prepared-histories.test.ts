@@ -10,6 +10,19 @@ const row = (id: string, revision: number | undefined, scope: InboxRow["scope"] 
   ...{ id, scope, revision, name: id, unread: 0, updated: 0 },
 });
 
+test("what has run out since is not read from the device, nor quoted", async () => {
+  const store = createOfflineStore({ name: uuid() });
+  await store.activateOfflineOwner("anna");
+  await store.saveSnapshot("anna", "prepared-chats", { "chat/c1": { revision: 7, attachments: 0, left: 0 } });
+  const code = { id: "code", body: "Код 4711", expires: Date.now() };
+  const reply = { ...code, available: true, name: "Вера" };
+  const page = { messages: [code, { id: "answer", body: "Запомнил", reply }], nextCursor: null };
+  await store.saveSnapshot("anna", "/api/thread?scope=chat&target=c1", page);
+
+  const found = await (await openPreparedHistories("anna", store))([row("c1", 7)]);
+  expect(found.get("c1")).toMatchObject([{ id: "answer", reply: { available: false, name: "", body: "" } }]);
+});
+
 test("only what is whole, unchanged and open to the account is read from the device", async () => {
   const store = createOfflineStore({ name: uuid() });
   const epoch = (await store.activateOfflineOwner("anna")) ?? 0;

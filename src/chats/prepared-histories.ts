@@ -6,6 +6,7 @@ import { captureIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { applyOfflineMessageMarks, marksFolder, marksPath } from "../worker/offline-message-marks";
+import { offlineVisible } from "../worker/offline-policy";
 import { openSavedHistories } from "../worker/saved-history";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { type ChatMessage, type InboxRow, isInboxRow } from "./chat-records";
@@ -59,7 +60,9 @@ export async function openPreparedHistories(
       const messages = marked.has(marksPath(conversation))
         ? await applyOfflineMessageMarks(store, { ...conversation, messages: history.messages })
         : history.messages;
-      if (messages) found.set(id, messages as unknown as ChatMessage[]);
+      // what has run out since is gone, also from quotes
+      const shown = offlineVisible("/api/thread", { messages }) as { messages: ChatMessage[] | null };
+      if (shown.messages) found.set(id, shown.messages);
     }
     return found;
   };
