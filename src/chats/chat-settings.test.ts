@@ -40,6 +40,11 @@ function open(more: Partial<InboxRow> = {}): InboxRow {
     },
     notice: (text) => notices.push(text),
     modal: createModal(find<HTMLDialogElement>("#modal"), find("#modalBody")),
+    /** What it opens has not come about. */
+    async press() {
+      find<HTMLDialogElement>("#modal").close();
+      await answer();
+    },
   });
   thread = createOpenThread(app, me, row, find("#chatSpace"));
   const options: Partial<ChatSettingsOptions> = {
@@ -112,6 +117,13 @@ test("a setting that the server refuses stays as it was, and can be tried again"
   press("pin");
   await vi.waitFor(() => expect(find('[data-chat-action="pin"]').textContent).toBe("Открепить чат"));
   expect(row.pinned).toBe(true);
+});
+
+test("whoever can't be shown a contact is told why", async () => {
+  open();
+  answer = async () => Promise.reject(new Error("Нет связи"));
+  press("info");
+  await vi.waitFor(() => expect(notices).toEqual(["Нет связи"]));
 });
 
 test("an entry does what it says, also when the conversation has changed since it was drawn", async () => {

@@ -26,7 +26,10 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
 
     close: (): void => dialog?.close(),
 
-    /** One run at a time for all these buttons; a failure is told while it still matters. */
+    /**
+     * One run at a time for all these buttons. A failure is told unless the dialog shows something else by then: a panel
+     * that could not be loaded has closed it.
+     */
     bind(selector: string, isCurrent: IsCurrent, work: (button: HTMLElement) => void | Promise<void>): void {
       const buttons = [...(dialog?.querySelectorAll<HTMLButtonElement>(selector) ?? [])];
       const disable = (disabled: boolean) => {
@@ -39,7 +42,7 @@ export function createThreadDialog({ modal, notice }: Pick<App, "modal" | "notic
           try {
             await work(button);
           } catch (error) {
-            if (isCurrent()) notice(messageOf(error));
+            if (isCurrent() || (!dialog?.open && isThere())) notice(messageOf(error));
           } finally {
             disable(false);
           }
