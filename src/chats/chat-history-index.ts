@@ -88,17 +88,24 @@ export async function collectChatHistory({
   return { ...found, messages: [...messages.values()], nextCursor, error };
 }
 
-/** The same of the open conversation. */
-export const collectOpenHistory = (
+/** The same of the open conversation, with what has just arrived. */
+export function collectOpenHistory(
   { api }: Pick<App, "api">,
   { owner, address }: OpenThread,
   options: Pick<HistoryCollectionOptions, "isCurrent" | "maxPages" | "before">,
-): Promise<HistoryCollection> =>
-  collectChatHistory({
+): Promise<HistoryCollection> {
+  // once it has not answered, no further page waits for it
+  let serverFirst = true;
+  return collectChatHistory({
     ...address,
     ...options,
-    readPage: (request) => api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner),
+    async readPage(request) {
+      const page = await api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner, { serverFirst });
+      serverFirst = (page as Partial<ThreadPage>)?.offlineCache !== true;
+      return page;
+    },
   });
+}
 
 export interface HistoryLink {
   messageId: string;

@@ -71,6 +71,14 @@ test("null is a write, and only a signed-in account is named", async () => {
   expect(signedOut.calls[0]?.options.headers).toEqual({});
 });
 
+test("who needs the newest state has the worker ask the server first", async () => {
+  const { api, calls } = setUp(() => json({ messages: [] }));
+  for (const scope of ["chat", "group"])
+    await api(`thread?scope=${scope}&target=c1`, undefined, "u1", { serverFirst: true });
+  const probe = { "x-quilba-connectivity-probe": "1" };
+  expect(calls).toMatchObject([{ options: { headers: probe } }, { options: { headers: probe } }]);
+});
+
 test("a page of a group confirms its access; a copy from the device confirms nothing", async () => {
   const fresh = setUp(() => json({ messages: [] }));
   const page = await fresh.api("thread?window=1&q=&target=g1&scope=group");

@@ -1,10 +1,11 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
+import { networkFirst } from "../kit/fresh-read";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
-import type { Api } from "./app";
+import type { Api, ApiCallOptions } from "./app";
 import { createKnownAnswers } from "./known-answers";
 
 export interface ApiOptions {
@@ -54,8 +55,13 @@ export function createApi({
   const answers = createKnownAnswers();
 
   /** One exchange; every failure is a sentence for the user. */
-  async function ask(path: string, account: string | null, body?: unknown, keepalive = false): Promise<Answer> {
-    const headers: Record<string, string> = {};
+  async function ask(
+    path: string,
+    account: string | null,
+    body?: unknown,
+    { outlivesPage: keepalive = false, serverFirst = false }: ApiCallOptions = {},
+  ): Promise<Answer> {
+    const headers: Record<string, string> = serverFirst ? { ...networkFirst } : {};
     if (account) headers["x-quilba-account"] = account;
     const isRead = body === undefined;
     const known = isRead ? answers.find(account, path) : undefined;
@@ -93,13 +99,18 @@ export function createApi({
   }
 
   /** Every answer of the server also decides whether the device may go on showing its copies of the group. */
-  async function askGroup(path: string, account: string, group: string): Promise<Answer> {
+  async function askGroup(
+    path: string,
+    account: string,
+    group: string,
+    options: ApiCallOptions | undefined,
+  ): Promise<Answer> {
     const url = `/api/${path}`;
     // the decision belongs to the account that the device has now
     const begin = async () => ({ epoch: await offlineEpoch(), capture: await access.capture(account, url) });
     // a browser that refuses storage has no copies, and can read the group all the same
     const begun = await begin().catch(() => null);
-    const answer = await ask(path, account).catch(async (error: unknown) => {
+    const answer = await ask(path, account, undefined, options).catch(async (error: unknown) => {
       if (begun && statusOf(error) === 403) await access.reject(account, url, begun.epoch);
       throw error;
     });
@@ -114,10 +125,12 @@ export function createApi({
   }
 
   /** A page of a conversation; it knows whether it is a copy, or else under which path its copy lies. */
-  async function readThread(path: string, account: string | null): Promise<unknown> {
+  async function readThread(path: string, account: string | null, options?: ApiCallOptions): Promise<unknown> {
     const query = new URLSearchParams(path.slice(threadPath.length));
     const isGroup = account !== null && query.get("scope") === "group";
-    const { data, isSaved } = await (isGroup ? askGroup(path, account, query.get("target") ?? "") : ask(path, account));
+    const { data, isSaved } = await (isGroup
+      ? askGroup(path, account, query.get("target") ?? "", options)
+      : ask(path, account, undefined, options));
     if (!isRecord(data)) return data;
     if (isSaved) return { ...data, offlineCache: true };
     // hidden, so that neither a copy nor a comparison of the page carries it along
@@ -148,11 +161,11 @@ export function createApi({
    * Reads /api/ plus `path`; with a body, also null, posts it. Made for one account: a late call cannot act for another.
    * A read gives the same object for as long as the server's answer stays the same: nobody changes it in place.
    */
-  const api: Api = async (path, body, expectedAccount = getOwner(), { outlivesPage } = {}) => {
+  const api: Api = async (path, body, expectedAccount = getOwner(), options) => {
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);
-    if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount);
+    if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount, options);
     if (path === "message-action" && isRecord(body) && expectedAccount) return actOnMessage(body, expectedAccount);
-    return (await ask(path, expectedAccount, body, outlivesPage)).data;
+    return (await ask(path, expectedAccount, body, options)).data;
   };
   return api;
 }

@@ -50,8 +50,14 @@ export type Api = (
   path: string,
   body?: unknown,
   expectedAccount?: string | null,
-  options?: { outlivesPage?: boolean },
+  options?: ApiCallOptions,
 ) => Promise<unknown>;
+
+export interface ApiCallOptions {
+  outlivesPage?: boolean;
+  /** A read waits for the server also on a slow line, where the device's copy comes first otherwise. */
+  serverFirst?: boolean;
+}
 
 export interface RouteOptions {
   /** Shows the plain list of chats, whatever conversation was open. */
