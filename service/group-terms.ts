@@ -1,7 +1,7 @@
 import type { Hono } from "hono";
 import { readBody, textOf } from "./body";
 import { type Chat, openChat } from "./chats";
-import { pushTo } from "./push";
+import { inHandfuls, pushTo } from "./push";
 import type { Subscription } from "./push-sender";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -76,7 +76,7 @@ export async function remindOfTerms(service: Service): Promise<void> {
      returning chat, account, kind, expires`,
     { now: service.now() },
   );
-  await Promise.all(due.map((reminder) => remind(service, reminder)));
+  await inHandfuls(due, (reminder) => remind(service, reminder));
 }
 
 export function hourly(service: Service): void {

@@ -271,6 +271,17 @@ test("a service that is killed while it sends does not send again", async () => 
   expect(told()).toEqual(["m1"]);
 });
 
+test("of a post that thousands wait for a handful goes out at a time: the service answers in between", async () => {
+  await subscribe(boris);
+  const ids = Array.from({ length: 120 }, (_, number) => `m${number}`);
+  for (const id of ids) await say(anna, id);
+  world.clock.now += 5000 + ids.length;
+  const sending = sendNews(world.service);
+  expect(world.service.all("select message from pushes").length).toBeGreaterThan(0);
+  await sending;
+  expect(told().toSorted()).toEqual(ids.toSorted());
+});
+
 test("the server's keys stay, and nobody else on the machine reads them", async () => {
   const { data } = world.service.settings;
   const { publicKey } = (await anna.get("/api/push")).body;

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "./body";
 import { isVisible, mediaLabel } from "./inbox";
@@ -116,10 +117,27 @@ async function tellOf(service: Service, { message, session, tries }: Due): Promi
   );
 }
 
+/** Each push is sealed for its reader. Thousands in a row would stop the service: after so many it answers others first. */
+const handful = 20;
+
+export async function inHandfuls<Item>(items: readonly Item[], send: (item: Item) => Promise<void>): Promise<void> {
+  for (let start = 0; start < items.length; start += handful) {
+    await Promise.all(items.slice(start, start + handful).map(send));
+    await setImmediate();
+  }
+}
+
+const takeDue = `
+  delete from pushes where (message, session) in (select message, session from pushes where due <= ? limit ${handful})
+  returning message, session, tries`;
+
 /** Sends what is due. A push leaves the list before it goes out: a service that is killed then doesn't send it twice. */
 export async function sendNews(service: Service): Promise<void> {
-  const due = service.all<Due>("delete from pushes where due <= ? returning message, session, tries", service.now());
-  await Promise.all(due.map((one) => tellOf(service, one)));
+  let due: Due[];
+  do {
+    due = service.all<Due>(takeDue, service.now());
+    await inHandfuls(due, (one) => tellOf(service, one));
+  } while (due.length === handful);
 }
 
 export function routes(app: Hono<Env>, service: Service): void {

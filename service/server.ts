@@ -94,7 +94,14 @@ if (process.argv[1]?.endsWith("server.ts")) {
   addSamples(service);
   runHourly(service);
   setInterval(runHourly, 3_600_000, service);
-  setInterval(() => sendNews(service).catch(console.error), 1000);
+  // a push service that doesn't answer holds up no other; but many at once would leave no time for anything else
+  let sendings = 0;
+  setInterval(async () => {
+    if (sendings >= 4) return;
+    sendings += 1;
+    await sendNews(service).catch(console.error);
+    sendings -= 1;
+  }, 1000);
   const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
     console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
   });
