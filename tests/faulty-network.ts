@@ -24,6 +24,8 @@ export interface FaultyNetwork {
   onCall: (call: IncomingMessage) => void;
   /** Every connection breaks, and none comes about for so long. */
   breakOff(ms: number): Promise<void>;
+  /** Nothing of all this happens any more. */
+  heal(): void;
   close(): Promise<void>;
 }
 
@@ -74,6 +76,11 @@ export async function openFaultyNetwork(service: TestService): Promise<FaultyNet
       server.closeAllConnections();
       await setTimeout(ms);
       isBroken = false;
+    },
+    heal() {
+      faults.length = 0;
+      network.closed = null;
+      network.delayMs = 0;
     },
     async close() {
       server.closeAllConnections();

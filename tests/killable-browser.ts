@@ -1,9 +1,19 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type BrowserContext, chromium } from "@playwright/test";
+import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+
+/** A page in a window of its own: of several in one window all but one stand still. */
+export async function openWindow(context: BrowserContext): Promise<Page> {
+  const url = `about:blank#${randomUUID()}`;
+  const opened = context.waitForEvent("page", (page) => page.url() === url);
+  const session = await context.browser()?.newBrowserCDPSession();
+  await session?.send("Target.createTarget", { url, newWindow: true, width: 1280, height: 900 });
+  return opened;
+}
 
 /** A browser of its own, which can be killed like a phone kills it, and started again where it was. */
 export class KillableBrowser {

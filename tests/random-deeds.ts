@@ -1,0 +1,126 @@
+import { readFileSync } from "node:fs";
+import { setTimeout } from "node:timers/promises";
+import type { Person, Place } from "./random-person";
+
+/** Everything that somebody can send. */
+
+const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
+const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
+
+export interface Places {
+  /** Where this person writes messages. */
+  chats: Place[];
+  group: Place;
+  channel: Place;
+  /** The channel is his. */
+  isOwner: boolean;
+}
+
+export type Deed = (person: Person, places: Places, text: string) => Promise<void>;
+
+const dialog = ({ page }: Person) => page.locator("dialog[open]");
+
+async function choose(person: Person, place: Place, menu: string, entry: string): Promise<void> {
+  await person.openPlace(place);
+  await person.page.locator(menu).click();
+  await dialog(person).getByRole("button", { name: entry, exact: true }).click();
+}
+
+const anywhere = ({ dice }: Person, { chats }: Places): Place => dice.pick(chats);
+
+const message: Deed = (person, places, text) => person.send(anywhere(person, places), text);
+
+export const deeds: Record<string, Deed> = {
+  message,
+  another: message,
+  photo: (person, places, text) => person.send(anywhere(person, places), text, photo),
+  document: (person, places, text) => person.send(anywhere(person, places), text, report),
+  elsewhere: (person, places, text) => person.sendElsewhere(anywhere(person, places), text),
+
+  poll: (person, { group }, text) =>
+    person.insist({
+      ...{ place: "polls", text },
+      async open() {
+        await choose(person, group, "#attachFile", "Опрос");
+        return dialog(person).getByLabel("Вопрос опроса");
+      },
+      async fill(field) {
+        await field.fill(text);
+        await dialog(person).getByLabel("Вариант ответа 1").fill("Да");
+        await dialog(person).getByLabel("Вариант ответа 2").fill("Нет");
+      },
+    }),
+
+  event: (person, { group }, text) =>
+    person.insist({
+      ...{ place: "events", text },
+      async open() {
+        await choose(person, group, "#attachFile", "Мероприятие");
+        return dialog(person).getByLabel("Название");
+      },
+      async fill(field) {
+        await field.fill(text);
+        await dialog(person).getByLabel("Начало").fill("2090-05-01T07:20");
+        await dialog(person).getByLabel("Окончание").fill("2090-05-01T07:40");
+      },
+    }),
+
+  topic: (person, { group }, text) =>
+    person.insist({
+      ...{ place: "topic", text },
+      async open() {
+        await choose(person, group, "#chatSettings", "Темы и материалы");
+        await dialog(person).locator(".topic", { hasText: "Снаряжение" }).getByRole("button").click();
+        return dialog(person).getByLabel("Сообщение", { exact: true });
+      },
+      fill: (field) => field.fill(text),
+    }),
+
+  post: (person, { channel, isOwner }, text) =>
+    person.insist({
+      ...{ place: isOwner ? "posts" : "comments", text },
+      async open() {
+        if (isOwner) {
+          await choose(person, channel, "#chatSettings", "Новая публикация с кнопками");
+          return dialog(person).getByLabel("Текст публикации");
+        }
+        await person.openPlace(channel);
+        await person.page.locator('[data-message-id^="post-"]').getByRole("button", { name: "Комментировать" }).click();
+        return dialog(person).getByRole("textbox", { name: "Комментарий к публикации" });
+      },
+      fill: (field) => field.fill(text),
+    }),
+
+  vote: (person, { group }) =>
+    person.answer(group, ".chat-poll-card", async (card) => {
+      const withdraw = card.getByRole("button", { name: "Отозвать ответ" });
+      if (person.dice.chance(0.4) && (await withdraw.count())) {
+        await withdraw.click();
+        return "";
+      }
+      const option = person.dice.pick(["Да", "Нет"]);
+      await card.getByLabel(option).check();
+      await card.getByRole("button", { name: "Сохранить ответ" }).click();
+      return option;
+    }),
+
+  visit: (person, { group }) =>
+    person.answer(group, ".chat-event-card", async (card) => {
+      const withdraw = card.getByRole("button", { name: "Отозвать ответ" });
+      if (person.dice.chance(0.4) && (await withdraw.count())) {
+        await withdraw.click();
+        return "";
+      }
+      const answer = person.dice.pick(["going", "maybe", "declined"]);
+      await card.locator(`[data-answer=${answer}]`).click();
+      return answer;
+    }),
+
+  async place(person, { group }) {
+    await choose(person, group, "#attachFile", "Местоположение");
+    await dialog(person).getByRole("button", { name: "Делиться местоположением на время" }).click();
+    await dialog(person).getByRole("button", { name: "Начать передачу геопозиции" }).click();
+    if (!(await person.breakOff())) await setTimeout(person.dice.upTo(3000));
+    await person.stopSharing(group);
+  },
+};

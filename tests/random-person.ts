@@ -1,0 +1,225 @@
+import { setTimeout } from "node:timers/promises";
+import type { BrowserContext, Locator, Page } from "@playwright/test";
+import type { Dice } from "./dice";
+import type { FaultyNetwork } from "./faulty-network";
+import { openWindow } from "./killable-browser";
+import { openApp, expect as usual } from "./service";
+
+// everything breaks and comes back meanwhile
+const expect = usual.configure({ timeout: 40_000 });
+
+/** So many messages of a conversation are compared. */
+export const newest = 30;
+
+/** Where somebody writes. */
+export interface Place {
+  id: string;
+  /** As its head names it. */
+  title: string;
+}
+
+/** Something that is sent by a form with a draft. */
+export interface Form {
+  /** What it goes to, as the service tells it. */
+  place: string;
+  text: string;
+  /** Answers the field that tells whether there is something to send. */
+  open: () => Promise<Locator>;
+  fill: (field: Locator) => Promise<unknown>;
+}
+
+/** Somebody with an address and a line of his own. Any press may be the last thing that his page hears. */
+export class Person {
+  page!: Page;
+  dice!: Dice;
+  /** What he has sent, in his order, by where it goes. */
+  sent: Record<string, string[]> = {};
+  /** His last answer to each poll and event. */
+  answers: Record<string, string> = {};
+
+  constructor(
+    readonly name: string,
+    readonly account: string,
+    readonly address: string,
+    readonly network: FaultyNetwork,
+    private readonly write: (line: string) => void,
+  ) {}
+
+  begin(dice: Dice): void {
+    this.dice = dice;
+    this.sent = {};
+    this.answers = {};
+  }
+
+  log(text: string): void {
+    this.write(`${this.name}: ${text}`);
+  }
+
+  async open(context: BrowserContext): Promise<void> {
+    this.page = await openWindow(context);
+    await this.enter();
+  }
+
+  /** Also anew. */
+  async enter(): Promise<void> {
+    const { page } = this;
+    page.setDefaultTimeout(60_000);
+    await openApp(page, this);
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    page.setDefaultTimeout(12_000);
+  }
+
+  note(place: string, text: string): void {
+    this.log(`→ ${place}: ${text}`);
+    this.sent[place] = [...(this.sent[place] ?? []), text];
+  }
+
+  /** Perhaps the page ends, in one way or another. Answers whether it has. */
+  async breakOff(): Promise<boolean> {
+    const { page, dice } = this;
+    if (!dice.chance(0.3)) return false;
+    await setTimeout(dice.upTo(400));
+    const way = dice.pick(["reload", "close", "crash"]);
+    this.log(way);
+    if (way === "crash") {
+      const session = await page.context().newCDPSession(page);
+      const crashed = page.waitForEvent("crash");
+      session.send("Page.crash").catch(() => undefined);
+      await crashed;
+    }
+    const context = page.context();
+    if (way === "reload") await this.enter();
+    else {
+      await page.close();
+      await this.open(context);
+    }
+    return true;
+  }
+
+  async openPlace({ id, title }: Place, page = this.page): Promise<void> {
+    const dialog = page.locator("dialog[open]");
+    if (await dialog.count()) await page.keyboard.press("Escape");
+    await expect(dialog).toHaveCount(0);
+    const head = page.locator(".chat-head", { hasText: title });
+    if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click();
+    await expect(head).toBeVisible();
+  }
+
+  private async press(text: string, page = this.page): Promise<void> {
+    await page.locator("#messageInput").fill(text);
+    // the device has the draft
+    await setTimeout(300);
+    await page.locator("#sendForm [type=submit]").click();
+  }
+
+  async send(place: Place, text: string, file?: { name: string; mimeType: string; buffer: Buffer }): Promise<void> {
+    await this.openPlace(place);
+    if (file) {
+      await this.page.locator("#chatUpload").setInputFiles(file);
+      await expect(this.page.locator('[data-part="file"]')).toContainText(file.name);
+    }
+    this.note(place.id, file ? `${text} + ${file.name}` : text);
+    await this.press(text);
+    if (!(await this.breakOff())) return;
+    await this.openPlace(place);
+    if ((await this.page.locator("#messageInput").inputValue()) !== text) return;
+    this.log("presses again");
+    await this.page.locator("#sendForm [type=submit]").click();
+  }
+
+  /** From another window of the same account. */
+  async sendElsewhere(place: Place, text: string): Promise<void> {
+    await this.openPlace(place);
+    // what this one has sent before is on the device
+    await expect(this.page.locator(".mine:not(:has([data-queue-cancel], .message-receipt))")).toHaveCount(0);
+    const other = await openWindow(this.page.context());
+    await openApp(other, this);
+    await this.openPlace(place, other);
+    this.note(place.id, text);
+    await this.press(text, other);
+    const own = other.locator(".mine", { hasText: text });
+    await expect(own.locator("[data-queue-cancel], .message-receipt")).toBeAttached();
+    await other.close();
+  }
+
+  /** Fills in the form and presses until it comes back empty. */
+  async insist({ place, text, open, fill }: Form): Promise<void> {
+    let isPressed = false;
+    for (let tries = 0; tries < 20; tries += 1) {
+      try {
+        const field = await open();
+        const value = await field.inputValue({ timeout: 10_000 });
+        if (!value && isPressed) return;
+        if (value && value !== text) throw new Error(`something else stands there: ${value}`);
+        if (!value) {
+          await fill(field);
+          // the device has the draft
+          await setTimeout(500);
+        }
+        if (!isPressed) this.note(place, text);
+        isPressed = true;
+        await this.page.locator("dialog[open] [type=submit]").first().click();
+      } catch (error) {
+        const screen = await this.page.locator("dialog[open], #notice").allInnerTexts();
+        this.log(`could not: ${String(error).slice(0, 300)} ${screen.join("|").slice(0, 300)}`);
+        continue;
+      }
+      if (await this.breakOff()) continue;
+      await this.page.waitForFunction(
+        () => !document.querySelector("dialog[open] [type=submit]:is(:disabled, [aria-disabled=true])"),
+      );
+    }
+    throw new Error(`${this.name} gives up`);
+  }
+
+  /** Answers the last card of this kind, until the card takes it. */
+  async answer(place: Place, kind: string, press: (card: Locator) => Promise<string>): Promise<void> {
+    await this.openPlace(place);
+    const titles = this.page.locator(`${kind} h3`);
+    // the conversation may just be opening
+    await titles
+      .first()
+      .waitFor({ timeout: 3000 })
+      .catch(() => undefined);
+    const title = (await titles.allTextContents()).at(-1);
+    if (!title) return this.log("finds nothing to answer");
+    for (let tries = 0; tries < 20; tries += 1) {
+      await this.openPlace(place);
+      const card = this.page.locator(kind, { hasText: title });
+      const answer = await press(card);
+      if (await this.breakOff()) continue;
+      await expect(card).not.toHaveAttribute("aria-busy");
+      const trouble = await card.locator("[role=status]").innerText();
+      this.log(`answers ${title}: ${answer} ${trouble}`);
+      if (trouble) continue;
+      this.answers[title.replace("▦ ", "")] = answer;
+      return;
+    }
+    throw new Error(`${this.name} gives up`);
+  }
+
+  /** Shares his place, and stops whatever he shares. */
+  async stopSharing(place: Place): Promise<void> {
+    await this.openPlace(place);
+    const stop = this.page.locator(".mine").getByRole("button", { name: "Остановить передачу" });
+    for (let tries = 0; (await stop.count()) > 0 && tries < 20; tries += 1) {
+      await stop.first().click();
+      await setTimeout(300);
+    }
+  }
+
+  /** What he sees of a conversation. */
+  async look(place: Place): Promise<object> {
+    await this.openPlace(place);
+    const { page } = this;
+    const articles = page.locator("#messages article[data-message-id]");
+    const ids = await articles.evaluateAll((all) => all.map((one) => one.getAttribute("data-message-id")));
+    return {
+      newest: ids.slice(-newest),
+      waiting: await page.locator("[data-queue-cancel], [data-message-waiting], [data-large-upload-id]").count(),
+      draft: (await page.locator("#messageInput").isVisible()) ? await page.locator("#messageInput").inputValue() : "",
+      file: await page.locator('[data-part="file"]').count(),
+      versions: await page.locator("#draftVersions").isVisible(),
+    };
+  }
+}

@@ -1,0 +1,286 @@
+import { setTimeout } from "node:timers/promises";
+import type { BrowserContext } from "@playwright/test";
+import { cookieName } from "../service/session";
+import { signIn } from "../service/testing";
+import { createDice, type Dice } from "./dice";
+import { openFaultyNetwork } from "./faulty-network";
+import { KillableBrowser } from "./killable-browser";
+import { deeds } from "./random-deeds";
+import { newest, Person, type Place } from "./random-person";
+import { test as base, expect, TestService } from "./service";
+
+/**
+ * Three people send whatever can be sent, while lines, pages, their browser and the service break by chance. In the end
+ * everything has arrived once, in its order. `RUNS=200 npx playwright test tests/random.spec.ts --workers 1` goes on with
+ * new seeds; `SEED=17` begins with a known one.
+ */
+
+const { SEED, RUNS } = process.env;
+// the processes of the runner must count from the same one
+process.env.SEED = SEED ?? (RUNS ? String(Date.now() % 1e9) : "1");
+process.env.RUNS = RUNS ?? (SEED ? "1" : "2");
+const seeds = Array.from({ length: Number(process.env.RUNS) }, (_, index) => Number(process.env.SEED) + index);
+
+/** Three people on one machine, each at an address of his own: one power cut hits them all. */
+class House {
+  people: Person[] = [];
+  private context!: BrowserContext;
+  private restarting = Promise.resolve();
+  private lines: string[] = [];
+  private began = Date.now();
+
+  private constructor(
+    readonly service: TestService,
+    private readonly browser: KillableBrowser,
+  ) {}
+
+  static async open(): Promise<House> {
+    return new House(await TestService.open(), await KillableBrowser.create());
+  }
+
+  async fill(names: Record<string, string>): Promise<void> {
+    this.context = await this.browser.start();
+    for (const [host, name] of Object.entries(names)) {
+      const network = await openFaultyNetwork(this.service);
+      const address = network.address.replace("app.", `${host}.`);
+      const { account, token } = this.service.change((service) => signIn(service, name));
+      this.cookies.push({ name: cookieName, value: token, url: address, httpOnly: true, sameSite: "Lax" });
+      this.people.push(new Person(name, account, address, network, this.log));
+    }
+    await this.enter();
+  }
+  private readonly cookies: Parameters<BrowserContext["addCookies"]>[0][number][] = [];
+
+  private async enter(): Promise<void> {
+    const { context, people } = this;
+    // the killed browser had no time to store them
+    await context.addCookies(this.cookies);
+    for (const { address } of people) await context.grantPermissions(["geolocation"], { origin: address });
+    await context.setGeolocation({ latitude: 55.79, longitude: 49.12, accuracy: 15 });
+    await Promise.all(people.map((person) => person.open(context)));
+  }
+
+  async cutPower(): Promise<void> {
+    this.log("the browser is killed");
+    await this.browser.kill();
+    this.context = await this.browser.start();
+    await this.enter();
+  }
+
+  /** Something goes wrong with the line of this person, or with everybody's. */
+  async trouble({ network }: Person, dice: Dice): Promise<void> {
+    const { service, context } = this;
+    const kind = dice.pick(["answer", "answer", "answer", "slow", "cut", "offline", "service"]);
+    const call = `POST /api/${dice.pick(writes)}`;
+    const fault = dice.pick(["lost answer", "broken answer", "no connection", "outage"] as const);
+    const ms = dice.upTo(1500);
+    this.log(`  ${kind} ${kind === "answer" ? `${call}: ${fault}` : ms}`);
+    if (kind === "answer") return network.next(call, fault);
+    network.delayMs = kind === "slow" ? ms : 0;
+    if (kind === "cut") return network.breakOff(ms);
+    if (kind === "offline") {
+      // a page that has just crashed doesn't hear of it
+      await context.setOffline(true).catch(() => undefined);
+      await setTimeout(ms);
+      await context.setOffline(false).catch(() => undefined);
+    }
+    if (kind !== "service") return;
+    const restart = async () => {
+      await service.kill();
+      await setTimeout(ms);
+      await service.start();
+    };
+    this.restarting = this.restarting.then(restart);
+    await this.restarting;
+  }
+
+  log = (text: string): void => {
+    this.lines.push(`${((Date.now() - this.began) / 1000).toFixed(1)} ${text}`);
+  };
+  takeLog(): string {
+    const text = this.lines.join("\n");
+    this.lines = [];
+    this.began = Date.now();
+    return text;
+  }
+
+  async close(): Promise<void> {
+    await this.browser.close();
+    for (const { network } of this.people) await network.close();
+    await this.service.close();
+  }
+}
+
+const writes = [
+  "thread",
+  "thread",
+  "upload",
+  "chat-polls",
+  "chat-events",
+  "group-topics/post",
+  "channel-posts/comments",
+];
+
+/** The same people go on with the next seed. After a failure the runner begins with new ones. */
+const test = base.extend<object, { house: House }>({
+  house: [
+    // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
+    async ({}, use) => {
+      const house = await House.open();
+      try {
+        await house.fill({ anna: "Анна", boris: "Борис", vera: "Вера" });
+        await use(house);
+      } finally {
+        await house.close();
+      }
+    },
+    { scope: "worker", timeout: 120_000 },
+  ],
+});
+
+/** New conversations for this seed, and the one that Anna and Boris have. */
+function found({ service, people }: House, seed: number): { group: Place; channel: Place } {
+  const accounts = people.map(({ account }) => account);
+  const [anna = "", boris = ""] = accounts;
+  const group = { id: `group-${seed}`, title: `Поход ${seed}` };
+  const channel = { id: `channel-${seed}`, title: `Ладога ${seed}` };
+  const [now, post] = [Date.now(), `post-${seed}`];
+  service.change(({ run }) => {
+    const join = (chat: string, members: string[]) => {
+      for (const account of members) run("insert or ignore into members (chat, account) values (?, ?)", chat, account);
+    };
+    run(
+      "insert or ignore into chats (id, scope, first, second, created) values ('personal', 'chat', ?, ?, ?)",
+      ...[anna, boris].sort(),
+      now,
+    );
+    join("personal", [anna, boris]);
+    for (const [{ id, title }, format] of [
+      [group, "Чат"],
+      [channel, "Канал"],
+    ] as const) {
+      const names = "id, scope, owner, title, format, created";
+      run(`insert into chats (${names}) values (?, 'group', ?, ?, ?, ?)`, id, anna, title, format, now);
+      join(id, accounts);
+    }
+    run(
+      "insert into topics (id, chat, title, kind, created) values (?, ?, 'Снаряжение', 'discussion', 1)",
+      `topic-${seed}`,
+      group.id,
+    );
+    const names = "id, chat, sender, body, created";
+    run(`insert into messages (${names}) values (?, ?, ?, 'Стоянка открыта', ?)`, post, channel.id, anna, now);
+    run("insert into channel_posts (post, comments) values (?, 1)", post);
+  });
+  return { group, channel };
+}
+
+const arrivals = [
+  `select case when chat like 'channel-%' then 'posts' else chat end as place, sender,
+     body || coalesce(' + ' || (select name from files where id = media), '') as text
+   from messages where deleted = 0 and id not in
+     (select id from chat_polls union select id from chat_events union select id from live_places) order by created`,
+  "select 'polls' as place, sender, question as text from chat_polls join messages using (id) order by created",
+  "select 'events' as place, sender, title as text from chat_events join messages using (id) order by created",
+  "select 'topic' as place, sender, body as text from topic_messages order by created",
+  "select 'comments' as place, author as sender, body as text from channel_comments order by number",
+];
+
+/** What everybody has sent, as the service keeps it. */
+function readArrived({ service, people }: House, seed: number): Person["sent"][] {
+  const rows = service.change(({ all }) =>
+    arrivals.flatMap((query) => all<{ place: string; sender: string; text: string }>(query)),
+  );
+  return people.map(({ account }) => {
+    const sent: Person["sent"] = {};
+    for (const { place, sender, text } of rows)
+      if (sender === account && text.includes(` ${seed}.`)) sent[place] = [...(sent[place] ?? []), text];
+    return sent;
+  });
+}
+
+/** The answers that the service counts. */
+const readAnswers = ({ service, people }: House, seed: number): string[] =>
+  service
+    .change(({ all }) => [
+      ...all<{ title: string; account: string; answer: string }>(
+        "select question as title, account, options ->> choice as answer from poll_answers join chat_polls on id = poll",
+      ),
+      ...all<{ title: string; account: string; answer: string }>(
+        "select title, account, status as answer from event_answers join chat_events on id = event",
+      ),
+    ])
+    .filter(({ title }) => title.includes(` ${seed}.`))
+    .map(({ title, account, answer }) => `${people.find((one) => one.account === account)?.name}, ${title}: ${answer}`)
+    .sort();
+
+/** Everything works again: nothing is lost, doubled, out of order or stuck, and nothing of it stands in a draft. */
+async function expectAllThere(house: House, seed: number, chatsOf: (person: Person) => Place[]): Promise<void> {
+  const { service, people, log } = house;
+  const read = (query: string, ...values: string[]) =>
+    service.change(({ all }) => all<{ id: string }>(query, ...values));
+  const soon = { timeout: 60_000 };
+  await expect.poll(() => readArrived(house, seed), soon).toEqual(people.map(({ sent }) => sent));
+  const answers = people.flatMap(({ name, answers }) =>
+    Object.entries(answers).flatMap(([title, answer]) => (answer ? `${name}, ${title}: ${answer}` : [])),
+  );
+  expect(readAnswers(house, seed)).toEqual(answers.sort());
+  log("all has arrived");
+
+  for (const person of people) await person.stopSharing(chatsOf(person)[0] as Place);
+  await expect.poll(() => read("select id from live_places where stopped = 0 or lat is not null"), soon).toEqual([]);
+  log("nobody shares his place");
+
+  for (const isAnew of [false, true])
+    for (const person of people) {
+      if (isAnew) await person.enter();
+      for (const place of chatsOf(person)) {
+        const ids = read("select id from messages where chat = ? order by created", place.id).map(({ id }) => id);
+        const message = `${person.name} in ${place.title}`;
+        const expected = { newest: ids.slice(-newest), waiting: 0, draft: "", file: 0, versions: false };
+        await expect.poll(() => person.look(place), { ...soon, message }).toEqual(expected);
+      }
+    }
+  await expect.poll(() => read("select chat as id, draft from members where draft <> ''"), soon).toEqual([]);
+  log("everybody sees it");
+}
+
+for (const seed of seeds)
+  test(`what was sent arrives once and in its order, whatever breaks: seed ${seed}`, async ({ house }) => {
+    test.setTimeout(400_000);
+    house.takeLog();
+    const { people, log } = house;
+    const places = found(house, seed);
+    const [anna, boris] = people;
+    const chatsOf = (person: Person): Place[] => {
+      const partner = person === anna ? boris : person === boris ? anna : null;
+      return partner ? [places.group, { id: "personal", title: partner.name }] : [places.group];
+    };
+    let troubles: Promise<unknown> = Promise.resolve();
+
+    async function live(person: Person, part: number): Promise<void> {
+      const { dice, name } = person;
+      const own = { ...places, chats: chatsOf(person), isOwner: person === anna };
+      for (const step of [1, 2, 3]) {
+        const deed = dice.pick(Object.keys(deeds));
+        person.log(`does ${deed}`);
+        if (dice.chance(0.6)) troubles = Promise.all([troubles, house.trouble(person, dice)]);
+        await deeds[deed]?.(person, own, `${name} ${seed}.${part}${step}`);
+      }
+    }
+
+    try {
+      for (const [index, person] of people.entries()) person.begin(createDice(seed * 10 + index));
+      for (const part of [1, 2]) {
+        if (part === 2) await house.cutPower();
+        await Promise.all(people.map((person) => live(person, part)));
+        await troubles;
+      }
+      for (const { network } of people) network.heal();
+      log("everything works again");
+      await expectAllThere(house, seed, chatsOf);
+    } catch (error) {
+      console.log(house.takeLog());
+      throw error;
+    }
+  });
