@@ -105,6 +105,39 @@ test("on a slow line a sent photo is seen at once, and never fetched back", asyn
   expect(fetched.filter((url) => url.includes("chat-file"))).toEqual([]);
 });
 
+test("on a slow line what has just arrived is found, and stands among the documents", async ({
+  anna,
+  boris,
+  network,
+}) => {
+  const write = async (text: string) => {
+    await boris.locator("#messageInput").fill(text);
+    await send(boris);
+    await expect(bubble(anna, text)).toBeVisible({ timeout: 30_000 });
+  };
+  await anna.locator("#messageInput").fill("Что с домом?");
+  await send(anna);
+  await boris.locator(".chat-row").click();
+  await write("Сегодня считаем");
+  // the device has a copy of the conversation, as it was before the news
+  const search = anna.locator("#threadSearch");
+  await search.fill("Сегодня");
+  await expect(anna.locator(".bubble")).toHaveCount(1);
+  await search.fill("");
+  await expect(anna.locator(".bubble")).toHaveCount(2);
+
+  network.delayMs = 1500;
+  await choose(boris, report);
+  await write("Две доски, как просили");
+  await anna.locator("#chatSettings").click();
+  await anna.locator('[data-chat-action="media"]').click();
+  await expect(anna.locator("#modal")).toContainText("Документы · 1");
+  await anna.keyboard.press("Escape");
+  await search.fill("Две доски");
+  await expect(anna.locator(".bubble")).toHaveCount(1);
+  await expect(anna.locator(".bubble")).toContainText("как просили");
+});
+
 test("whoever saves a file that can't be had is told why, and stays in the conversation", async ({
   anna,
   boris,

@@ -94,7 +94,7 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
     const found = await collectStarredHistory({
       inbox: chat && Array.isArray(rows) ? [rows.find(isMeant) ?? chat] : rows,
       readPrepared: await openPreparedHistories(owner).catch(() => undefined),
-      readThread: (path) => app.api(path, undefined, owner),
+      readThread: (path) => app.api(path, undefined, owner, { serverFirst: true }),
       isCurrent,
       onProgress(progress) {
         if (progress.items.length !== items.length) {

@@ -1,10 +1,8 @@
 import { expect, test } from "vitest";
 import { ApiError } from "../kit/request-json";
-import type { Api } from "../shell/app";
-import { collectChatHistory, collectOpenHistory, indexHistory } from "./chat-history-index";
+import { collectChatHistory, indexHistory } from "./chat-history-index";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import { chatMessage } from "./chat-testing";
-import type { OpenThread } from "./open-thread";
 import { collectStarredHistory } from "./starred-history";
 import { collectThreadDate, threadDateRange } from "./thread-date-search";
 
@@ -62,18 +60,6 @@ test.each<[string, Pages, object, object]>([
   const { messages, error, ...found } = await collect(pages, options);
   const ids = messages.map(({ id }) => id).join("");
   expect({ ...found, ids, error: error instanceof Error ? error.message : error }).toMatchObject(expected);
-});
-
-test("the open conversation is read from the server, until it doesn't answer", async () => {
-  const { read } = server({ ...three, p2: { ids: ["c"], next: "p1", offline: true } });
-  const asked: unknown[] = [];
-  const api: Api = (path, _body, _owner, options) => {
-    asked.push(options?.serverFirst);
-    return read(new URLSearchParams(path.slice(path.indexOf("?"))).get("before") ?? "");
-  };
-  const thread = { owner: "anna", address: { scope: "chat", target: "c1" } } as OpenThread;
-  await collectOpenHistory({ api }, thread, { isCurrent: () => true });
-  expect(asked).toEqual([true, true, false]);
 });
 
 test("what messages carry is sorted by its kind", () => {

@@ -89,23 +89,17 @@ export async function collectChatHistory({
 }
 
 /** The same of the open conversation, with what has just arrived. */
-export function collectOpenHistory(
+export const collectOpenHistory = (
   { api }: Pick<App, "api">,
   { owner, address }: OpenThread,
   options: Pick<HistoryCollectionOptions, "isCurrent" | "maxPages" | "before">,
-): Promise<HistoryCollection> {
-  // once it has not answered, no further page waits for it
-  let serverFirst = true;
-  return collectChatHistory({
+): Promise<HistoryCollection> =>
+  collectChatHistory({
     ...address,
     ...options,
-    async readPage(request) {
-      const page = await api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner, { serverFirst });
-      serverFirst = (page as Partial<ThreadPage>)?.offlineCache !== true;
-      return page;
-    },
+    readPage: (request) =>
+      api(`thread?${new URLSearchParams({ ...request })}`, undefined, owner, { serverFirst: true }),
   });
-}
 
 export interface HistoryLink {
   messageId: string;

@@ -154,7 +154,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     const isCurrent = () => own.isCurrent() && field?.checkVisibility() === true;
     if (!isCurrent()) return;
     drawRows();
-    const read = (path: string) => app.api(path, undefined, owner);
+    const read = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
     const update = (change: Partial<InboxSearchState>) => {
       if (!isCurrent() || !search) return;
       search = { ...search, ...change };

@@ -19,7 +19,8 @@ async function read(api: Api, thread: OpenThread, fields: Record<string, string>
   const { owner, address, changes } = thread;
   const confirmed = changes.filter((change) => change.isConfirmed);
   const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
-  const page = readThreadPage(await api(path, undefined, owner));
+  // the device's copies may lack what stands on the screen already
+  const page = readThreadPage(await api(path, undefined, owner, { serverFirst: thread.isSearching() }));
   settleChanges(thread, confirmed, page);
   return page;
 }

@@ -71,12 +71,15 @@ test("null is a write, and only a signed-in account is named", async () => {
   expect(signedOut.calls[0]?.options.headers).toEqual({});
 });
 
-test("who needs the newest state has the worker ask the server first", async () => {
-  const { api, calls } = setUp(() => json({ messages: [] }));
-  for (const scope of ["chat", "group"])
-    await api(`thread?scope=${scope}&target=c1`, undefined, "u1", { serverFirst: true });
-  const probe = { "x-quilba-connectivity-probe": "1" };
-  expect(calls).toMatchObject([{ options: { headers: probe } }, { options: { headers: probe } }]);
+test("who needs the newest state waits for the server, but not again and again for a silent one", async () => {
+  const reads = async (headers: HeadersInit) => {
+    const { api, calls } = setUp(() => json({ messages: [] }, 200, headers));
+    for (const scope of ["chat", "group"])
+      await api(`thread?scope=${scope}&target=c1`, undefined, "u1", { serverFirst: true });
+    return calls.map(({ options }) => new Headers(options.headers).has("x-quilba-connectivity-probe"));
+  };
+  expect(await reads({})).toEqual([true, true]);
+  expect(await reads({ "x-quilba-offline": "1" })).toEqual([true, false]);
 });
 
 test("a page of a group confirms its access; a copy from the device confirms nothing", async () => {

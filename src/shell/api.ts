@@ -30,6 +30,8 @@ export interface ApiOptions {
 }
 
 const threadPath = "thread?";
+/** Who has waited for a silent server in vain gets the device's copies at once for so long. */
+const silenceMs = 30_000;
 
 interface Answer {
   data: unknown;
@@ -53,6 +55,7 @@ export function createApi({
   request = requestJson,
 }: ApiOptions) {
   const answers = createKnownAnswers();
+  let silentUntil = 0;
 
   /** One exchange; every failure is a sentence for the user. */
   async function ask(
@@ -61,7 +64,8 @@ export function createApi({
     body?: unknown,
     { outlivesPage: keepalive = false, serverFirst = false }: ApiCallOptions = {},
   ): Promise<Answer> {
-    const headers: Record<string, string> = serverFirst ? { ...networkFirst } : {};
+    const isWaiting = serverFirst && performance.now() >= silentUntil;
+    const headers: Record<string, string> = isWaiting ? { ...networkFirst } : {};
     if (account) headers["x-quilba-account"] = account;
     const isRead = body === undefined;
     const known = isRead ? answers.find(account, path) : undefined;
@@ -85,11 +89,9 @@ export function createApi({
         isRecord(data) ? textOf(data.code) : "",
       );
     }
-    return {
-      data: isRead ? answers.take(account, path, reply, known) : data,
-      headers: response.headers,
-      isSaved: response.headers.has("x-quilba-offline"),
-    };
+    const isSaved = response.headers.has("x-quilba-offline");
+    if (isWaiting && isSaved) silentUntil = performance.now() + silenceMs;
+    return { data: isRead ? answers.take(account, path, reply, known) : data, headers: response.headers, isSaved };
   }
 
   async function readInbox(account: string | null): Promise<unknown> {
