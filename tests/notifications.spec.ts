@@ -181,7 +181,8 @@ test("an account that was left, or signed out of, is told nothing more on this d
   await expect(boris).toHaveURL(/\/login$/);
   await send(anna, "Вере ещё раз");
   await boris.waitForTimeout(7000);
-  expect(await readShown(context)).toEqual(["Вере"]);
+  // what stood there has gone with the account
+  expect(await readShown(context)).toEqual([]);
 });
 
 test("a browser that has lost its session takes no more pushes of the account", async ({
