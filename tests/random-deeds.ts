@@ -117,9 +117,13 @@ export const deeds: Record<string, Deed> = {
     }),
 
   async place(person, { group }) {
-    await choose(person, group, "#attachFile", "Местоположение");
-    await dialog(person).getByRole("button", { name: "Делиться местоположением на время" }).click();
-    await dialog(person).getByRole("button", { name: "Начать передачу геопозиции" }).click();
+    try {
+      await choose(person, group, "#attachFile", "Местоположение");
+      await dialog(person).getByRole("button", { name: "Делиться местоположением на время" }).click();
+      await dialog(person).getByRole("button", { name: "Начать передачу геопозиции" }).click();
+    } catch {
+      return person.log("can't share his place without a network");
+    }
     if (!(await person.breakOff())) await setTimeout(person.dice.upTo(3000));
     await person.stopSharing(group);
   },

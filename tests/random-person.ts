@@ -186,8 +186,9 @@ export class Person {
     for (let tries = 0; tries < 20; tries += 1) {
       await this.openPlace(place);
       const card = this.page.locator(kind, { hasText: title });
-      const answer = await press(card);
-      if (await this.breakOff()) continue;
+      // without a network nothing can be pressed
+      const answer = await press(card).catch(() => null);
+      if (answer === null || (await this.breakOff())) continue;
       await expect(card).not.toHaveAttribute("aria-busy");
       const trouble = await card.locator("[role=status]").innerText();
       this.log(`answers ${title}: ${answer} ${trouble}`);
@@ -203,7 +204,11 @@ export class Person {
     await this.openPlace(place);
     const stop = this.page.locator(".mine").getByRole("button", { name: "Остановить передачу" });
     for (let tries = 0; (await stop.count()) > 0 && tries < 20; tries += 1) {
-      await stop.first().click();
+      // the stop before may just have been confirmed
+      await stop
+        .first()
+        .click({ timeout: 2000 })
+        .catch(() => undefined);
       await setTimeout(300);
     }
   }

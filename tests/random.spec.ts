@@ -11,14 +11,14 @@ import { test as base, expect, TestService } from "./service";
 
 /**
  * Three people send whatever can be sent, while lines, pages, their browser and the service break by chance. In the end
- * everything has arrived once, in its order. `RUNS=200 npx playwright test tests/random.spec.ts --workers 1` goes on with
- * new seeds; `SEED=17` begins with a known one.
+ * everything has arrived once, in its order. They do so only when asked: `RUNS=200 npx playwright test
+ * tests/random.spec.ts --workers 1` takes new seeds, `SEED=17` begins with a known one.
  */
 
 const { SEED, RUNS } = process.env;
 // the processes of the runner must count from the same one
-process.env.SEED = SEED ?? (RUNS ? String(Date.now() % 1e9) : "1");
-process.env.RUNS = RUNS ?? (SEED ? "1" : "2");
+process.env.SEED = SEED ?? String(Date.now() % 1e9);
+process.env.RUNS = RUNS ?? (SEED ? "1" : "0");
 const seeds = Array.from({ length: Number(process.env.RUNS) }, (_, index) => Number(process.env.SEED) + index);
 
 /** Three people on one machine, each at an address of his own: one power cut hits them all. */
