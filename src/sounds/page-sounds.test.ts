@@ -12,7 +12,7 @@ function record() {
   return recorder;
 }
 
-test("the first message after a start is heard with the own file already", async () => {
+test("the first message after a start is heard with the own file already, in one window of several", async () => {
   const owner = crypto.randomUUID();
   const getOwner = () => owner;
   record();
@@ -29,11 +29,13 @@ test("the first message after a start is heard with the own file already", async
   const detail = { before: [], after: [{ id: "anna", unread: 1 }] };
   const heard = await recorder.listen({
     async 0() {
-      window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail }));
+      // each window of the device learns of it
+      for (const _ of [1, 2]) window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail }));
       await expect.poll(() => chime.mock.calls.length).toBe(1);
     },
   });
   expect(heard.map(({ hz }) => hz)).toEqual([1000]);
+  expect(chime).toHaveBeenCalledTimes(1);
   window.quilbaSectionSounds?.destroy();
   vi.unstubAllGlobals();
 });

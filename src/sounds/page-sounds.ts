@@ -8,6 +8,19 @@ import { installQuilbaSounds } from "./quilba-sounds-bootstrap";
 import { createSectionSoundSettings } from "./section-sound-settings";
 import type { SoundSection } from "./sound-sections";
 
+/** All windows of a device have learned of a message by then. */
+const sameNewsMs = 60_000;
+
+/** Whether no other window of this device has sounded for the same news. */
+const isFirstToSound = (news: string): Promise<boolean> =>
+  new Promise((resolve) => {
+    const hold = (lock: Lock | null) => {
+      resolve(lock !== null);
+      return lock && new Promise((end) => setTimeout(end, sameNewsMs));
+    };
+    navigator.locks.request(`quilba-chime-${news}`, { ifAvailable: true }, hold).catch(() => resolve(true));
+  });
+
 /** The sounds of the app page: a chime for new messages, and the menu's way to the settings. */
 export function openSection({ getOwner, notice }: App): void {
   const device = installQuilbaSounds();
@@ -21,12 +34,17 @@ export function openSection({ getOwner, notice }: App): void {
     if (owner) manager.forSection("chats");
   }
 
-  async function playSound(section: SoundSection): Promise<void> {
+  /** `newest`: when the last unread message came. */
+  async function playSound(section: SoundSection, newest: number): Promise<void> {
     const owner = getOwner();
     if (!owner || device.ringing || isCallInProgress()) return;
     manager.setOwner(owner);
-    // the section may sound for the first time, long after the first press
-    if (navigator.userActivation?.hasBeenActive) await manager.forSection(section).prepare();
+    // a window that nobody has pressed in is silent anyway
+    if (navigator.userActivation?.hasBeenActive) {
+      if (!(await isFirstToSound(`${owner}-${newest}`))) return;
+      // the section may sound for the first time, long after the first press
+      await manager.forSection(section).prepare();
+    }
     if (getOwner() === owner && !device.ringing && !isCallInProgress()) manager.message(owner, section);
   }
 
@@ -49,7 +67,8 @@ export function openSection({ getOwner, notice }: App): void {
   window.addEventListener("quilba-account-context-changed", followAccount);
   window.addEventListener("quilba-inbox-changed", ({ detail: { before, after } }) => {
     const [section] = changedMessageSoundSections(before, after);
-    if (section) void playSound(section);
+    const newest = after.reduce((time, { unread, updated }) => (unread > 0 ? Math.max(time, updated) : time), 0);
+    if (section) void playSound(section, newest);
   });
   // another window has changed the account of the device: nothing of this one is to be heard any more
   new BroadcastChannel("quilba-offline-owner").onmessage = ({ data }: MessageEvent<unknown>) => {
