@@ -1,6 +1,7 @@
 import { availableParallelism } from "node:os";
 import { defineConfig } from "@playwright/test";
 import { chromiumPath } from "./scripts/machine.mjs";
+import { browserArgs } from "./scripts/test-browser.mjs";
 
 /** Whole journeys of people, each against a service of its own (tests/service.ts). */
 export default defineConfig({
@@ -11,7 +12,7 @@ export default defineConfig({
   fullyParallel: true,
   // a machine that is busy with something else may miss a deadline once; the report names such a test
   retries: 1,
-  workers: Math.min(4, availableParallelism()),
+  workers: Math.min(5, availableParallelism()),
   reporter: [["list"]],
   use: {
     locale: "ru-RU",
@@ -19,7 +20,7 @@ export default defineConfig({
     viewport: { width: 1280, height: 800 },
     launchOptions: {
       executablePath: chromiumPath(),
-      args: ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream", "--disable-background-networking"],
+      args: browserArgs,
     },
   },
 });

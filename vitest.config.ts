@@ -2,6 +2,7 @@ import { playwright } from "@vitest/browser-playwright";
 import { defineConfig } from "vitest/config";
 import { chromiumPath } from "./scripts/machine.mjs";
 import { operatorConstants } from "./scripts/operator.mjs";
+import { browserArgs } from "./scripts/test-browser.mjs";
 
 /** Browser code runs in the real browser, the local service in Node. Journeys have a runner of their own (tests/). */
 export default defineConfig({
@@ -25,11 +26,7 @@ export default defineConfig({
             provider: playwright({
               launchOptions: {
                 executablePath: chromiumPath(),
-                args: [
-                  "--use-fake-device-for-media-stream",
-                  "--use-fake-ui-for-media-stream",
-                  "--disable-background-networking",
-                ],
+                args: browserArgs,
               },
             }),
             instances: [{ browser: "chromium" }],

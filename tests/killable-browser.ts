@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
+import { withoutUnseen } from "../scripts/test-browser.mjs";
 
 /** A page in a window of its own: of several in one window all but one stand still. */
 export async function openWindow(context: BrowserContext): Promise<Page> {
@@ -27,7 +28,7 @@ export class KillableBrowser {
 
   async start(): Promise<BrowserContext> {
     // containers have little shared memory
-    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage"];
+    const system = ["--headless=new", "--no-sandbox", "--disable-dev-shm-usage", withoutUnseen];
     const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
     const args = [...system, ...media, "--remote-debugging-port=0", `--user-data-dir=${this.folder}`];
     const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
