@@ -177,9 +177,10 @@ test("a package that was replaced under an open page is never what the visitor i
   offers("3.4");
   await press(link);
   await page.getByRole("button", { name: "Загрузить файл ещё раз" }).click();
-  expect((await press(page.getByRole("link", { name: "Загрузить Android 3.4" }))).suggestedFilename()).toBe(
-    "quilba-3.4.apk",
-  );
+  // the refused one may still be told of
+  const newest = page.waitForEvent("download", (download) => download.suggestedFilename() === "quilba-3.4.apk");
+  await page.getByRole("link", { name: "Загрузить Android 3.4" }).click();
+  expect(await (await newest).failure()).toBeNull();
 });
 
 test("without a network the pages open, and say what needs it", async ({ page, service, context }) => {
