@@ -103,6 +103,16 @@ export class Person {
     const head = page.locator(".chat-head", { hasText: title });
     if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click();
     await expect(head).toBeVisible();
+    await this.pressAgain(id, page);
+  }
+
+  /** The browser ended between the press and the queue: the words still stand in the field. */
+  private async pressAgain(place: string, page: Page): Promise<void> {
+    const field = page.locator("#messageInput");
+    const left = (await field.isVisible()) ? await field.inputValue() : "";
+    if (!left || this.sent[place]?.at(-1)?.split(" + ")[0] !== left) return;
+    this.log("presses again");
+    await page.locator("#sendForm [type=submit]").click();
   }
 
   private async press(text: string, page = this.page): Promise<void> {
@@ -120,11 +130,7 @@ export class Person {
     }
     this.note(place.id, file ? `${text} + ${file.name}` : text);
     await this.press(text);
-    if (!(await this.breakOff())) return;
-    await this.openPlace(place);
-    if ((await this.page.locator("#messageInput").inputValue()) !== text) return;
-    this.log("presses again");
-    await this.page.locator("#sendForm [type=submit]").click();
+    if (await this.breakOff()) await this.openPlace(place);
   }
 
   /** From another window of the same account. */

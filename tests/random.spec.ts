@@ -220,6 +220,8 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
   const read = (query: string, ...values: string[]) =>
     service.change(({ all }) => all<{ id: string }>(query, ...values));
   const soon = { timeout: 60_000 };
+  // whoever finds his words in the field sends them
+  for (const person of people) for (const place of chatsOf(person)) await person.openPlace(place);
   await expect.poll(() => readArrived(house, seed), soon).toEqual(people.map(({ sent }) => sent));
   const answers = people.flatMap(({ name, answers }) =>
     Object.entries(answers).flatMap(([title, answer]) => (answer ? `${name}, ${title}: ${answer}` : [])),
