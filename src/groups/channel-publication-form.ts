@@ -1,5 +1,6 @@
 import { NotSentError, sendingFailure } from "../forms/form-draft";
 import type { Panel } from "../forms/panel";
+import { showStatus } from "../forms/status-line";
 import { fill } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
@@ -61,11 +62,8 @@ export async function mountChannelPublicationForm(
   const submit = part<HTMLButtonElement>("[type=submit]");
   const snapshot = () => readFields(form, current);
 
-  function tell(line: "file" | "state", words: string, isTrouble = false): void {
-    const element = part(`[data-${line}]`);
-    element.textContent = words;
-    element.className = isTrouble ? "form-error error" : "hint";
-  }
+  const tell = (line: "file" | "state", words: string, isTrouble = false) =>
+    showStatus(part(`[data-${line}]`), words, isTrouble);
 
   function paint(): void {
     const isFrozen = isBusy || isPublished || current.pending;

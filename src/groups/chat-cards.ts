@@ -8,6 +8,7 @@ import { RecentMap } from "../kit/recent-map";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
+import { isPageOffline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import { type CardKinds, cardKinds } from "./card-kinds";
 import type { CardFrame, CardKind, ChatCard } from "./chat-card";
@@ -44,7 +45,7 @@ export interface ChatCardsOptions {
 type Kind = CardKind<ChatCard>;
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
-const isOnline = () => navigator.onLine && !document.documentElement.classList.contains("quilba-offline");
+const isOnline = () => navigator.onLine && !isPageOffline();
 
 const fieldsOf = (card: Element) => [...card.querySelectorAll<Field>("input, select, textarea")];
 const choiceIn = (field?: Field) => (field instanceof HTMLInputElement && field.checked ? true : field?.value);

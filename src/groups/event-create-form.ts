@@ -1,4 +1,5 @@
 import { sendingFailure } from "../forms/form-draft";
+import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
@@ -54,10 +55,7 @@ export function chatEventCreateForm({
   if (initial) for (const name of names) field(name).value = initial[name];
   if (onDraftChange) form.dataset.draft = "";
 
-  function tell(text: string, isError = false): void {
-    status.textContent = text;
-    status.className = isError ? "form-error error" : "hint";
-  }
+  const tell = (text: string, isError = false) => showStatus(status, text, isError);
 
   function read(): EventDraft {
     const [title, startsAt, endsAt, location, description] = names.map((name) => field(name).value) as [

@@ -232,5 +232,3 @@ export function createLiveLocationManager({
     dispose: unbind,
   };
 }
-
-export type LiveLocationManager = ReturnType<typeof createLiveLocationManager>;

@@ -1,3 +1,4 @@
+import { showStatus } from "../forms/status-line";
 import { dateWithYear } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
@@ -94,10 +95,7 @@ export function liveLocationCreateForm({
     HTMLButtonElement,
     HTMLElement,
   ];
-  function tell(text: string, isError = false): void {
-    status.textContent = text;
-    status.className = isError ? "form-error error" : "hint";
-  }
+  const tell = (text: string, isError = false) => showStatus(status, text, isError);
   form.querySelector<HTMLElement>(".text-button")?.addEventListener("click", close);
   form.onsubmit = async (event) => {
     event.preventDefault();

@@ -1,4 +1,5 @@
 import { sendingFailure } from "../forms/form-draft";
+import { showStatus } from "../forms/status-line";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
@@ -52,10 +53,7 @@ export function pollCreateForm({
   const rows = () => [...form.querySelectorAll<HTMLElement>(".removable")];
   const fieldOf = (row: HTMLElement) => row.querySelector("input") as HTMLInputElement;
 
-  function tell(text: string, isError = false): void {
-    status.textContent = text;
-    status.className = isError ? "form-error error" : "hint";
-  }
+  const tell = (text: string, isError = false) => showStatus(status, text, isError);
 
   /** Numbers the rows, and turns off what is not possible now. */
   function settle(): void {

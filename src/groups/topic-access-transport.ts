@@ -248,5 +248,3 @@ export function createTopicAccessTransport({
     },
   };
 }
-
-export type TopicAccessTransport = ReturnType<typeof createTopicAccessTransport>;

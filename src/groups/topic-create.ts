@@ -69,5 +69,3 @@ export async function openTopicCreation({ group, ...device }: Omit<ComposeOption
     },
   };
 }
-
-export type TopicCreation = Awaited<ReturnType<typeof openTopicCreation>>;
