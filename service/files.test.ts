@@ -1,6 +1,8 @@
-import { rmSync, truncateSync } from "node:fs";
+import { existsSync, rmSync, truncateSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { pathOf } from "./files";
+import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -61,6 +63,38 @@ test("a file goes to those who see its message", async () => {
   await anna.post("/api/message-action", { scope: "chat", target, message: "m1", action: "delete" });
   expect((await chatFile(boris)).status).toBe(404);
   expect((await boris.fetch(`/api/files/${id}`)).status).toBe(404);
+});
+
+test("a file leaves the disk with the last message or note that has it, and waits for its first one", async () => {
+  const [shared, noted, expired, waiting, cancelled] = (await Promise.all(
+    ["1", "2", "3", "4", "5"].map((text) => upload(anna, text, "text/plain", { "x-quilba-upload-id": text })),
+  ).then((all) => all.map(({ body }) => body.id))) as [string, string, string, string, string];
+  const left = () => {
+    runHourly(world.service);
+    const isThere = (id: string) =>
+      existsSync(pathOf(world.service, id)) && !!world.service.one("select 1 from files where id = ?", id);
+    return [shared, noted, expired, waiting, cancelled].map((id) => isThere(id));
+  };
+  const act = (message: string, more: object, who = anna) =>
+    who.post("/api/message-action", { scope: "chat", target, message, ...more });
+  await send(shared, "m1");
+  await send(noted, "m2");
+  await act("m1", { action: "forward", destination: target, destinationScope: "chat", requestId: "f1" });
+  await act("m2", { action: "important" }, boris);
+  world.service.run("update chats set ttl = 3600000 where id = ?", target);
+  await send(expired, "m3");
+  expect(left()).toEqual([true, true, true, true, true]);
+
+  for (const message of ["m1", "m2"]) await act(message, { action: "delete" });
+  await anna.post("/api/message-cancel", { id: "5" });
+  world.clock.now += 7_200_000;
+  expect(left()).toEqual([true, true, false, true, false]);
+
+  const copies = world.service.all<{ id: string }>("select id from messages where forwarded = 1");
+  for (const { id } of copies) await act(id, { action: "delete" });
+  const note = world.service.one<{ id: string; notebook: string }>("select id, notebook from notes");
+  await boris.post("/api/notes", { ...note, revision: 0, body: "Только текст", media: "" });
+  expect(left()).toEqual([false, false, false, true, false]);
 });
 
 test("after a block only what hangs in a common group stays open", async () => {

@@ -40,3 +40,4 @@ export * as staging from "./staging";
 export * as statistics from "./statistics";
 export * as thread from "./thread";
 export * as threadRevisions from "./thread-revisions";
+export * as unusedFiles from "./unused-files";

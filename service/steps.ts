@@ -19,4 +19,9 @@ export const steps: readonly string[] = [
      auth text not null
    ) without rowid;
    alter table push_subscriptions add column has_reminders integer not null default 0;`,
+  // files were kept for ever: whether one is still used is looked up before it goes
+  `create table if not exists unused_files (id text primary key) without rowid;
+   insert or ignore into unused_files
+     select json_extract(reply, '$.id') from calls_done join messages on messages.id = key where call = 'upload'
+     union select id from stages where state = 'published';`,
 ];
