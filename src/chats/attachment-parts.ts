@@ -6,6 +6,7 @@ import { voiceRecovery } from "../media/voice-recovery";
 import type { App } from "../shell/app";
 import { attachmentArchive } from "../store/attachment-archive";
 import { attachmentDraft } from "../store/attachment-draft";
+import type { ClaimedDevice } from "../store/device-claim";
 import type { OfflineStore } from "../store/offline-store";
 import { createAttachmentChoice } from "./attachment-choice";
 import { createAttachmentDrafts } from "./attachment-drafts";
@@ -14,7 +15,6 @@ import { createAttachmentSelection } from "./attachment-selection";
 import { createComposerFiles, type GetLargeFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
 import { createRecoveredRecordings } from "./recovered-recordings";
-import type { ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
 
 /** Where the device keeps files that nobody has sent yet. */
@@ -28,7 +28,7 @@ const deviceStores = {
 export interface AttachmentPartsOptions {
   app: App;
   drafts: Pick<ThreadDrafts, "change">;
-  device: ThreadDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
+  device: ClaimedDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
   getLargeFiles: GetLargeFiles;
   stores?: typeof deviceStores;
 }

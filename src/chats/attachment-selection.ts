@@ -2,19 +2,19 @@ import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf, statusOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { AttachmentArchive } from "../store/attachment-archive";
+import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
 import { focusMessage } from "./composer";
 import type { ComposerAttachment, FileStorage } from "./composer-attachment";
 import type { ComposerFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
-import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
 
 export interface AttachmentSelectionOptions {
   app: App;
   /** The text beside the file gets a new revision with it: what is sent next is another message. */
   drafts: Pick<ThreadDrafts, "change">;
-  device: ThreadDevice;
+  device: ClaimedDevice;
   files: ComposerFiles;
   archive: AttachmentArchive;
   /** Shows what stands in the composer of the open conversation. */
@@ -84,7 +84,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     async function write(): Promise<FileStorage> {
       await after?.catch(() => undefined);
       if (!(file instanceof File)) throw new Error("only the server has it");
-      const epoch = await claimDevice(device, app, thread.owner);
+      const epoch = await claimDeviceOfPage(device, app, thread.owner);
       const storing = {
         signal: stopping.signal,
         onProgress: (bytes: number) => show({ state: "saving", bytes, stop }),

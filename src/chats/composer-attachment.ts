@@ -1,9 +1,9 @@
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { claimDeviceOfPage } from "../store/device-claim";
 import type { FileRecord } from "../store/kept-file";
 import type { AttachmentParts, AttachmentPartsOptions } from "./attachment-parts";
 import type { OpenThread } from "./open-thread";
-import { claimDevice } from "./thread-device";
 
 /**
  * The file that goes with the next message of a conversation. Its code comes behind the open conversation: here are only
@@ -68,7 +68,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
       button.disabled = true;
       try {
         const { openComposerStickers } = await onDemand(import("./composer-stickers"));
-        const epoch = await claimDevice(options.device, options.app, thread.owner);
+        const epoch = await claimDeviceOfPage(options.device, options.app, thread.owner);
         openComposerStickers(thread, { epoch, choose });
       } catch (error) {
         if (thread.isOpen()) tell(error);

@@ -3,15 +3,15 @@ import { uuid } from "../kit/ids";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { App } from "../shell/app";
+import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import type { ComposerAttachment, ComposerAttachments } from "./composer-attachment";
 import type { GetLargeFiles } from "./composer-files";
 import type { OpenThread } from "./open-thread";
-import { claimDevice, type ThreadDevice } from "./thread-device";
 import type { ThreadDrafts } from "./thread-drafts";
 
 export interface MessageSendingOptions {
   app: App;
-  device: ThreadDevice;
+  device: ClaimedDevice;
   /** Resolves when the message is safe on the device; refuses with a sentence. */
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   getLargeFiles: GetLargeFiles;
@@ -77,7 +77,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     const { id, replyTo } = row;
     // whoever writes faster than the device stores keeps the order of his lines
     const queued = inTurn(async () => {
-      const epoch = await claimDevice(device, app, owner);
+      const epoch = await claimDeviceOfPage(device, app, owner);
       const file = attachment && (await attachments.parts?.outgoing(thread, attachment));
       const message = { owner, epoch, ...address, chatName, id, body, revision, replyTo, ...file };
       return attachment?.isLarge ? (await getLargeFiles(owner)).enqueueCached(message) : enqueue(message);

@@ -1,16 +1,16 @@
 import { fill, html } from "../kit/html";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
 import type { App } from "../shell/app";
+import type { ClaimedDevice } from "../store/device-claim";
 import { captureIdentity } from "../store/device-record";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import type { ComposerAttachments } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
-import type { ThreadDevice } from "./thread-device";
 import type { ThreadDraftStore, ThreadDrafts } from "./thread-drafts";
 
 export interface PendingSendsOptions {
   app: App;
-  device: ThreadDevice;
+  device: ClaimedDevice;
   drafts: ThreadDrafts;
   attachments: Pick<ComposerAttachments, "parts">;
   sentDraft: ThreadDraftStore["sentDraft"];

@@ -1,9 +1,10 @@
 import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
-import { ApiError } from "../kit/request-json";
+import { ApiError, type Fetcher } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
+import { isCurrentIdentity } from "../store/device-record";
 import { createTextDraftStore, DraftConflictError, type DraftDevice, type TextDraft } from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
@@ -45,7 +46,8 @@ export interface FormDraftOptions<Value extends object> {
   isCurrent?: () => boolean;
   /** The form has got another id, and follows. */
   onRenewed?: (value: Value) => void;
-  store?: DraftDevice & Pick<offlineStore.OfflineStore, "offlineIdentity">;
+  store?: DraftDevice & ClaimedDevice;
+  fetcher?: Fetcher;
 }
 
 export interface FormVersion<Value> {
@@ -80,13 +82,14 @@ export async function openFormDraft<Value extends object>({
   isCurrent = () => true,
   onRenewed = () => undefined,
   store = offlineStore,
+  fetcher,
 }: FormDraftOptions<Value>) {
   const drafts = createTextDraftStore(store, { maxLength });
   const queue = createChain();
   const accountChanged = () => new Error("Аккаунт изменился");
-  const identity = isCurrent() ? await captureIdentity(store, owner) : null;
-  if (!identity) throw accountChanged();
-  const { epoch } = identity;
+  const claimed = isCurrent() ? await claimDeviceOfForm(store, owner, isCurrent, fetcher) : null;
+  if (claimed === null) throw accountChanged();
+  const epoch = claimed;
 
   async function needAccount(): Promise<void> {
     if (!isCurrent() || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();

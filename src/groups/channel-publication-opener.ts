@@ -7,6 +7,7 @@ import { isRecord, messageOf, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
 import type { App } from "../shell/app";
+import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createChannelPublication, postChannelPublication } from "./channel-publication";
 import { type PublicationReceipt, publicationTrouble } from "./publication-entries";
@@ -66,9 +67,8 @@ export async function openChannelPublisher({
       verify(),
     ]);
     if (!panel.isCurrent()) return false;
-    const { owner: active, epoch } = await store.offlineIdentity();
-    // the server has just confirmed who is signed in here
-    if (active !== owner && (await store.activateOfflineOwner(owner, epoch, true)) === null) return false;
+    // the server has just said who is signed in here
+    if ((await claimDevice(store, owner, true)) === null) return false;
 
     const transport = createQueuedMessageTransport({ owner });
     const publisher = createChannelPublication({

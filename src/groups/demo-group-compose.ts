@@ -1,9 +1,7 @@
-import { openFormDraft } from "../forms/form-draft";
+import { type FormDraftOptions, openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
-import type { DraftDevice } from "../store/draft-store";
-import type { OfflineStore } from "../store/offline-store";
 
 /**
  * What somebody writes into a group beside its conversation: a message in a topic, a question about a material, a message
@@ -17,15 +15,11 @@ export interface ComposedMessage {
   pending?: boolean;
 }
 
-export interface ComposeOptions {
-  owner: string;
+export interface ComposeOptions extends Pick<FormDraftOptions<ComposedMessage>, "owner" | "store" | "isCurrent"> {
   group: string;
   topic?: string | null;
   /** The material that is asked about. Each has a draft of its own. */
   sourceMessage?: string | null;
-  store?: DraftDevice & Pick<OfflineStore, "offlineIdentity">;
-  /** The page that shows it is still there. */
-  isCurrent?: () => boolean;
 }
 
 const mostCharacters = 4000;

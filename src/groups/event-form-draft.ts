@@ -1,8 +1,6 @@
-import { type FormDraft, openFormDraft } from "../forms/form-draft";
-import { isId, uuid } from "../kit/ids";
+import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import { textDigest } from "../kit/text-digest";
-import type { ChatAddress } from "../store/chat-address";
+import { type CardDraftPlace, openCardDraft } from "./card-draft";
 
 /** An event as somebody is typing it: the times are what their fields hold. */
 export interface EventDraft {
@@ -24,20 +22,4 @@ export function readEventDraft(value: unknown): EventDraft {
   return { id, title, startsAt, endsAt, location, description };
 }
 
-/** The event that is being typed for one conversation. */
-export async function openEventDraft({
-  owner,
-  scope,
-  target,
-  isCurrent,
-}: ChatAddress & { owner: string; isCurrent: () => boolean }): Promise<FormDraft<EventDraft>> {
-  return openFormDraft({
-    owner,
-    scope: "chat",
-    target: `event-form-${await textDigest(JSON.stringify([scope, target]))}`,
-    maxLength: 8000,
-    read: readEventDraft,
-    renew: (draft) => ({ ...draft, id: uuid() }),
-    isCurrent,
-  });
-}
+export const openEventDraft = (place: CardDraftPlace) => openCardDraft("event-form", readEventDraft, place);

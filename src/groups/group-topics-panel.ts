@@ -1,9 +1,9 @@
-import { claimDevice } from "../chats/thread-device";
 import { openPanel } from "../forms/panel";
 import { dateWithYear } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import type { App } from "../shell/app";
+import { claimDeviceOfPage } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createTopicAccessTransport } from "./topic-access-transport";
 import type { TopicGroup } from "./topic-records";
@@ -82,7 +82,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
 
   async function mountView(owner: string): Promise<TopicsView> {
     const group = await describe(app, id, owner);
-    await claimDevice(offlineStore, app, owner);
+    await claimDeviceOfPage(offlineStore, app, owner);
     return mountTopics({
       ...{ root, scroller: panel.dialog, life: panel.life, group, owner, notice, isCurrent },
       api: transport.request,

@@ -1,13 +1,8 @@
-import { type FormDraft, type FormDraftOptions, openFormDraft } from "../forms/form-draft";
-import { readFresh } from "../kit/fresh-read";
-import { isId, uuid } from "../kit/ids";
+import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import type { Fetcher } from "../kit/request-json";
-import { textDigest } from "../kit/text-digest";
-import type { ChatAddress } from "../store/chat-address";
-import * as offlineStore from "../store/offline-store";
+import { type CardDraftPlace, openCardDraft } from "./card-draft";
 
-/** A poll as somebody is typing it. The id is that of the poll it will become. */
+/** A poll as somebody is typing it. */
 export interface PollDraft {
   id: string;
   question: string;
@@ -31,51 +26,4 @@ export function readPollDraft(value: unknown): PollDraft {
   return { id, question, options, multiple };
 }
 
-export interface PollDraftOptions extends ChatAddress {
-  owner: string;
-  isCurrent?: () => boolean;
-  store?: NonNullable<FormDraftOptions<PollDraft>["store"]> & Pick<offlineStore.OfflineStore, "activateOfflineOwner">;
-  fetcher?: Fetcher;
-}
-
-/** The first screen may come before the device knows whose it is. Only the server's own word gives it to somebody. */
-async function claimEmptyDevice(
-  owner: string,
-  isCurrent: () => boolean,
-  store: NonNullable<PollDraftOptions["store"]>,
-  fetcher?: Fetcher,
-): Promise<void> {
-  const { owner: active, epoch } = await store.offlineIdentity();
-  if (active !== null || !isCurrent()) return;
-  const account = await readFresh("me", owner, { fetcher }).catch(() => null);
-  const now = await store.offlineIdentity();
-  if (now.owner !== null) return;
-  if (!isRecord(account) || account.id !== owner || !isCurrent() || now.epoch !== epoch)
-    throw new Error("Не удалось подтвердить аккаунт для черновика. Повторите после восстановления связи");
-  if ((await store.activateOfflineOwner(owner, epoch)) !== epoch)
-    throw new Error("Локальное хранилище закрыто. Подтвердите вход заново");
-}
-
-/** The poll that is being typed for one conversation. */
-export async function openPollDraft({
-  owner,
-  scope,
-  target,
-  isCurrent = () => true,
-  store = offlineStore,
-  fetcher,
-}: PollDraftOptions): Promise<FormDraft<PollDraft>> {
-  if (!["chat", "group"].includes(scope) || !target || target.length > 200) throw new Error("Неверная переписка");
-  await claimEmptyDevice(owner, isCurrent, store, fetcher);
-  return openFormDraft({
-    owner,
-    // a name of its own, whatever the conversation is: the draft of its next message lies elsewhere
-    scope: "chat",
-    target: `poll-form-${await textDigest(JSON.stringify([scope, target]))}`,
-    maxLength: 8000,
-    read: readPollDraft,
-    renew: (draft) => ({ ...draft, id: uuid() }),
-    isCurrent,
-    store,
-  });
-}
+export const openPollDraft = (place: CardDraftPlace) => openCardDraft("poll-form", readPollDraft, place);

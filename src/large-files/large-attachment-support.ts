@@ -4,6 +4,7 @@ import type { UploadProgress } from "../outbox/large-attachment-progress";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createMessageQueueController, type MessageQueueControllerOptions } from "../outbox/message-queue-controller";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
+import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import type { LargeAttachmentService } from "./large-files";
 
@@ -26,12 +27,8 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
   /** The one for this account, as long as it is signed in. */
   async function forOwner(owner: string): Promise<LargeAttachmentService> {
     const { createLargeAttachmentService } = await onDemand(import("./large-attachment-service"));
-    let { owner: active, epoch } = await store.offlineIdentity();
-    if (active === null && owner && getOwner() === owner) {
-      epoch = (await store.activateOfflineOwner(owner, epoch)) ?? epoch;
-      active = await store.offlineOwner();
-    }
-    if (!owner || active !== owner || getOwner() !== owner) throw new Error("Аккаунт изменился. Вложение сохранено.");
+    const epoch = getOwner() === owner ? await claimDevice(store, owner) : null;
+    if (epoch === null || getOwner() !== owner) throw new Error("Аккаунт изменился. Вложение сохранено.");
     if (service?.owner !== owner || service.epoch !== epoch)
       service = createLargeAttachmentService({
         store,

@@ -1,12 +1,14 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
-import { openPollDraft, type PollDraft, type PollDraftOptions } from "./poll-form-draft";
+import type { CardDraftPlace } from "./card-draft";
+import { openEventDraft } from "./event-form-draft";
+import { openPollDraft, type PollDraft } from "./poll-form-draft";
 
 let name = "";
 let device: OfflineStore;
 beforeEach(() => {
-  name = `poll-${crypto.randomUUID()}`;
+  name = `cards-${crypto.randomUUID()}`;
   device = createOfflineStore({ name });
 });
 afterEach(() => {
@@ -14,8 +16,11 @@ afterEach(() => {
 });
 
 /** Each has a device store of its own, as every window has. */
-const open = (more: Partial<PollDraftOptions> = {}) =>
-  openPollDraft({ owner: "anna", scope: "group", target: "g1", store: createOfflineStore({ name }), ...more });
+const placeOf = (more: Partial<CardDraftPlace> = {}): CardDraftPlace => ({
+  ...{ owner: "anna", scope: "group", target: "g1", store: createOfflineStore({ name }) },
+  ...more,
+});
+const open = (more?: Partial<CardDraftPlace>) => openPollDraft(placeOf(more));
 const poll = (question: string): PollDraft => ({ id: "p1", question, options: ["Да", ""], multiple: false });
 const answering = (account: string, headers = {}) => ({
   fetcher: async () => new Response(JSON.stringify({ id: account }), { headers }),
@@ -46,7 +51,10 @@ test.each([
   expect((await device.offlineIdentity()).owner).toBeNull();
 });
 
-test("the server's word gives an empty device to who is signed in", async () => {
-  await (await open(answering("anna"))).save(poll("Едем?"));
+test.each([
+  ["a poll", openPollDraft],
+  ["an event", openEventDraft],
+])("the server's word gives an empty device to who writes %s", async (_, openDraft) => {
+  expect((await openDraft(placeOf(answering("anna")))).value).toBeNull();
   expect((await device.offlineIdentity()).owner).toBe("anna");
 });
