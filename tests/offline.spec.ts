@@ -83,13 +83,13 @@ for (const [what, lose] of Object.entries(losses)) {
     // nobody has opened this section before
     await openApp(page, service, "#more");
     await expect(page.locator("#main h1")).toHaveText("Ваш QUILBA");
-    await page.goto(`${service.address}/login`);
-    await expect(page.locator("#start")).toBeAttached();
     await page.goto(`${service.address}/account`);
     await expect(page.locator("h1")).toHaveText("Вход и безопасность");
     // the page with the saved accounts, not the form for a first sign-in
-    await page.goto(`${service.address}/login?switch=1`);
-    await expect(page.locator("h1")).toHaveText("Вход в QUILBA");
+    for (const address of ["/login", "/login?switch=1"]) {
+      await page.goto(service.address + address);
+      await expect(page.locator("h1")).toHaveText("Вход в QUILBA");
+    }
   });
 }
 

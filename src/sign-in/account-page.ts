@@ -92,8 +92,16 @@ export async function startAccountPage({
   const start = part("start");
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
-  // a slow line brings the channels late: until then the form can be filled
+  // a slow line brings the channels late: until then the form can be filled, or a saved account chosen
   const contacts = isSignIn ? openSignIn(flow, address.searchParams.has("new")) : null;
+
+  async function showAccounts(): Promise<void> {
+    // without the list the page still does its work
+    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leavePage }).catch(() => null);
+    if (contacts && list) contacts.hidden = true;
+  }
+
+  const accountsShown = isSignIn && showAccounts();
   const config = await call("config").catch(() => null);
   flow.form.setChannels(config);
   if (!flow.form.isTouched) preferCall(flow.form);
@@ -117,12 +125,11 @@ export async function startAccountPage({
   }
   if (!config) report("Не удалось связаться с сервером");
 
-  // without the list the page still does its work
-  const showAccounts = showSavedAccounts({ start, call, report, fetcher, navigate: leavePage }).catch(() => null);
   if (isSignIn) {
-    if ((await showAccounts) && contacts) contacts.hidden = true;
+    await accountsShown;
     return;
   }
+  void showAccounts();
 
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });

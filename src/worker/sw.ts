@@ -51,14 +51,15 @@ const background = createBackgroundMessageSync();
 /* ---------- The release ---------- */
 
 /**
- * The server makes these pages itself. Without them a signed-in user would find the sign-in form there on a slow line, and
- * none of his accounts.
+ * The server makes these pages itself, each for the addresses behind it. Without them one would find the sign-in form there
+ * on a slow line, and none of one's accounts. From "/login" the server sends a signed-in user away: its page is the same.
  */
-const accountPages = ["/account", "/login?switch=1"];
+const accountPages = { "/account": ["/account"], "/login?switch=1": ["/login?switch=1", "/login"] };
 
-async function keepAccountPage(cache: Cache, address: string): Promise<void> {
-  const page = await networkRead(new Request(address, { cache: "no-store" }));
-  if (page.ok && !page.redirected) await cache.put(address, page);
+async function keepAccountPage(cache: Cache, page: string, addresses: string[]): Promise<void> {
+  const answer = await networkRead(new Request(page, { cache: "no-store" }));
+  if (!answer.ok || answer.redirected) return;
+  for (const address of addresses) await cache.put(address, answer.clone());
 }
 
 async function install(): Promise<void> {
@@ -70,7 +71,7 @@ async function install(): Promise<void> {
     if (!entry?.ok) throw new Error("App entry pages missing");
     for (const address of addresses) await cache.put(address, entry.clone());
   }
-  await Promise.allSettled(accountPages.map((address) => keepAccountPage(cache, address)));
+  await Promise.allSettled(Object.entries(accountPages).map((entry) => keepAccountPage(cache, ...entry)));
 }
 
 async function cleanUp(): Promise<void> {
