@@ -101,12 +101,18 @@ async function bundle(pages, modules, out) {
   return new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
 }
 
-/** The app page names the modules that its start needs, so that they load side by side and not one after another. */
+/** Every page names the modules that its start needs, so that they load side by side and not one after another. */
 function hintModules(page, chunks) {
-  const scripts = firstScreen.map((name) => `${name}.js`);
-  const needed = reach(scripts, (name) => chunks.get(name)?.imports ?? []);
-  const hints = [...needed].map((name) => `<link rel="modulepreload" href="/${name}">`);
-  writeFileSync(page, readFileSync(page, "utf8").replace("</head>", `${hints.join("\n")}\n</head>`));
+  const text = readFileSync(page, "utf8");
+  const own = [...text.matchAll(scriptTag)].map(([, name]) => name);
+  const starts = basename(page) === "index.html" ? firstScreen : own;
+  const needed = reach(
+    starts.map((name) => `${name}.js`),
+    (name) => chunks.get(name)?.imports ?? [],
+  );
+  for (const name of own) needed.delete(`${name}.js`);
+  const hints = [...needed].map((name) => `<link rel="modulepreload" href="/${name}">\n`);
+  writeFileSync(page, text.replace("</head>", `${hints.join("")}</head>`));
 }
 
 const sha256 = (bytes) => createHash("sha256").update(bytes).digest("hex");
@@ -151,7 +157,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   const chunks = await bundle(pages, modules, out);
   for (const [name, { facadeModuleId }] of chunks)
     if (facadeModuleId && isHeavy(relative(source, facadeModuleId))) heavy.add(name);
-  hintModules(join(out, "index.html"), chunks);
+  for (const file of filesBelow(out)) if (extname(file) === ".html") hintModules(file, chunks);
 
   const files = filesBelow(out).map((file) => relative(out, file));
   const digestsOf = (names) =>

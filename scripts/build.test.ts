@@ -109,7 +109,7 @@ test("the first start loads the same whatever the sections share", async () => {
     console.log(${name.replace("-", "")});`;
   const site = await buildOf("sections", {
     ...app,
-    "pages/tool.html": '<script src="/tool.js" type="module"></script>',
+    "pages/tool.html": '<head></head><script src="/tool.js" type="module"></script>',
     "tools/tool.ts": `${use("base", "../kit/")} ${use("shared-1", "../forms/")} import("../market/section-1");`,
     "kit/base.ts": 'export const text = "the base";',
     "shell/live.ts": `${use("base", "../kit/")} ${sections.map((name) => `import("../market/${name}");`).join("\n")}`,
@@ -128,4 +128,10 @@ test("the first start loads the same whatever the sections share", async () => {
   expect(scripts.join()).toContain("the base");
   expect(scripts.join()).not.toContain("for sections");
   expect(scripts.length).toBeLessThan(6);
+
+  // on a slow line each file that a page learns of only from another one costs a second and more
+  const [tool, page] = ["tool.js", "tool.html"].map((name) => readFileSync(join(site, name), "utf8"));
+  const imports = [...(tool ?? "").matchAll(/from"\.(\/[^"]+)"/g)].map(([, path]) => path);
+  expect(imports.length).toBeGreaterThan(0);
+  for (const path of imports) expect(page).toContain(`<link rel="modulepreload" href="${path}">`);
 });
