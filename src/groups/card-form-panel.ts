@@ -1,9 +1,10 @@
 import type { FormDraft } from "../forms/form-draft";
-import { openPanel } from "../forms/panel";
-import { elementOf, fill, html } from "../kit/html";
+import { versionList } from "../forms/version-list";
+import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
+import { openChatPanel } from "./chat-panel";
 
 export interface CardForm<Draft extends object> {
   title: string;
@@ -32,11 +33,10 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
   const row = state.chats.find(({ id }) => id === state.chat);
   if (!owner || !row) return;
   const address: ChatAddress = { scope: row.scope, target: row.id };
-  const panel = openPanel(app, {
+  const panel = openChatPanel(app, {
     title: form.title,
     content: html`<p class="hint" role="status">${form.texts.opening}</p>`,
-    owner,
-    isThere: () => state.route === "chats" && state.chat === address.target,
+    ...{ owner, chat: row.id },
   });
   const { root, isCurrent } = panel;
 
@@ -45,31 +45,22 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
     if (!isCurrent()) return;
     const initial = draft.value;
     const hasChoice = versions.length > 1 || (draft.hasVersions && versions.length > 0);
-    fill(
-      root,
-      html`<p class="hint" role="status">${initial && form.texts.restored}</p>${
-        hasChoice &&
-        html`<section class="versions"><p class="hint">${form.texts.versions}</p>${versions.map(
-          ({ revision, value }) =>
-            html`<button class="text-button" type="button" value="${revision}" dir="auto">Восстановить: ${form.nameOf(value)}</button>`,
-        )}</section>`
-      }`,
-    );
-    const buttons = [...root.querySelectorAll<HTMLButtonElement>(".versions button")];
+    const status = elementOf(html`<p class="hint" role="status">${initial && form.texts.restored}</p>`);
+    const choice = versionList({
+      hint: form.texts.versions,
+      versions: versions.map(({ revision, value }) => ({ revision, label: `Восстановить: ${form.nameOf(value)}` })),
+      async restore(revision) {
+        await draft.restore(revision);
+        await draw(draft);
+      },
+      tell: (text) => status.replaceChildren(text),
+    });
     const lock = () => {
-      for (const button of buttons) button.disabled = true;
+      choice.disabled = true;
     };
-    for (const button of buttons)
-      button.onclick = async () => {
-        lock();
-        try {
-          await draft.restore(button.value);
-          await draw(draft);
-        } catch (error) {
-          if (isCurrent()) root.querySelector("[role=status]")?.replaceChildren(messageOf(error));
-        }
-      };
-    root.append(
+    root.replaceChildren(
+      status,
+      ...(hasChoice ? [choice] : []),
       form.draw({
         initial,
         isCurrent,

@@ -1,7 +1,7 @@
-import { openPanel } from "../forms/panel";
 import { isRecord, textOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { mountChannelPostActions } from "./channel-post-panel";
+import { openChatPanel } from "./chat-panel";
 
 export function openSection(app: App) {
   const { state, api, getOwner, notice, route } = app;
@@ -13,8 +13,7 @@ export function openSection(app: App) {
     const isShown = state.messages.some(({ id, deleted }) => id === post && !deleted);
     if (!owner || channel?.scope !== "group" || channel.format !== "Канал" || !isShown) return;
     const { id: group, name } = channel;
-    const isThere = () => getOwner() === owner && state.route === "chats" && state.chat === group;
-    const panel = openPanel(app, { title: "Публикация канала", owner, isThere });
+    const panel = openChatPanel(app, { title: "Публикация канала", owner, chat: group });
     panel.root.id = "channelPostPanel";
     await mountChannelPostActions({
       ...{ panel, api, notice, address: { group, post }, initialAction: action },

@@ -1,4 +1,3 @@
-import type { FormVersion } from "../forms/form-draft";
 import { html, type Markup } from "../kit/html";
 import { buttonFields, readButtonFields } from "./channel-button-fields";
 import type { ChannelPublicationDraft } from "./channel-publication-draft";
@@ -32,17 +31,11 @@ export function publicationForm(draft: ChannelPublicationDraft, polls: readonly 
 ${body}</textarea></label>
     <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
     <fieldset><legend>Кнопки под публикацией</legend>${buttonFields({ actions, labels, polls: choices })}</fieldset>
-    <ul class="items" data-versions></ul>
+    <div data-versions></div>
     <p class="hint" role="status" data-state></p>
     <button type="submit"></button>
   </form>`;
 }
-
-export const publicationVersions = (versions: readonly FormVersion<ChannelPublicationDraft>[]): Markup =>
-  html`${versions.map(
-    ({ revision, value: { body, attachment } }) =>
-      html`<li class="item"><div><small dir="auto">${body.trim().slice(0, 240) || attachment?.name || "Без текста"}</small></div><button class="text-button" type="button" value="${revision}">Восстановить эту версию</button></li>`,
-  )}`;
 
 /** The draft with what stands in its form now. */
 export function readFields(form: HTMLFormElement, draft: ChannelPublicationDraft): ChannelPublicationDraft {

@@ -1,6 +1,7 @@
 import { NotSentError, sendingFailure } from "../forms/form-draft";
 import type { Panel } from "../forms/panel";
 import { showStatus } from "../forms/status-line";
+import { versionList } from "../forms/version-list";
 import { fill } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
@@ -10,13 +11,7 @@ import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import type { ChannelPublicationQueue } from "./channel-publication";
 import { type ChannelPublicationDraft, newPublicationDraft, openPublicationDraft } from "./channel-publication-draft";
-import {
-  type PublicationPoll,
-  publicationForm,
-  publicationVersions,
-  readFields,
-  savedFile,
-} from "./channel-publication-fields";
+import { type PublicationPoll, publicationForm, readFields, savedFile } from "./channel-publication-fields";
 import { keyOf, type PublicationReceipt, publicationTrouble } from "./publication-entries";
 import { publicationFolder, removeLostFiles, whileNaming } from "./publication-files";
 
@@ -78,17 +73,18 @@ export async function mountChannelPublicationForm(
   /** Any text that another window has left can take the place of this one, which stays among them. */
   async function showVersions(): Promise<void> {
     const versions = await draft.versions();
-    const list = part("[data-versions]");
-    fill(list, publicationVersions(versions));
-    for (const button of list.querySelectorAll("button"))
-      button.onclick = async () => {
-        try {
-          await draft.restore(button.value);
-          await mountChannelPublicationForm(options);
-        } catch (error) {
-          tell("state", messageOf(error), true);
-        }
-      };
+    const list = versionList({
+      versions: versions.map(({ revision, value: { body, attachment } }) => ({
+        revision,
+        text: body.trim().slice(0, 240) || attachment?.name || "Без текста",
+      })),
+      async restore(revision) {
+        await draft.restore(revision);
+        await mountChannelPublicationForm(options);
+      },
+      tell: (text) => tell("state", text, true),
+    });
+    part("[data-versions]").replaceChildren(list);
   }
 
   async function tellTrouble(error: unknown, before = ""): Promise<void> {

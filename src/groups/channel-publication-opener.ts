@@ -1,5 +1,4 @@
 import type { InboxRow } from "../chats/chat-records";
-import { openPanel } from "../forms/panel";
 import { readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
@@ -10,6 +9,8 @@ import type { App } from "../shell/app";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createChannelPublication, postChannelPublication } from "./channel-publication";
+import { isChatOpen, openChatPanel } from "./chat-panel";
+import { groupInfoPath, readGroupInfo } from "./group-record";
 import { type PublicationReceipt, publicationTrouble } from "./publication-entries";
 
 export interface ChannelPublisherOptions {
@@ -31,11 +32,10 @@ export async function openChannelPublisher({
 }: ChannelPublisherOptions): Promise<boolean> {
   const owner = app.getOwner();
   if (!owner || scope !== "group" || format !== "Канал" || founder !== owner) return false;
-  const panel = openPanel(app, {
+  const panel = openChatPanel(app, {
     title: "Публикация канала",
     content: html`<p role="status">Проверяем канал…</p>`,
-    owner,
-    isThere: () => app.state.route === "chats" && app.state.chat === group,
+    ...{ owner, chat: group },
   });
   panel.root.id = "channelPublicationForm";
 
@@ -47,8 +47,7 @@ export async function openChannelPublisher({
   };
   const query = `scope=group&target=${encodeURIComponent(group)}`;
   async function verify(): Promise<void> {
-    const info = await request(`/api/group-info?${query}`);
-    const channel = isRecord(info) && isRecord(info.group) ? info.group : {};
+    const { group: channel } = readGroupInfo(await request(`/api/${groupInfoPath(group)}`));
     if (channel.owner !== owner || channel.format !== "Канал") throw new ApiError("Публикует владелец канала", 403);
   }
   /** Those that still can be answered. */
@@ -105,8 +104,7 @@ export async function openChannelPublisher({
 
 /** Whoever still looks at the channel sees his new post in it. */
 export async function refreshPublishedChannel(app: App, owner: string, target: string, post: string): Promise<void> {
-  if (app.getOwner() === owner && app.state.route === "chats" && app.state.chat === target)
-    await app.press({ chat: target, historyJump: post });
+  if (app.getOwner() === owner && isChatOpen(app, target)) await app.press({ chat: target, historyJump: post });
 }
 
 export const openSection = (app: App) => ({

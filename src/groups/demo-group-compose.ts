@@ -24,6 +24,8 @@ export interface ComposeOptions extends Pick<FormDraftOptions<ComposedMessage>, 
 
 const mostCharacters = 4000;
 
+export const versionsHint = "Сохранённые версии сообщения. Выбор сохраняет обе копии.";
+
 function readMessage(value: unknown): ComposedMessage {
   const { id, body, pending } = isRecord(value) ? value : {};
   const isSound = isId(id) && typeof body === "string" && body.length <= mostCharacters && typeof pending === "boolean";

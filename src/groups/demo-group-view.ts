@@ -1,8 +1,16 @@
+import type { FormVersion } from "../forms/form-draft";
+import { versionList } from "../forms/version-list";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { App } from "../shell/app";
-import { type ComposeOptions, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
+import {
+  type ComposedMessage,
+  type ComposeOptions,
+  type GroupCompose,
+  openDemoGroupCompose,
+  versionsHint,
+} from "./demo-group-compose";
 import type { GroupRecord } from "./group-record";
 
 /** The page of a community that exists for trying things out, and on no public server. */
@@ -26,7 +34,7 @@ interface Page {
   requests: string[] | null;
   messages: { name: string; body: string }[];
   compose: GroupCompose | null;
-  versions: { revision: string; body: string; isFree: boolean }[];
+  versions: FormVersion<ComposedMessage>[];
 }
 
 const rowsOf = (reply: unknown) => (Array.isArray(reply) ? reply.filter(isRecord) : []);
@@ -41,13 +49,9 @@ const requestList = (requests: string[]): Markup =>
       : html`<p>Новых заявок нет</p>`
   }`;
 
-const composer = ({ value }: GroupCompose, versions: Page["versions"]): Markup => html`${
-  versions.length > 1 &&
-  html`<p class="hint">Сохранённые версии сообщения. Выбор сохраняет обе копии.</p>${versions.map(
-    ({ revision, body, isFree }, index) =>
-      html`<button class="secondary" type="button" data-version="${revision}"${(value.pending || !isFree) && html` disabled`}>Версия ${index + 1}: ${body.slice(0, 80)}</button>`,
-  )}`
-}<form data-draft><label>Сообщение<textarea name="body" required maxlength="4000" rows="3" autocomplete="off"${value.pending && html` readonly`}>${value.body}</textarea></label>
+const composer = ({
+  value,
+}: GroupCompose): Markup => html`<form data-draft><label>Сообщение<textarea name="body" required maxlength="4000" rows="3" autocomplete="off"${value.pending && html` readonly`}>${value.body}</textarea></label>
   <button class="primary" type="submit">${value.pending ? "Проверить отправку" : "Отправить"}</button></form>`;
 
 function membershipPart({ membership, access }: DemoGroup): Markup {
@@ -70,7 +74,7 @@ const pageOf = (
           page.messages.length > 0
             ? page.messages.map(({ name, body }) => html`<p dir="auto"><b>${name}</b> ${body}</p>`)
             : html`<p>Сообщений пока нет</p>`
-        }</div>${page.compose && composer(page.compose, page.versions)}`
+        }</div>${page.compose && composer(page.compose)}`
       : membershipPart(group)
   }</section>`;
 
@@ -86,12 +90,11 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     const requests = group.owner === owner ? rowsOf(await api(`groups/requests?${query}`)) : null;
     const mayWrite = group.format !== "Канал" || group.owner === owner;
     compose = mayWrite ? await openDemoGroupCompose({ owner, group: group.id, store }) : null;
-    const versions = (await compose?.versions()) ?? [];
     return {
       requests: requests?.map(({ user_id }) => String(user_id)) ?? null,
       messages: messages.map(({ name, body }) => ({ name: String(name), body: String(body) })),
       compose,
-      versions: versions.map(({ revision, value }) => ({ revision, body: value.body, isFree: !value.pending })),
+      versions: (await compose?.versions()) ?? [],
     };
   }
 
@@ -115,15 +118,25 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     for (const button of root.querySelectorAll<Kind>(`[data-${name}]`)) button.onclick = () => act(() => work(button));
   }
 
-  function bindForm(writing: GroupCompose): void {
+  function bindForm(writing: GroupCompose, versions: Page["versions"]): void {
     const form = root.querySelector("form") as HTMLFormElement;
+    const choice = versionList({
+      hint: versionsHint,
+      versions: versions.map(({ revision, value: { body, pending } }, index) => ({
+        ...{ revision, label: `Версия ${index + 1}: ${body.slice(0, 80)}` },
+        isLocked: writing.value.pending || pending,
+      })),
+      restore: (revision) => act(() => writing.restore(revision)),
+      tell: (text) => status().replaceChildren(text),
+    });
+    if (versions.length > 1) form.before(choice);
     const [field, button] = [form.querySelector("textarea"), form.querySelector("button")] as [
       HTMLTextAreaElement,
       HTMLButtonElement,
     ];
     field.oninput = () => {
       // the versions were there to begin with one of them
-      for (const version of root.querySelectorAll<HTMLButtonElement>("[data-version]")) version.disabled = true;
+      choice.disabled = true;
       writing.save(field.value).catch((error: unknown) => {
         if (isCurrent()) status().textContent = messageOf(error);
       });
@@ -159,8 +172,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
       group.membership = isRecord(reply) && reply.membership === "accepted" ? "accepted" : "pending";
     });
     bind("approve", ({ dataset }) => api("groups/approve", { group: group.id, member: dataset.approve }, owner));
-    bind("version", async ({ dataset }) => page?.compose?.restore(dataset.version ?? ""));
-    if (page?.compose) bindForm(page.compose);
+    if (page?.compose) bindForm(page.compose, page.versions);
   }
 
   await draw();

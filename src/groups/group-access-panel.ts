@@ -6,6 +6,7 @@ import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 /** «Сроки доступа»: until when each member may read the group. */
 
@@ -25,12 +26,9 @@ export function parseAccessExpiry(value: string, now = Date.now()): number {
 /** An end may lie years ahead. */
 const moment = (time: number): string => `${shortDate(time)}, ${clock(time)}`;
 
-interface Member {
-  id: string;
-  name: string;
-}
+const noRights = "Не удалось подтвердить права владельца";
 
-const form = (members: Member[]): Markup => html`
+const form = (members: GroupMember[]): Markup => html`
   <p>Срок назначает владелец принятому участнику. Оплата здесь не проводится. Материалы при окончании срока не удаляются.</p>
   <form id="accessTerm">
     <label>Участник<select name="member" required autocomplete="off">${members.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label>
@@ -40,14 +38,6 @@ const form = (members: Member[]): Markup => html`
     <button type="submit"${members.length === 0 && html` disabled`}>Сохранить срок</button></form>
   <p class="hint">Время указано в часовом поясе этого устройства.</p>`;
 
-/** Of the service's reply; null when it doesn't say that this account leads the group. */
-function readMembers(info: unknown, owner: string): Member[] | null {
-  if (!isRecord(info) || !isRecord(info.group) || info.group.owner !== owner || !Array.isArray(info.members))
-    return null;
-  const members = info.members.filter(isRecord).map(({ id, name }) => ({ id: String(id), name: String(name) }));
-  return members.filter(({ id }) => id !== owner);
-}
-
 export async function openGroupAccessPanel(app: App, group: string): Promise<void> {
   const owner = needOwner(app);
   const { isCurrent: isThere } = app.takeTicket();
@@ -56,16 +46,17 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
     content: html`<p role="status">Загружаем участников и сроки…</p>`,
   });
   const { root, isCurrent } = panel;
-  let members: Member[] | null;
+  let members: GroupMember[];
   let terms: Map<string, number>;
   try {
     const [info, access] = await Promise.all([
-      readFresh(`group-info?${new URLSearchParams({ scope: "group", target: group })}`, owner),
+      readFresh(groupInfoPath(group), owner),
       readFresh(`group-topics/access?${new URLSearchParams({ group })}`, owner),
     ]);
-    members = readMembers(info, owner);
+    const { group: about, members: everybody } = readGroupInfo(info, noRights);
     const grants = isRecord(access) && Array.isArray(access.grants) ? access.grants.filter(isRecord) : null;
-    if (!members || !grants) throw new Error("Не удалось подтвердить права владельца");
+    if (about.owner !== owner || !grants) throw new Error(noRights);
+    members = everybody.filter(({ id }) => id !== owner);
     terms = new Map(grants.map(({ memberId, expiresAt }) => [String(memberId), Number(expiresAt)]));
   } catch (error) {
     if (isCurrent())

@@ -23,7 +23,7 @@ async function openForm(requestId: string) {
   document.body.append(place);
   fill(
     place,
-    html`<form><input type="hidden" name="requestId" value="${requestId}"><input name="title"><textarea name="description"></textarea></form>`,
+    html`<form><input type="hidden" name="requestId" value="${requestId}"><input name="title"><textarea name="description"></textarea><button type="submit"></button></form>`,
   );
   const form = place.querySelector("form") as HTMLFormElement;
   const tell = vi.fn();

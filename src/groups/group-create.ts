@@ -27,8 +27,8 @@ const groupForm = (profile: OwnProfile | null): Markup => html`<form id="groupFo
   ${locationFields(profile, radiusFields)}
   <p class="hint">В закрытой группе создатель одобряет заявки; в открытую вступают без одобрения. Название «профессиональная» само по себе не подтверждает квалификацию участников.</p>
   <p class="form-error" role="alert"></p>
-  <button type="submit" disabled>Создать сообщество</button>
-  <p class="hint" role="status" data-draft-status></p></form>`;
+  <p class="hint" role="status" data-draft-status></p>
+  <button type="submit" disabled>Создать сообщество</button></form>`;
 
 function bindNoPoint(form: HTMLFormElement): void {
   (form.querySelector("[data-no-point]") as HTMLButtonElement).onclick = () => {

@@ -1,10 +1,11 @@
-import { elementOf, fill, html } from "../kit/html";
+import { versionList } from "../forms/version-list";
+import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { GroupCreateDraft } from "./group-create-draft";
 
 const mostPreview = 240;
 
-/** Below the form: what other windows have left of it. Nothing here is sent or deleted. */
+/** Above the button that sends the form: what other windows have left of it. Nothing here is sent or deleted. */
 export function bindGroupDraftVersions(
   form: HTMLFormElement,
   draft: Pick<GroupCreateDraft, "versions" | "restore">,
@@ -12,8 +13,8 @@ export function bindGroupDraftVersions(
 ): void {
   const section = elementOf(html`<section class="versions" aria-label="Сохранённые версии группы">
     <button class="text-button" type="button">Сохранённые версии черновика</button>
-    <ul class="items"></ul><p class="hint" role="status"></p></section>`);
-  const list = section.querySelector("ul") as HTMLElement;
+    <div></div><p class="hint" role="status"></p></section>`);
+  const place = section.querySelector("div") as HTMLElement;
   const line = section.querySelector("p") as HTMLElement;
   let isBusy = false;
 
@@ -29,28 +30,26 @@ export function bindGroupDraftVersions(
     const versions = await draft.versions();
     const [current] = versions;
     const others = versions.filter((version) => !version.isCurrent);
-    fill(
-      list,
-      html`${others.map(
-        ({
-          value: { title, description, topic },
-          revision,
-        }) => html`<li class="item"><div><b dir="auto">${title || "Без названия"}</b><small dir="auto">${(description || topic || "").slice(0, mostPreview)}</small></div>
-          <button class="text-button" type="button" data-revision="${revision}">Восстановить эту версию</button></li>`,
-      )}`,
-    );
-    for (const button of list.querySelectorAll<HTMLButtonElement>("[data-revision]"))
-      button.onclick = () =>
+    const list = versionList({
+      versions: others.map(({ revision, value: { title, description, topic } }) => ({
+        revision,
+        name: title || "Без названия",
+        text: (description || topic || "").slice(0, mostPreview),
+      })),
+      restore: (revision) =>
         run(async () => {
-          await draft.restore(button.dataset.revision ?? "", current?.revision ?? "");
+          await draft.restore(revision, current?.revision ?? "");
           await showVersions();
           return "Версия восстановлена. Прежняя версия сохранена отдельно.";
-        });
+        }),
+      tell: (text) => line.replaceChildren(text),
+    });
+    place.replaceChildren(list);
     return others.length > 0
       ? "Выберите версию. Текущий ввод будет сохранён перед восстановлением."
       : "Отдельных версий нет.";
   }
 
   (section.querySelector("button") as HTMLButtonElement).onclick = () => run(showVersions);
-  form.append(section);
+  form.querySelector("[type=submit]")?.before(section);
 }

@@ -4,7 +4,7 @@ import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import type { App } from "../shell/app";
-import { type GroupMember, readGroupInfo } from "./group-record";
+import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 import { openLoadedPanel } from "./loaded-panel";
 
 export interface OpenGroup {
@@ -20,9 +20,8 @@ const member = ({ id, name, role }: GroupMember, me: string): Markup => html`<di
 
 /** Who is in a group, what it is about, and what its creator can do with it. */
 export async function openGroupInfo(app: App, owner: string, group: OpenGroup): Promise<void> {
-  const path = `group-info?scope=group&target=${encodeURIComponent(group.id)}`;
   const opened = await openLoadedPanel(app, { title: group.name, owner }, async () =>
-    readGroupInfo(await app.api(path)),
+    readGroupInfo(await app.api(groupInfoPath(group.id))),
   );
   if (!opened) return;
   const { panel, data } = opened;

@@ -66,9 +66,11 @@ export interface GroupInfo {
   members: GroupMember[];
 }
 
-export function readGroupInfo(reply: unknown): GroupInfo {
-  if (!isRecord(reply) || !isRecord(reply.group) || !Array.isArray(reply.members))
-    throw new Error("Не удалось загрузить данные");
+/** Below /api/. */
+export const groupInfoPath = (group: string) => `group-info?${new URLSearchParams({ scope: "group", target: group })}`;
+
+export function readGroupInfo(reply: unknown, failure = "Не удалось загрузить данные"): GroupInfo {
+  if (!isRecord(reply) || !isRecord(reply.group) || !Array.isArray(reply.members)) throw new Error(failure);
   const { owner, format, description, rules } = reply.group;
   return {
     group: {

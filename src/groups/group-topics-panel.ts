@@ -5,6 +5,7 @@ import { isRecord, messageOf, textOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { claimDeviceOfPage } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
+import { groupInfoPath } from "./group-record";
 import { createTopicAccessTransport } from "./topic-access-transport";
 import type { TopicGroup } from "./topic-records";
 import { mountTopics, type TopicsView } from "./topics-view";
@@ -16,7 +17,7 @@ async function describe({ state, api }: App, id: string, owner: string): Promise
   const row = state.chats.find((chat) => chat.id === id);
   if (row) return { id, title: row.name, owner: row.owner ?? "", format: row.format ?? "" };
   // whoever has just joined may not have it in the list yet
-  const reply = await api(`group-info?${new URLSearchParams({ scope: "group", target: id })}`, undefined, owner);
+  const reply = await api(groupInfoPath(id), undefined, owner);
   const group = isRecord(reply) && isRecord(reply.group) ? reply.group : {};
   return { id, title: textOf(group.title), owner: textOf(group.owner), format: textOf(group.format) };
 }

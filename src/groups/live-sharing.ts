@@ -1,5 +1,4 @@
 import { sendingFailure } from "../forms/form-draft";
-import { openPanel } from "../forms/panel";
 import { withDeadline } from "../kit/deadline";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
@@ -9,6 +8,7 @@ import type { ChatAddress } from "../store/chat-address";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { isStopAsked, isUnfinished, showSharing } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
+import { openChatPanel } from "./chat-panel";
 import { accountChanged, createLiveLocationLedger } from "./live-location-ledger";
 import { createLiveLocationManager } from "./live-location-manager";
 import type { ShownSharing } from "./live-location-records";
@@ -142,10 +142,9 @@ function createLiveSharing(app: App) {
       if (!owner || !row) return;
       if (!navigator.onLine || isPageOffline()) return app.notice("Для начала передачи подключитесь к интернету");
       const address: ChatAddress = { scope: row.scope, target: row.id };
-      const { root, isCurrent, close } = openPanel(app, {
+      const { root, isCurrent, close } = openChatPanel(app, {
         title: "Делиться геопозицией",
-        owner,
-        isThere: () => state.route === "chats" && state.chat === address.target,
+        ...{ owner, chat: row.id },
       });
       let id = uuid();
       root.append(

@@ -1,7 +1,8 @@
+import { versionList } from "../forms/version-list";
 import { bindWritingLine } from "../forms/writing-line";
 import { elementOf, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import { type ComposedMessage, type GroupCompose, openDemoGroupCompose } from "./demo-group-compose";
+import { type ComposedMessage, type GroupCompose, openDemoGroupCompose, versionsHint } from "./demo-group-compose";
 import type { TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
 
 /** Texts that other windows have begun and left. */
@@ -14,17 +15,13 @@ async function otherVersions(
   const versions = draft.hasVersions && !draft.value.pending ? await draft.versions() : [];
   const others = versions.filter(({ value, isCurrent }) => !isCurrent && value.body.trim() && !isSent(value.id));
   if (others.length === 0) return [];
-  const list = elementOf(
-    html`<div>${others.map(
-      ({ value, revision }) =>
-        html`<button class="choice" type="button" data-icon="note" data-version="${revision}">${value.body.slice(0, 80)}</button>`,
-    )}</div>`,
-  );
-  list.onclick = ({ target }) => {
-    const { version } = target instanceof HTMLElement ? target.dataset : {};
-    if (version) void page.send(() => draft.restore(version), place);
-  };
-  return [elementOf(html`<p class="hint">Сохранённые версии сообщения. Выбор сохраняет обе копии.</p>`), list];
+  const list = versionList({
+    hint: versionsHint,
+    versions: others.map(({ value, revision }) => ({ revision, text: value.body.slice(0, 80) })),
+    restore: (revision) => page.send(() => draft.restore(revision), place),
+    tell: page.tell,
+  });
+  return [list];
 }
 
 /** The field for the next message of a topic, or for a question about one of its materials. */

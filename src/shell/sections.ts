@@ -45,7 +45,7 @@ export const sections = [
   section({ actions: ["channelPublisher"], load: () => import("../groups/channel-publication-opener") }),
   section({ actions: ["groupTerms"], load: () => import("../groups/group-access-panel") }),
   section({ actions: ["groupReminders"], load: () => import("../groups/group-reminder-panel") }),
-  section({ actions: ["createGroup"], style: "group-create", load: () => import("../groups/group-create") }),
+  section({ actions: ["createGroup"], load: () => import("../groups/group-create") }),
   section({ actions: ["attach"], style: "attach-dialog", load: () => import("../media/message-attachments") }),
   section({
     actions: ["createPoll", "createEvent"],

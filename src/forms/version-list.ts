@@ -1,0 +1,44 @@
+import { elementOf, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+
+export interface ShownVersion {
+  revision: string;
+  name?: string;
+  /** Its first words. */
+  text?: string;
+  /** On the button that restores it. */
+  label?: string;
+  isLocked?: boolean;
+}
+
+export interface VersionListOptions {
+  versions: readonly ShownVersion[];
+  hint?: string;
+  /** Puts one of them into the form. */
+  restore: (revision: string) => Promise<unknown>;
+  /** Says why that failed. */
+  tell: (text: string) => void;
+}
+
+const card = ({ revision, name, text, label = "Восстановить эту версию", isLocked }: ShownVersion) =>
+  html`<li class="item">${(name || text) && html`<div>${name && html`<b dir="auto">${name}</b>`}${text && html`<small dir="auto">${text}</small>`}</div>`}
+    <button class="text-button" type="button" dir="auto" value="${revision}"${isLocked && html` disabled`}>${label}</button></li>`;
+
+/**
+ * The texts that several windows have left of one draft: each can take the place of the one that is being written, which
+ * then stays among them. Once it is `disabled`, none can be chosen any more.
+ */
+export function versionList({ versions, hint, restore, tell }: VersionListOptions): HTMLFieldSetElement {
+  const list = elementOf(
+    html`<fieldset class="versions">${hint && html`<p class="hint">${hint}</p>`}<ul class="items">${versions.map(card)}</ul></fieldset>`,
+  ) as HTMLFieldSetElement;
+  let isBusy = false;
+  list.onclick = async ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    if (!button || isBusy) return;
+    isBusy = true;
+    await restore(button.value).catch((error: unknown) => tell(messageOf(error)));
+    isBusy = false;
+  };
+  return list;
+}

@@ -1,0 +1,11 @@
+import { openPanel, type Panel, type PanelOptions } from "../forms/panel";
+import type { App } from "../shell/app";
+
+export const isChatOpen = ({ state }: Pick<App, "state">, chat: string): boolean =>
+  state.route === "chats" && state.chat === chat;
+
+/** A dialog that belongs to a conversation, and is over when another one is open. */
+export const openChatPanel = (
+  app: App,
+  { chat, ...options }: Omit<PanelOptions, "isThere"> & { chat: string },
+): Panel => openPanel(app, { ...options, isThere: () => isChatOpen(app, chat) });
