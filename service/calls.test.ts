@@ -91,8 +91,9 @@ test("an answer that is sent twice is one; a second device with another one lear
   expect(replies.map(({ status }) => status)).toEqual([200, 200]);
   const late = await act(phone, "accept", id, { answer: { ...answer, sdp: "v=0 another" } });
   expect([late.status, late.body.error]).toEqual([409, "На звонок ответили на другом устройстве."]);
-  // it closes its screen, and the others go on talking
+  // it closes its screen, as does another window of the browser that has answered, and the others go on talking
   await act(phone, "end", id);
+  await act(boris, "end", id, { ringing: true });
   expect((await list(anna, id))[0]).toMatchObject({ status: "active", answer });
 });
 

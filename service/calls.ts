@@ -155,9 +155,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     countEvent(service, { kind: "call_reject", section: call.mode });
   }
 
-  /** Every device says it when it leaves a call, also one that another device of the same person has answered. */
-  function end(call: Call, session: Session): void {
-    const isTheirs = call.status === "ringing" || (call.status === "active" && isInCall(call, session));
+  /**
+   * Every device says it when it leaves a call, also one that another device of the same person has answered. `ringing`:
+   * it means the ring alone, since another window of the same browser may have answered.
+   */
+  function end(call: Call, { ringing }: Form, session: Session): void {
+    const isTheirs = call.status === "ringing" || (call.status === "active" && !ringing && isInCall(call, session));
     if (!isTheirs) return;
     finish(call.id, call.status === "ringing" && session.account === call.caller ? "missed" : "ended");
     countEvent(service, { kind: "call_end", section: call.mode });
@@ -189,7 +192,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const found = findCall(service, idOf(form.id), account);
       if (action === "accept") accept(found, form, session);
       else if (action === "reject") reject(found, account);
-      else if (action === "end") end(found, session);
+      else if (action === "end") end(found, form, session);
       else if (action === "presence") {
         if (!isRunning(found)) throw callOver();
         touchCall(service, found.id, account);

@@ -106,17 +106,20 @@ export function setupCalls({
     });
     screen.close();
     if (!job?.id) return;
-    if (send) await tellEnd(job.id, job.owner).catch(() => undefined);
+    if (send) await tellEnd(job).catch(() => undefined);
     // it is one of the recent ones now
     window.dispatchEvent(new Event("quilba-call-over"));
   }
 
-  const tellEnd = (id: string, owner: string) =>
-    withDeadline(
+  async function tellEnd(job: CallJob): Promise<void> {
+    // another window of this browser may be talking already
+    const ringing = isOnlyRinging(job) || undefined;
+    await withDeadline(
       5000,
-      () => api("calls", { action: "end", id }, owner, { outlivesPage: true }),
+      () => api("calls", { action: "end", id: job.id, ringing }, job.owner, { outlivesPage: true }),
       () => new Error("Завершение не подтверждено"),
     );
+  }
 
   function hold(job: CallJob): void {
     window.dispatchEvent(new Event("quilba-call-starting"));
