@@ -45,7 +45,8 @@ test("a missed call stands in the conversation, counts as read once seen, and a 
   // what stands behind a dialog isn't seen
   await anna.locator("#chatSettings").click();
   missCall(service, "audio");
-  await comeBack(anna);
+  // it has just rung here
+  await anna.evaluate(() => window.dispatchEvent(new Event("quilba-call-over")));
   await expect(card).toHaveCount(2);
   expect(await unread()).toBe(1);
   await anna.keyboard.press("Escape");

@@ -102,7 +102,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     onError: (error) => app.notice(messageOf(error)),
   });
   setInterval(refreshMissedCalls, refreshMs);
-  for (const event of ["online", "focus", "quilba-account-context-changed"])
+  for (const event of ["online", "focus", "quilba-account-context-changed", "quilba-call-over"])
     window.addEventListener(event, refreshMissedCalls);
   document.addEventListener("visibilitychange", refreshMissedCalls);
   window.addEventListener("quilba-call-history", look);
