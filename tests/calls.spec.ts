@@ -7,7 +7,7 @@ import { test as testWithoutRelays } from "./two-people";
 const ringing = "Входящий звонок";
 const answer = "Ответить на входящий звонок";
 
-test("two people talk, and the microphones are free afterwards", async ({ anna, boris }) => {
+test("two people talk, and the microphones are free afterwards", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(anna)).toHaveText("Вызов зарегистрирован · ожидаем ответа…");
   await expect(state(boris)).toHaveText(ringing);
@@ -15,7 +15,10 @@ test("two people talk, and the microphones are free afterwards", async ({ anna, 
   await expect.poll(() => boris.evaluate(() => window.heard.length)).toBeGreaterThan(0);
   expect(await openTracks(boris)).toBe(0);
 
+  line.delayMs = 1500;
   await press(boris, answer);
+  await expect(state(boris)).toHaveText("Проверяем доступность связи…", { timeout: 1000 });
+  line.delayMs = 0;
   await takeHeard(boris);
   await expectTalk({ anna, boris });
   await press(anna, "Завершить");

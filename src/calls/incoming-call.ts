@@ -75,6 +75,7 @@ export function createIncomingCall(core: CallCore) {
     const no = button("reject");
     if (no) labelControl(no, "Завершить");
     hush(job);
+    phase(job, "Проверяем доступность связи…");
 
     // both questions at once: on a slow line the other one waits for each of them
     const asked = core.settings(owner);
