@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { readFileSync, writeFileSync } from "node:fs";
-import type { Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
+import { chooseLarge } from "./random-person";
 import { card, openChat } from "./recordings";
 import { expect, openApp, test } from "./service";
 
@@ -9,13 +9,6 @@ import { expect, openApp, test } from "./service";
 
 const mebibyte = 1024 * 1024;
 const digest = (bytes: Uint8Array) => createHash("sha256").update(bytes).digest("hex");
-
-/** Playwright would hand a browser that it hasn't started itself the bytes, which takes minutes. */
-async function chooseFile(page: Page, path: string): Promise<void> {
-  const session = await page.context().newCDPSession(page);
-  const { result } = await session.send("Runtime.evaluate", { expression: 'document.querySelector("#chatUpload")' });
-  await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [path] });
-}
 
 test("a file arrives once over a line that breaks all the time, although the service and her browser are killed, and nothing that has arrived is sent again", async ({
   context,
@@ -44,7 +37,7 @@ test("a file arrives once over a line that breaks all the time, although the ser
   };
 
   const anna = await openChat(await killable.start(), service, network);
-  await chooseFile(anna, path);
+  await chooseLarge(anna, path);
   await expect(card(anna)).toContainText("Фото с дачи.zip");
   await anna.locator("#messageInput").fill("Всё лето");
   await expect(anna.locator('[data-part="storing"]')).toHaveCount(0, { timeout: 30_000 });

@@ -1,4 +1,6 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { Person, Place } from "./random-person";
 
@@ -6,6 +8,16 @@ import type { Person, Place } from "./random-person";
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
+
+/** So large that it goes in parts. */
+function largeFile(): { name: string; path: string } {
+  const name = "Сплав.zip";
+  const folder = join(tmpdir(), "quilba-sent");
+  const path = join(folder, name);
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(path, Buffer.alloc(16 * 1024 * 1024, name));
+  return { name, path };
+}
 
 export interface Places {
   /** Where this person writes messages. */
@@ -35,6 +47,7 @@ export const deeds: Record<string, Deed> = {
   another: message,
   photo: (person, places, text) => person.send(anywhere(person, places), text, photo),
   document: (person, places, text) => person.send(anywhere(person, places), text, report),
+  large: (person, places, text) => person.send(anywhere(person, places), text, largeFile()),
   elsewhere: (person, places, text) => person.sendElsewhere(anywhere(person, places), text),
 
   poll: (person, { group }, text) =>

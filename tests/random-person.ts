@@ -18,6 +18,15 @@ export interface Place {
   title: string;
 }
 
+export type SentFile = { name: string; mimeType: string; buffer: Buffer } | { name: string; path: string };
+
+/** Playwright would hand a browser that it hasn't started itself the bytes, which takes minutes. */
+export async function chooseLarge(page: Page, path: string): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  const { result } = await session.send("Runtime.evaluate", { expression: 'document.querySelector("#chatUpload")' });
+  await session.send("DOM.setFileInputFiles", { objectId: result.objectId, files: [path] });
+}
+
 /** Something that is sent by a form with a draft. */
 export interface Form {
   /** What it goes to, as the service tells it. */
@@ -122,11 +131,13 @@ export class Person {
     await page.locator("#sendForm [type=submit]").click();
   }
 
-  async send(place: Place, text: string, file?: { name: string; mimeType: string; buffer: Buffer }): Promise<void> {
+  async send(place: Place, text: string, file?: SentFile): Promise<void> {
     await this.openPlace(place);
     if (file) {
-      await this.page.locator("#chatUpload").setInputFiles(file);
+      if ("path" in file) await chooseLarge(this.page, file.path);
+      else await this.page.locator("#chatUpload").setInputFiles(file);
       await expect(this.page.locator('[data-part="file"]')).toContainText(file.name);
+      await expect(this.page.locator('[data-part="storing"]')).toHaveCount(0);
     }
     this.note(place.id, file ? `${text} + ${file.name}` : text);
     await this.press(text);
