@@ -65,8 +65,9 @@ test("a file arrives in pieces, is confirmed, and is not sent again", async () =
     ...["publishing 600", "complete 600"],
   ]);
   server.calls.length = 0;
-  expect(await sendFile()).toBe(fileId);
+  expect(await sendFile(page)).toBe(fileId);
   expect(server.calls).toEqual(["GET ", "POST /publish"]);
+  expect(phases.slice(-2)).toEqual(["checking 0", "complete 600"]);
 });
 
 test("a short break is waited for; after a longer one another page goes on where the server stopped", async () => {

@@ -195,7 +195,11 @@ export function createResumableUploader({
       if (!verifyPublished) return fileId;
       await server.limits(call);
       const lost = await findLost(call, id, job, fileId);
-      if (!lost) return fileId;
+      if (!lost) {
+        const { size = 0 } = job;
+        onProgress({ id, phase: "complete", bytes: size, total: size });
+        return fileId;
+      }
       // another window has sent it once more
       if (lost.state === "complete" && lost.fileId) return lost.fileId;
       job = lost;

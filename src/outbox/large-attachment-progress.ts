@@ -39,10 +39,26 @@ export interface LargeAttachmentProgressOptions {
 export function createLargeAttachmentProgress({ queue, getOwner, onMove }: LargeAttachmentProgressOptions) {
   /** By message, for the next time that its bubble is drawn. */
   const labels = new RecentMap<string>(1000);
+  /** Messages whose file has arrived, and which follow it at once, if they may. */
+  const following = new Set<string>();
   let reached: Pick<UploadProgress, "id" | "bytes"> | undefined;
+
+  function show(message: string, label: string | null): void {
+    if ((labels.get(message) ?? null) === label) return;
+    if (label) labels.set(message, label);
+    else labels.delete(message);
+    for (const line of document.querySelectorAll(`[data-large-upload-id="${message}"]`))
+      line.textContent = label ?? waitingText;
+  }
 
   return {
     largeAttachmentProgressLabel: (message: string): string | null => labels.get(message) ?? null,
+
+    /** Something could not be sent. A message that had only to follow its file waits, too. */
+    rest(): void {
+      for (const message of following) show(message, null);
+      following.clear();
+    },
 
     async paintLargeAttachmentProgress(progress: UploadProgress): Promise<void> {
       const { owner, id, phase, bytes } = progress;
@@ -54,12 +70,9 @@ export function createLargeAttachmentProgress({ queue, getOwner, onMove }: Large
       const entries = await queue.read(owner);
       const entry = entries.find(({ status, externalFile }) => status === "pending" && externalFile?.id === id);
       if (!entry || getOwner() !== owner) return;
-      const label = labelOf(progress);
-      if ((labels.get(entry.id) ?? null) === label) return;
-      if (label) labels.set(entry.id, label);
-      else labels.delete(entry.id);
-      for (const line of document.querySelectorAll(`[data-large-upload-id="${entry.id}"]`))
-        line.textContent = label ?? waitingText;
+      if (phase === "complete") following.add(entry.id);
+      else following.delete(entry.id);
+      show(entry.id, labelOf(progress));
     },
   };
 }

@@ -54,6 +54,7 @@ export function createOutbox(options: OutboxOptions) {
     if (change.type === "cancelled") takenBack.tell(change.entry);
     if (change.type === "sync") {
       recovery?.follow(change);
+      if (change.error !== undefined) progress.rest();
       if (change.error !== undefined) void tellTrouble(change);
       else delete findStatus()?.dataset.trouble;
       if (change.result.sent > 0 && getChat()) refreshMessages().catch(() => undefined);
