@@ -1,5 +1,5 @@
 import { createHash, randomBytes } from "node:crypto";
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
 import { pathOf } from "./files";
 import { runHourly } from "./server";
@@ -94,6 +94,24 @@ test("a file that the disk has lost is asked for once more, or can be given up",
   expect((await anna.post("/api/upload-staging", form)).body.code).toBe("UPLOAD_EXPIRED");
   const { requestId } = form;
   expect((await anna.post("/api/upload-staging/cancel", { confirm: true, requestId })).body.state).toBe("cancelled");
+});
+
+test("a file stays as long as a device tries to send its message, and a week more", async () => {
+  const id = await uploadAll();
+  await step("seal", id);
+  const day = 86_400_000;
+  for (const [days, status] of [
+    [0, 200],
+    [6, 200],
+    [6, 200],
+    [8, 410],
+  ] as const) {
+    world.clock.now += days * day;
+    runHourly(world.service);
+    expect((await step("publish", id)).status).toBe(status);
+  }
+  expect(existsSync(pathOf(world.service, id))).toBe(false);
+  expect((await anna.post("/api/upload-staging", form)).body.code).toBe("UPLOAD_EXPIRED");
 });
 
 test("cancelled, published and expired stages say what they are", async () => {

@@ -57,13 +57,18 @@ function removeBytes(service: Service, id: string, state: Stage["state"]): void 
   rmSync(pathOf(service, id), { force: true });
 }
 
-/** An upload that nobody has gone on with for a week is over. */
+/** An upload that nobody has gone on with for a week is over, also one whose message has never come. */
 export function hourly(service: Service): void {
   const old = service.all<{ id: string }>(
-    "select id from stages where state in ('uploading', 'verified') and updated < ?",
+    `select id from stages where updated < ? and (state in ('uploading', 'verified') or state = 'published'
+       and not exists (select 1 from messages where media = stages.id)
+       and not exists (select 1 from notes where media = stages.id))`,
     service.now() - stageLifeMs,
   );
-  for (const { id } of old) removeBytes(service, id, "expired");
+  for (const { id } of old) {
+    service.run("delete from files where id = ?", id);
+    removeBytes(service, id, "expired");
+  }
 }
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -180,6 +185,8 @@ export function routes(app: Hono<Env>, service: Service): void {
         run("update stages set state = 'published' where id = ?", id);
       });
     }
+    // a device asks so before each try to send the message
+    run("update stages set updated = ? where id = ?", now(), id);
     return context.json({ id, bytes: size, sha256, stagingOnly: false });
   });
 
