@@ -54,11 +54,13 @@ test("both call at the same moment: one of them rings, and they can talk", async
   await expectTalk({ anna, boris });
 });
 
-test("the first relay is dead: they talk over the other one", async ({ anna, boris, relays }) => {
+test("the first relay is dead: they talk over the other one", async ({ anna, boris, relays, line }) => {
   relays.all[0].kill();
-  await startCall(anna);
-  await expect(state(boris)).toHaveText(ringing, { timeout: 20_000 });
-  await press(boris, answer);
+  // he doesn't hear that it rings at hers
+  line.next("POST /api/calls", "broken answer");
+  await startCall(boris);
+  await expect(state(anna)).toHaveText(ringing, { timeout: 20_000 });
+  await press(anna, answer);
   await expectTalk({ anna, boris });
 });
 

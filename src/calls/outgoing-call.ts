@@ -2,6 +2,7 @@ import { isRecord, statusOf } from "../kit/records";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
 import type { CallMode } from "./call-records";
+import { callsOf } from "./incoming-call-check";
 
 export interface CallTarget {
   peer: string;
@@ -18,6 +19,21 @@ const isBusy = (error: unknown) =>
 export function createOutgoingCall(core: CallCore) {
   const { api, getOwner, getJob, hold, active, phase, finish, notice, ring, screen, peers } = core;
 
+  /** Answers the id of the call. When only the reply got lost, it rings already, and whoever answers must find somebody. */
+  async function register(owner: string, body: { offer: { sdp: string } }): Promise<string> {
+    try {
+      const reply = await api("calls", body, owner);
+      return isRecord(reply) && typeof reply.id === "string" ? reply.id : "";
+    } catch (error) {
+      const status = statusOf(error);
+      if (status > 0 && status < 500) throw error;
+      const calls = callsOf(await core.readSignal(owner).catch(() => null));
+      const own = calls.find(({ caller, offer }) => caller === owner && offer?.sdp === body.offer.sdp);
+      if (!own) throw error;
+      return own.id;
+    }
+  }
+
   async function ringOut(job: CallJob, peer: string): Promise<void> {
     await peers.peer(job);
     phase(job, "Готовим защищённое соединение…");
@@ -27,8 +43,7 @@ export function createOutgoingCall(core: CallCore) {
     const { type, sdp } = localDescription;
     const chat = job.notificationChat && { notification_chat: job.notificationChat };
     const body = { action: "start", peer, mode: job.mode, offer: { type, sdp }, ...chat };
-    const reply = await api("calls", body, job.owner);
-    const id = isRecord(reply) && typeof reply.id === "string" ? reply.id : "";
+    const id = await register(job.owner, body);
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
     if (!active(job)) {
       // given up meanwhile: the other side must not go on ringing
