@@ -156,6 +156,14 @@ test("there are 2 to 12 options, and their names follow their places", () => {
   );
 });
 
+test("who leaves a field for a button finds it where it was: nothing is said anew", async () => {
+  const refused = () => Promise.reject(new Error("В другом окне есть более новый черновик."));
+  const { form, fill, status } = openForm({ onDraftChange: refused });
+  await fill("Едем?");
+  form.querySelector("input")?.dispatchEvent(new Event("change", { bubbles: true }));
+  expect(status()).toContain("В другом окне");
+});
+
 test("every try goes out under one id, until the server has something else under it", async () => {
   const { fill, submit, status } = openForm();
   await fill("Едем?", "Да", "Нет");

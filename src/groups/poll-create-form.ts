@@ -136,7 +136,8 @@ export function pollCreateForm({
     (button?.disabled === false ? button : add).focus();
     void noteChange();
   });
-  for (const event of ["input", "change"]) form.addEventListener(event, () => void noteChange());
+  // Not on "change": it comes with the press on the next button, which would move away from under the finger
+  form.addEventListener("input", () => void noteChange());
   form.onsubmit = (event) => {
     event.preventDefault();
     void submit();
