@@ -1,4 +1,4 @@
-import { mountLongList } from "../contacts/long-list";
+import { mountLongList } from "../forms/long-list";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { type CallContact, filterCallContacts } from "./call-contacts";

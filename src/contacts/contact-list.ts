@@ -1,10 +1,10 @@
+import { mountLongList } from "../forms/long-list";
 import { closeFromOutside, openDialog } from "../kit/dialogs";
 import { initials } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { type ContactAction, type ContactActions, type ContactRow, contactMenu, type Membership } from "./contact-menu";
-import { mountLongList } from "./long-list";
 import { numberDigits, numberSearch } from "./number-search";
 
 export interface ContactListOptions {

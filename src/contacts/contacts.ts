@@ -118,12 +118,12 @@ async function start(): Promise<void> {
       // it is saved and shown: when the list can't be read again, nothing is missing
       load().catch(() => undefined);
       // a device that stores nothing now holds up nobody
-      const settled = async () => (await draft)?.settled();
+      const settled = async () => (await draft)?.flush();
       await withDeadline(1_000, settled, () => new Error("too late")).catch(() => undefined);
     },
   });
 
-  const draft = bindContactFormDraft(part("#form"), part("#status")).catch(() => undefined);
+  const draft = bindContactFormDraft(part("#form"), part("#status"), owner);
 
   const actions: ContactActions = {
     ...createMemberActions(page),

@@ -1,10 +1,10 @@
+import { mountLongList } from "../forms/long-list";
 import { elementsOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import { phonebookAction } from "./demo-phonebook-action";
-import { mountLongList } from "./long-list";
 import { numberDigits, numberSearch } from "./number-search";
 import type { PhonebookMatch, PhonebookMember } from "./phonebook-batches";
 import type { PhonebookReadResult } from "./phonebook-cache";

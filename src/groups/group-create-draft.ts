@@ -1,7 +1,7 @@
-import { type FormDraft, type FormDraftOptions, openFormDraft } from "../forms/form-draft";
+import type { FormDraftOptions } from "../forms/form-draft";
+import { type KeptFields, keepFields } from "../forms/kept-fields";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
-import { DraftConflictError } from "../store/draft-store";
 
 /** Keeps an unfinished community on the device, with the id under which it will be founded. */
 
@@ -16,7 +16,7 @@ export type GroupForm = Partial<Record<(typeof fieldNames)[number], string>>;
 const fieldOf = (form: HTMLFormElement, name: string) =>
   form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement | null;
 
-export const valuesOf = (form: HTMLFormElement): GroupForm =>
+const valuesOf = (form: HTMLFormElement): GroupForm =>
   Object.fromEntries(fieldNames.flatMap((name) => (fieldOf(form, name) ? [[name, fieldOf(form, name)?.value]] : [])));
 
 function fillForm(form: HTMLFormElement, values: GroupForm): void {
@@ -38,69 +38,25 @@ export interface GroupDraftOptions extends Pick<FormDraftOptions<GroupForm>, "ow
   tell: (text: string) => void;
 }
 
-/** Fills the form with what was kept, and keeps what is typed into it from now on. */
+export type GroupCreateDraft = KeptFields<GroupForm>;
+
 export async function bindGroupCreateDraft(
   form: HTMLFormElement,
-  { tell, isCurrent = () => form.isConnected, ...device }: GroupDraftOptions,
-) {
-  let draft: FormDraft<GroupForm> | undefined;
-  let edits = 0;
-
-  async function save(): Promise<void> {
-    if (!draft) return;
-    const edit = edits;
-    const text = await draft.save(valuesOf(form)).then(() => "Черновик группы сохранён на устройстве", messageOf);
-    if (edit === edits && isCurrent()) tell(text);
-  }
-  const edited = () => {
-    edits += 1;
-    void save();
-  };
-  form.addEventListener("input", edited);
-  form.addEventListener("change", edited);
-
-  draft = await openFormDraft<GroupForm>({
+  { tell, ...device }: GroupDraftOptions,
+): Promise<GroupCreateDraft> {
+  const draft = await keepFields<GroupForm>(form, {
     ...device,
-    isCurrent,
     scope: "group",
     target: "demo-new-group-form",
     maxLength: 10_000,
     read: readGroupForm,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: ({ requestId = "" }) => fillForm(form, { requestId }),
+    valuesOf,
+    fillForm,
+    onSaved: (failure) => tell(failure ? messageOf(failure) : "Черновик группы сохранён на устройстве"),
   });
-  const { value, hasVersions } = draft;
-  // whoever has begun to write meanwhile means what he writes
-  if (edits > 0) void save();
-  else if (value) {
-    fillForm(form, value);
-    tell(hasVersions ? "Есть отдельные версии черновика из другой вкладки" : "Черновик группы восстановлен");
-  }
-
-  const { versions, submit } = draft;
-  return {
-    versions,
-
-    /** What stands in the form is kept beside it. */
-    async restore(revision: string, expected: string): Promise<void> {
-      // a letter typed now would belong to neither of the two
-      form.inert = true;
-      try {
-        await draft.save(valuesOf(form)).catch((error: unknown) => {
-          if (!(error instanceof DraftConflictError)) throw error;
-        });
-        const restored = await draft.restore(revision, expected);
-        if (!isCurrent()) return;
-        fillForm(form, restored);
-        tell("Выбранная версия восстановлена. Предыдущая версия сохранена отдельно.");
-      } finally {
-        form.inert = false;
-      }
-    },
-
-    /** Sends what stands in the form now. */
-    submit: <Reply>(send: (values: GroupForm) => Promise<Reply>): Promise<Reply> => submit(valuesOf(form), send),
-  };
+  if (draft.isRestored)
+    tell(draft.hasVersions ? "Есть отдельные версии черновика из другой вкладки" : "Черновик группы восстановлен");
+  return draft;
 }
-
-export type GroupCreateDraft = Awaited<ReturnType<typeof bindGroupCreateDraft>>;

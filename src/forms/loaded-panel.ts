@@ -1,6 +1,6 @@
-import { openPanel, type Panel, type PanelOptions } from "../forms/panel";
 import { html } from "../kit/html";
 import type { PageApp } from "../shell/app";
+import { openPanel, type Panel, type PanelOptions } from "./panel";
 
 /**
  * The dialog opens with the press, and waits for what it will show. Null: somebody has closed it meanwhile, or opened

@@ -1,0 +1,79 @@
+import { DraftConflictError } from "../store/draft-store";
+import { type FormDraft, type FormDraftOptions, openFormDraft } from "./form-draft";
+
+export interface KeptFieldsOptions<Values extends object> extends FormDraftOptions<Values> {
+  /** What the form holds now. */
+  valuesOf: (form: HTMLFormElement) => Values;
+  fillForm: (form: HTMLFormElement, values: Values) => void;
+  /** The newest change is safe on the device, or `failure` says why not. */
+  onSaved: (failure?: unknown) => void;
+}
+
+/**
+ * Fills a form with what the device has kept of it, and keeps what is typed into it from now on. Fails like
+ * `openFormDraft`, and then keeps nothing.
+ */
+export async function keepFields<Values extends object>(
+  form: HTMLFormElement,
+  { valuesOf, fillForm, onSaved, isCurrent = () => form.isConnected, ...options }: KeptFieldsOptions<Values>,
+) {
+  const drawn = JSON.stringify(valuesOf(form));
+  let draft: FormDraft<Values> | undefined;
+  let edits = 0;
+
+  async function save(): Promise<void> {
+    if (!draft) return;
+    const edit = edits;
+    const failure = await draft.save(valuesOf(form)).then(
+      () => undefined,
+      (error: unknown) => error,
+    );
+    if (edit === edits && isCurrent()) onSaved(failure);
+  }
+
+  function edited(): void {
+    edits += 1;
+    void save();
+  }
+  form.addEventListener("input", edited);
+  // its fields are still full when it says that it is being reset
+  form.addEventListener("reset", () => queueMicrotask(edited));
+
+  draft = await openFormDraft<Values>({ ...options, isCurrent });
+  const kept = draft;
+  const { value, hasVersions, versions, flush } = kept;
+  // whoever has begun to write meanwhile means what he writes
+  const isTouched = edits > 0 || JSON.stringify(valuesOf(form)) !== drawn;
+  if (isTouched) void save();
+  else if (value) fillForm(form, value);
+
+  return {
+    /** The form has got what was kept of it. */
+    isRestored: value !== null && !isTouched,
+    hasVersions,
+    versions,
+    /** For what was put into the form without its saying so. */
+    save,
+    flush,
+
+    /** What stands in the form is kept beside the version that takes its place. */
+    async restore(revision: string, expected: string): Promise<void> {
+      // a letter typed now would belong to neither of the two
+      form.inert = true;
+      try {
+        await kept.save(valuesOf(form)).catch((error: unknown) => {
+          if (!(error instanceof DraftConflictError)) throw error;
+        });
+        const restored = await kept.restore(revision, expected);
+        if (isCurrent()) fillForm(form, restored);
+      } finally {
+        form.inert = false;
+      }
+    },
+
+    /** Sends what stands in the form now. */
+    submit: <Reply>(send: (values: Values) => Promise<Reply>): Promise<Reply> => kept.submit(valuesOf(form), send),
+  };
+}
+
+export type KeptFields<Values extends object> = Awaited<ReturnType<typeof keepFields<Values>>>;
