@@ -4,7 +4,9 @@ import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { Context, Hono } from "hono";
 import { openChat } from "./chats";
+import { isOpenFolder } from "./highlights";
 import { isVisible } from "./inbox";
+import { isShown as isPostShown } from "./posts";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -45,9 +47,16 @@ export function typeOf(mime: string, bytes: Uint8Array): string {
   return type && isHonest ? type : "application/octet-stream";
 }
 
-/** Whether anything still shows the file: such a file is never deleted. */
+/** Something still shows the file: such a file is never deleted. */
+export const isShownSomewhere = (file: string) => `(exists (select 1 from messages where media = ${file})
+  or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file}))`;
+
 export const isReferenced = ({ one }: Service, id: string): boolean =>
-  one("select 1 from messages where media = ? union all select 1 from notes where media = ?", id, id) !== undefined;
+  one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
+
+/** A publication that `@account` may see at `@now`: by itself, or in a folder, where it has no end. */
+const isPublished = (post: string) => `(${isPostShown(post)} or exists (select 1 from highlight_items
+  join highlight_folders on highlight_folders.id = folder where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
 
@@ -116,19 +125,24 @@ export function routes(app: Hono<Env>, service: Service): void {
   const gone = () => new Refusal(404, "Файл недоступен.");
 
   app.get("/api/chat-file", (context) => {
-    const { scope, target, message, note, download } = context.req.query();
+    const { scope, target, message, note, post, download } = context.req.query();
     const { account } = context.var;
-    const file = note
+    const file = post
       ? one<StoredFile>(
-          "select files.* from notes join files on files.id = media where notes.id = ? and notes.owner = ?",
-          note,
-          account,
+          `select files.* from posts join files on files.id = media where posts.id = @post and ${isPublished("posts")}`,
+          { post, account, now: now() },
         )
-      : one<StoredFile>(
-          `select files.* from messages join files on files.id = media
+      : note
+        ? one<StoredFile>(
+            "select files.* from notes join files on files.id = media where notes.id = ? and notes.owner = ?",
+            note,
+            account,
+          )
+        : one<StoredFile>(
+            `select files.* from messages join files on files.id = media
            where messages.id = @message and chat = @chat and ${isVisible("messages")}`,
-          { message, chat: openChat(service, account, scope, target).id, account, now: now() },
-        );
+            { message, chat: openChat(service, account, scope, target).id, account, now: now() },
+          );
     if (!file) throw gone();
     return answerFile(service, context, file, download === "1");
   });
@@ -141,7 +155,8 @@ export function routes(app: Hono<Env>, service: Service): void {
            join chats on chats.id = messages.chat
          where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
            and ${isVisible("messages")} and not exists (select 1 from relations where kind = 'blocks'
-             and (relations.account, peer) in (values (first, second), (second, first)))))`,
+             and (relations.account, peer) in (values (first, second), (second, first))))
+         or exists (select 1 from posts where media = files.id and ${isPublished("posts")}))`,
       { id: context.req.param("id"), account, now: now() },
     );
     if (!file) throw gone();

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "./body";
 import { openChat } from "./chats";
+import { fold } from "./matches";
 import { once } from "./once";
 import { isBlocked, isContact } from "./privacy";
 import { Refusal } from "./refusal";
@@ -35,14 +36,8 @@ interface Group {
 /** Of the catalogue. */
 const pageSize = 100;
 
-const fold = (text: unknown) => (typeof text === "string" ? text.trim().toLocaleLowerCase("ru") : "");
-
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, all, run, now, db } = service;
-  // the database itself folds the case of Latin letters only
-  db.function("matches", { deterministic: true, varargs: true }, (wanted: unknown, ...texts: unknown[]) =>
-    wanted === "" || texts.some((text) => fold(text).includes(String(wanted))) ? 1 : 0,
-  );
+  const { one, all, run, now } = service;
 
   function readGroup(id: unknown): Group {
     const group = one<Group>("select * from chats where id = ? and scope = 'group'", textOf(id, 100));

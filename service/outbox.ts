@@ -7,6 +7,7 @@ import { once } from "./once";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
+import { needSpace } from "./storage";
 
 /**
  * What a device sends exactly once. Its queue repeats a call until it has an answer; 403, 404 and 410 hold back one
@@ -81,9 +82,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     const purpose = context.req.query("purpose") ?? "";
     const mime = context.req.header("content-type") ?? "";
     if (purpose && !/^(image|video)\//.test(mime)) throw new Refusal(415, "Выберите фотографию или видео.");
-    const save = () => ({
-      id: addFile(service, account, bytes, { name: readName(context.req.header("x-file-name")), mime, purpose }),
-    });
+    function save(): { id: string } {
+      needSpace(service, account, bytes.length);
+      return {
+        id: addFile(service, account, bytes, { name: readName(context.req.header("x-file-name")), mime, purpose }),
+      };
+    }
 
     const key = context.req.header("x-quilba-upload-id");
     if (!key) return context.json(save());

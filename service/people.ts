@@ -1,6 +1,7 @@
 import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { visiblePhone } from "./inbox";
+import { fold } from "./matches";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -40,8 +41,6 @@ const pointOf = (record: Record<string, unknown>): Point | null =>
   typeof record.lat === "number" && typeof record.lng === "number"
     ? { lat: rough(record.lat), lng: rough(record.lng) }
     : null;
-
-const fold = (text: unknown) => (typeof text === "string" ? text.trim().toLocaleLowerCase("ru") : "");
 
 /** The profile as others see it: lists are lists, and the exact place stays private. */
 function publicPerson({ profile: text, ...person }: Person, from: Point | null) {

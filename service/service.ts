@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type Database from "better-sqlite3";
 import { openDatabase } from "./database";
+import { addMatches } from "./matches";
 import type { Settings } from "./settings";
 
 /** What every route gets. */
@@ -22,6 +23,7 @@ export interface Service {
 
 export function openService(settings: Settings, now: () => number = Date.now): Service {
   const db = openDatabase(settings.data);
+  addMatches(db);
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

@@ -16,6 +16,7 @@ import { isReferenced, pathOf, typeOf } from "./files";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
+import { needSpace } from "./storage";
 
 /**
  * Large files come in checked pieces and go on where the server's copy ends. The bytes lie under the file's later id
@@ -112,6 +113,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (known.size !== size || known.sha256 !== sha256) throw new Refusal(409, "Выбран другой файл.");
       return context.json(shown(known));
     }
+    needSpace(service, account, size);
     const stage: Stage = {
       id: randomUUID(),
       name: textOf(form.filename, 180),

@@ -14,13 +14,9 @@ const emptyReplies: Record<string, object> = {
   "beauty/visits": [],
   "calendar-preferences": { enabled: false, channel: "in_app" },
   events: [],
-  feed: { items: [], next_offset: null },
-  highlights: [],
   listings: [],
   "listings/beauty-featured": [],
-  posts: [],
   "rental-bookings/mine": [],
-  storage: { used: 0, limit: 2 * 1024 ** 3, placement: 0, warning: "", percent: 0, files: [] },
 };
 
 export function unbuiltRoutes(app: Hono<Env>): void {
