@@ -15,6 +15,7 @@ const sections = [
   "site",
   "sounds",
   "statistics",
+  "stories",
 ];
 const floors = [
   ["kit"],

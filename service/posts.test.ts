@@ -1,4 +1,6 @@
+import { existsSync } from "node:fs";
 import { beforeEach, expect, test } from "vitest";
+import { pathOf } from "./files";
 import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
@@ -117,6 +119,7 @@ test("a status ends, and its file with it; a folder keeps it for those to whom t
   ]);
   await anna.post("/api/highlights/folder", { id: folder, title: "Ладога", visibility: "private" });
   expect([await shown(), (await vera.fetch(`/api/files/${kept}`)).status]).toEqual([[], 404]);
+  expect(existsSync(pathOf(world.service, gone))).toBe(false);
   await anna.post("/api/posts/delete", { post: "kept" });
   expect((await anna.get("/api/highlights")).body).toMatchObject([{ items: [] }]);
 });

@@ -16,6 +16,9 @@ const limitBytes = 2 * 1024 ** 3;
 const usedBy = ({ one }: Service, account: string) =>
   one<{ used: number }>("select coalesce(sum(bytes), 0) as used from files where owner = ?", account)?.used ?? 0;
 
+export const isArchived = ({ one }: Service, id: string): boolean =>
+  one("select 1 from archived_files where file = ?", id) !== undefined;
+
 /** Looked at before the bytes are taken. */
 export function needSpace(service: Service, account: string, bytes: number): void {
   if (usedBy(service, account) + bytes <= limitBytes) return;

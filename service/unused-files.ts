@@ -1,10 +1,11 @@
 import { rmSync } from "node:fs";
 import { isReferenced, pathOf } from "./files";
 import type { Service } from "./service";
+import { isArchived } from "./storage";
 
 /**
- * Files that were deleted, or ran out, with their last message or note leave the disk. One that nobody has used yet stays:
- * its message may still wait on a device without a network.
+ * Files that were deleted, or ran out, with their last message, note or publication leave the disk. One that nobody has
+ * used yet stays: its message may still wait on a device without a network.
  * (The sections join by name: this one comes after those whose tables it watches.)
  */
 export const tables = `
@@ -15,6 +16,9 @@ export const tables = `
   end;
   create trigger if not exists note_file_left after update of media on notes when old.media is not new.media begin
     insert or ignore into unused_files select old.media where old.media is not null;
+  end;
+  create trigger if not exists post_file_left after delete on posts when old.media is not null begin
+    insert or ignore into unused_files values (old.media);
   end;`;
 
 export function hourly(service: Service): void {
@@ -26,7 +30,7 @@ export function hourly(service: Service): void {
        join files on files.id = json_extract(reply, '$.id')`,
   );
   for (const { id } of all<{ id: string }>("select id from unused_files")) {
-    const isUsed = isReferenced(service, id);
+    const isUsed = isReferenced(service, id) || isArchived(service, id);
     // first the bytes: whatever happens between the two, the next hour finds the rest
     if (!isUsed) rmSync(pathOf(service, id), { force: true });
     atomic(() => {

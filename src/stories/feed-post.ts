@@ -1,0 +1,52 @@
+/** A publication as its readers get it: a post, a reel or a status. */
+export interface FeedPost {
+  id: string;
+  /** The account. */
+  author: string;
+  /** ms */
+  created: number;
+  kind: "post" | "reel" | "story";
+  body: string;
+  name?: string;
+  city?: string;
+  topic?: string;
+  /** Why the recommendations have it. */
+  reason?: string;
+  following?: boolean;
+  /** The uploaded file. */
+  media?: string | null;
+  media_mime?: string;
+  audience?: "all" | "contacts" | "contacts_except";
+  /** ms; statuses alone have an end. */
+  expires?: number | null;
+  likes?: number;
+  liked?: boolean;
+  comments?: number;
+  saved?: boolean;
+  pinned?: boolean | 0 | 1;
+  /** It shows this other publication. */
+  shared_id?: string | null;
+  /** The author takes personal messages. */
+  allow_messages?: boolean;
+  allow_comments?: boolean;
+  deleted?: boolean;
+}
+
+/** The body of POST `posts`. `client_id` becomes the id. */
+export interface PostCreateRequest {
+  kind: FeedPost["kind"];
+  client_id: string;
+  body: string;
+  audience: string;
+  topic?: string;
+  /** Days, of a status. */
+  duration?: string | number;
+  allow_comments: boolean;
+  media: string | null;
+  country: string;
+  city: string;
+  district: string;
+  lat: number | null;
+  lng: number | null;
+  radius?: number | null;
+}

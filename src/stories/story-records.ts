@@ -1,0 +1,49 @@
+/** Where a status was made, and how far around it counts. */
+export interface StoryTerritory {
+  country: string;
+  city: string;
+  district: string;
+  lat: number | null;
+  lng: number | null;
+  /** km */
+  radius: number | null;
+}
+
+/** A part of a film, in seconds; `duration` is the length of the whole film. */
+export interface StoryClip {
+  start: number;
+  end: number;
+  duration: number;
+}
+
+/** A status as its form has left it on the device. It never changes. */
+export interface StoryDraft {
+  /** Also the id of its upload and of its publication. */
+  id: string;
+  body: string;
+  audience: "all" | "contacts" | "contacts_except";
+  blobPath: string | null;
+  name: string;
+  mime: string;
+  size: number;
+  clip: StoryClip | null;
+  territory: StoryTerritory;
+  allowComments: boolean;
+  /** ms */
+  created: number;
+  status: "draft";
+}
+
+/** A status on its way. Each field that is set is a step that need not be repeated. */
+export interface StoryQueueEntry {
+  id: string;
+  draft: StoryDraft;
+  /** Days. */
+  duration: 1 | 3;
+  status: "queued" | "published";
+  preparedPath: string | null;
+  media: string | null;
+  error: string | null;
+  /** ms; known once it is published. */
+  expires?: number | null;
+}
