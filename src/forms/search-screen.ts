@@ -28,7 +28,7 @@ export interface SearchScreenOptions<Item extends { id: string }> {
   nothing: Markup;
 }
 
-function searchForm(filter: SearchFilter, choices: Markup | undefined): Markup {
+export function searchForm(filter: SearchFilter, choices?: Markup): Markup {
   const field = (name: string, label: string, placeholder: string) =>
     html`<input name="${name}" maxlength="100" enterkeyhint="search" autocomplete="off" value="${filter[name]}" aria-label="${label}" placeholder="${placeholder}">`;
   return html`<form id="searchForm" role="search">
@@ -41,7 +41,7 @@ function searchForm(filter: SearchFilter, choices: Markup | undefined): Markup {
 }
 
 /** What is looked for now is what the form is drawn with: only what was typed since waits for a press. */
-function settle(form: HTMLFormElement): SearchFilter {
+export function settle(form: HTMLFormElement): SearchFilter {
   for (const field of form.elements) {
     if (field instanceof HTMLInputElement) field.defaultValue = field.value;
     if (field instanceof HTMLSelectElement)

@@ -167,7 +167,9 @@ export function createApi({
     if (body === undefined && path === "inbox") return readInbox(expectedAccount);
     if (body === undefined && path.startsWith(threadPath)) return readThread(path, expectedAccount, options);
     if (path === "message-action" && isRecord(body) && expectedAccount) return actOnMessage(body, expectedAccount);
-    return (await ask(path, expectedAccount, body, options)).data;
+    const { data, isSaved } = await ask(path, expectedAccount, body, options);
+    if (isSaved) options?.onCopy?.();
+    return data;
   };
   return api;
 }

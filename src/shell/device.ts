@@ -34,6 +34,7 @@ function markMessenger(): void {
   const messenger = document.querySelector(".messenger");
   shell?.classList.toggle("has-messenger", messenger !== null);
   shell?.classList.toggle("thread-open", messenger?.classList.contains("open") === true);
+  shell?.classList.toggle("has-feed", main?.firstElementChild?.classList.contains("feed") === true);
 }
 
 function growMessageField(event: Event): void {

@@ -30,6 +30,12 @@ export const sections = [
     style: "groups",
     load: () => import("../groups/groups"),
   }),
+  section({
+    routes: { vb: {}, feed: {}, reels: {}, stories: {}, saved: {}, myposts: {} },
+    actions: ["postAction", "scrollPost", "feedMode", "feedPage", "feedInterests"],
+    style: "stories",
+    load: () => import("../stories/feed"),
+  }),
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),
   section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({

@@ -1,3 +1,5 @@
+import { isRecord } from "../kit/records";
+
 /** A publication as its readers get it: a post, a reel or a status. */
 export interface FeedPost {
   id: string;
@@ -50,3 +52,14 @@ export interface PostCreateRequest {
   lng: number | null;
   radius?: number | null;
 }
+
+const isPost = (value: unknown): value is FeedPost =>
+  isRecord(value) && [value.id, value.author, value.body].every((field) => typeof field === "string") && !value.deleted;
+
+export const readPosts = (reply: unknown): FeedPost[] => (Array.isArray(reply) ? reply.filter(isPost) : []);
+
+/** Its material is a film, not a photo. */
+export const isVideo = ({ kind, media_mime }: Pick<FeedPost, "kind" | "media_mime">): boolean =>
+  kind === "reel" || media_mime?.startsWith("video/") === true;
+
+export const mediaAddress = (media: string): string => `/api/files/${encodeURIComponent(media)}`;

@@ -1,0 +1,114 @@
+import { createProfileNeed } from "../account/profile-need";
+import { openFormDraft } from "../forms/form-draft";
+import { createChain } from "../kit/chain";
+import { ask } from "../kit/dialogs";
+import { isId, uuid } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { openComments } from "./feed-comments";
+import type { FeedPage } from "./feed-page";
+import type { FeedPost } from "./feed-post";
+
+/** What one does with a publication. */
+
+type Posts = readonly FeedPost[];
+
+const changed = (id: string, change: (post: FeedPost) => FeedPost) => (posts: Posts) =>
+  posts.map((post) => (post.id === id ? change(post) : post));
+const without = (isGone: (post: FeedPost) => boolean) => (posts: Posts) => posts.filter((post) => !isGone(post));
+
+const like = (active: boolean) => (post: FeedPost) =>
+  Boolean(post.liked) === active ? post : { ...post, liked: active, likes: (post.likes ?? 0) + (active ? 1 : -1) };
+
+export function createPostActions(app: App) {
+  const { api, notice } = app;
+  const { needProfile } = createProfileNeed(app);
+  /** Of two presses on one thing the second one reaches the server last. */
+  const inTurn = createChain();
+
+  /** A repost whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
+  async function repost({ id }: FeedPost, owner: string): Promise<void> {
+    const draft = await openFormDraft<{ requestId: string }>({
+      ...{ owner, scope: "chat", target: `repost:${id}`, maxLength: 200 },
+      read: (value) => ({ requestId: isRecord(value) && isId(value.requestId) ? value.requestId : uuid() }),
+      renew: () => ({ requestId: uuid() }),
+    });
+    await draft.submit(draft.value ?? { requestId: uuid() }, (value) =>
+      api("posts/repost", { post: id, ...value }, owner),
+    );
+    notice("Репост добавлен в ленту");
+  }
+
+  async function remove(page: FeedPage, { id }: FeedPost): Promise<void> {
+    const isSure = await ask({
+      title: "Удалить публикацию?",
+      text: "Текст и комментарии будут удалены без возможности восстановления через приложение. Ссылки в сохранённом и репостах перестанут показывать исходный текст. Сохранённые другими людьми снимки экрана удалить невозможно.",
+      yes: "Удалить публикацию",
+      isHarmful: true,
+    });
+    if (!isSure) return;
+    await page.change(
+      without((post) => post.id === id),
+      () => api("posts/delete", { post: id }, page.owner),
+    );
+  }
+
+  /** Seen at once: nobody waits for the server. */
+  const marks: Record<string, (page: FeedPage, post: FeedPost) => Promise<void>> = {
+    like(page, { id, liked }) {
+      const active = !liked;
+      return page.change(changed(id, like(active)), () =>
+        inTurn(() => api("posts/react", { post: id, kind: "like", active }, page.owner)),
+      );
+    },
+    save(page, { id, saved }) {
+      const active = !saved;
+      return page.change(
+        changed(id, (post) => ({ ...post, saved: active })),
+        () => inTurn(() => api("posts/react", { post: id, kind: "save", active }, page.owner)),
+      );
+    },
+    pin(page, { id, pinned }) {
+      const active = !pinned;
+      return page.change(
+        changed(id, (post) => ({ ...post, pinned: active })),
+        () => inTurn(() => api("post-pin", { post: id, active }, page.owner)),
+      );
+    },
+    follow(page, { author, following }) {
+      const active = !following;
+      return page.change(
+        (posts) => posts.map((post) => (post.author === author ? { ...post, following: active } : post)),
+        () => inTurn(() => api("feed/follow", { peer: author, active }, page.owner)),
+      );
+    },
+    async hide(page, { id }) {
+      await page.change(
+        without((post) => post.id === id),
+        () => api("feed/feedback", { post: id, action: "hide" }, page.owner),
+      );
+      // others move up
+      await page.refresh();
+    },
+    async mute(page, { id, author }) {
+      await page.change(
+        without((post) => post.author === author),
+        () => api("feed/feedback", { post: id, action: "mute" }, page.owner),
+      );
+      await page.refresh();
+    },
+  };
+
+  return async (page: FeedPage, action: string, id: string): Promise<void> => {
+    const post = page.find(id);
+    if (!post) return;
+    if (action === "highlight") return location.assign(`/storage.html?save=${encodeURIComponent(id)}`);
+    if (!needProfile()) return;
+    const mark = marks[action];
+    // a button that still counts as pressed would be replaced by the drawing, and lose the focus
+    if (mark) setTimeout(() => mark(page, post).catch((error: unknown) => notice(messageOf(error))));
+    else if (action === "repost") await repost(post, page.owner);
+    else if (action === "delete") await remove(page, post);
+    else if (action === "comments") await openComments(app, page, post);
+  };
+}

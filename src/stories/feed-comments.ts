@@ -1,0 +1,102 @@
+import { createFormRun } from "../forms/form-run";
+import { keepFields } from "../forms/kept-fields";
+import { openLoadedPanel } from "../forms/loaded-panel";
+import { bindWritingLine } from "../forms/writing-line";
+import { fill, html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { messageTextHtml } from "../kit/message-text";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import type { FeedPage } from "./feed-page";
+import type { FeedPost } from "./feed-post";
+
+/** What people have written under a publication, and the line for the next word. */
+
+interface FeedComment {
+  name: string;
+  body: string;
+}
+
+interface CommentForm {
+  requestId: string;
+  body: string;
+}
+
+const mostCharacters = 2000;
+
+const readComments = (reply: unknown): FeedComment[] =>
+  (Array.isArray(reply) ? reply : [])
+    .filter(isRecord)
+    .map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
+
+const entries = (comments: FeedComment[]): Markup =>
+  comments.length === 0
+    ? html`<p class="hint">Здесь пока никто не написал.</p>`
+    : html`${comments.map(({ name, body }) => html`<div class="entry"><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p></div>`)}`;
+
+function readForm(value: unknown): CommentForm {
+  if (!isRecord(value)) throw new Error("Сохранённый комментарий требует проверки");
+  return { requestId: textOf(value.requestId) || uuid(), body: textOf(value.body).slice(0, mostCharacters) };
+}
+
+export async function openComments(app: App, page: FeedPage, { id, allow_comments }: FeedPost): Promise<void> {
+  const { owner } = page;
+  const path = `posts/comments?${new URLSearchParams({ post: id })}`;
+  const load = async () => readComments(await app.api(path, undefined, owner));
+  const opened = await openLoadedPanel(app, { title: "Комментарии", owner }, load);
+  if (!opened) return;
+  const { panel } = opened;
+  fill(
+    panel.root,
+    html`<div data-comments></div>${
+      allow_comments
+        ? html`<form id="commentForm" class="message-form" data-draft><input type="hidden" name="requestId" value="${uuid()}"><textarea name="body" required maxlength="${mostCharacters}" rows="1" autocomplete="off" dir="auto" placeholder="Комментарий" aria-label="Комментарий"></textarea><p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`
+        : html`<p class="hint">Автор отключил комментарии</p>`
+    }`,
+  );
+  const list = panel.root.querySelector("[data-comments]") as HTMLElement;
+
+  function show(comments: FeedComment[]): void {
+    fill(list, entries(comments));
+    // the number under the publication is that of the list
+    const count = (posts: readonly FeedPost[]) =>
+      posts.map((post) => (post.id === id ? { ...post, comments: comments.length } : post));
+    if (page.find(id)?.comments !== comments.length) void page.change(count, async () => undefined);
+  }
+  show(opened.data);
+  if (!allow_comments) return;
+
+  const form = panel.root.querySelector("form") as HTMLFormElement;
+  const field = form.elements.namedItem("body") as HTMLTextAreaElement;
+  const request = form.elements.namedItem("requestId") as HTMLInputElement;
+  const fillForm = (_: HTMLFormElement, values: CommentForm) => {
+    field.value = values.body;
+    request.value = values.requestId;
+  };
+  bindWritingLine(field, app.notice);
+  const draft = await keepFields<CommentForm>(form, {
+    ...{ owner, scope: "chat", target: `post-comment:${id}`, maxLength: 3 * mostCharacters },
+    read: readForm,
+    renew: (values) => ({ ...values, requestId: uuid() }),
+    onRenewed: ({ requestId }) => {
+      request.value = requestId;
+    },
+    valuesOf: () => ({ requestId: request.value, body: field.value }),
+    fillForm,
+    isCurrent: panel.isCurrent,
+    onSaved: (failure) => failure && app.notice(messageOf(failure)),
+  }).catch(() => null);
+
+  createFormRun(app.notice)("#commentForm", async () => {
+    const sent = request.value;
+    const write = ({ requestId, body }: CommentForm) => app.api("posts/comments", { requestId, post: id, body }, owner);
+    await (draft ? draft.submit(write) : write({ requestId: sent, body: field.value }));
+    // what was typed meanwhile has got an id of its own
+    if (request.value === sent) fillForm(form, { requestId: uuid(), body: "" });
+    // it is sent, also when the list doesn't come
+    const comments = await load().catch(() => null);
+    if (!comments || !panel.isCurrent()) return;
+    show(comments);
+    list.lastElementChild?.scrollIntoView({ block: "center" });
+  });
+}

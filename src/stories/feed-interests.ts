@@ -1,0 +1,47 @@
+import { createFormRun } from "../forms/form-run";
+import { openLoadedPanel } from "../forms/loaded-panel";
+import { fill, html } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import type { FeedPage } from "./feed-page";
+
+const textsOf = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((text): text is string => typeof text === "string") : [];
+
+/** What the recommendations go by. */
+export async function openInterests(app: App, page: FeedPage): Promise<void> {
+  const { owner } = page;
+  const title = "Мои интересы";
+  const opened = await openLoadedPanel(app, { title, owner }, () => app.api("feed/preferences", undefined, owner));
+  if (!opened) return;
+  const { panel, data } = opened;
+  if (!isRecord(data)) throw new Error("Не удалось загрузить данные");
+  const interests = textsOf(data.interests);
+  const box = (topic: string) =>
+    html`<label><input type="checkbox" name="interests" value="${topic}"${interests.includes(topic) && html` checked`}><span>${topic}</span></label>`;
+  fill(
+    panel.root,
+    html`<form id="feedSettings"><p class="hint">Настройки относятся только к ленте. Личные переписки, точная геопозиция и анкета знакомств не используются.</p>
+      <div class="ticks">${textsOf(data.topics).map(box)}</div>
+      <label><input type="checkbox" name="personalized"${data.personalized === true && html` checked`}><span>Учитывать интересы, подписки, лайки и сохранения</span></label>
+      <p class="hint">При отключении — новые публикации по времени. Сброс очищает темы и скрытые публикации/авторов; ваши подписки, лайки и сохранения остаются.</p>
+      <p class="form-error" role="alert"></p><button type="submit">Сохранить</button><button class="text-button" type="button">Сбросить настройки ленты</button></form>`,
+  );
+
+  let isReset = false;
+  createFormRun(app.notice)("#feedSettings", async (_, form) => {
+    const choices = new FormData(form);
+    const settings = { interests: choices.getAll("interests"), personalized: choices.has("personalized") };
+    const change = isReset ? { reset: true } : settings;
+    isReset = false;
+    await app.api("feed/preferences", change, owner);
+    panel.close();
+    // the settings are saved, whatever becomes of the list
+    if (page.isCurrent()) await page.turn({ offset: 0 }).catch((error: unknown) => app.notice(messageOf(error)));
+  });
+  const reset = panel.root.querySelector("form > .text-button") as HTMLButtonElement;
+  reset.onclick = () => {
+    isReset = true;
+    reset.form?.requestSubmit();
+  };
+}

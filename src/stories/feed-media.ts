@@ -1,0 +1,70 @@
+import { isCallInProgress } from "../kit/media-in-use";
+
+export interface FeedMediaOptions {
+  root: HTMLElement;
+  isCurrent?: () => boolean;
+  document?: Document;
+  events?: Window;
+  Observer?: typeof MutationObserver;
+}
+
+/**
+ * The videos of a screen: one plays at a time, by a press alone, and none while the page is hidden or a call runs. When the
+ * screen is left, their decoders and downloads go with it.
+ */
+export function bindFeedMedia({
+  root,
+  isCurrent = () => true,
+  document = root.ownerDocument,
+  events = window,
+  Observer = MutationObserver,
+}: FeedMediaOptions): { destroy(): void } {
+  const stop = new AbortController();
+  const { signal } = stop;
+  const videos = () => root.querySelectorAll<HTMLVideoElement>("video[data-feed-media]");
+  const isBlocked = () => document.hidden || isCallInProgress(document, events);
+
+  function pauseAll(but?: EventTarget | null): void {
+    for (const video of videos()) if (video !== but) video.pause();
+  }
+
+  function destroy(): void {
+    if (signal.aborted) return;
+    stop.abort();
+    watch.disconnect();
+    for (const video of videos()) {
+      video.pause();
+      video.removeAttribute("src");
+      video.load();
+    }
+  }
+
+  function follow(): void {
+    if (!root.isConnected || !isCurrent()) destroy();
+    else if (isBlocked()) pauseAll();
+  }
+
+  const watch = new Observer(follow);
+
+  root.addEventListener(
+    "play",
+    ({ target }) => {
+      if (!(target instanceof HTMLVideoElement) || !target.matches("[data-feed-media]")) return;
+      if (!isCurrent() || isBlocked()) return target.pause();
+      pauseAll(target);
+      // a call shows itself in the page; while nothing plays, nobody need look for it
+      watch.observe(document.body, { childList: true, subtree: true, attributeFilter: ["open"] });
+    },
+    { capture: true, signal },
+  );
+  root.addEventListener(
+    "pause",
+    () => {
+      if ([...videos()].every(({ paused }) => paused)) watch.disconnect();
+    },
+    { capture: true, signal },
+  );
+  document.addEventListener("visibilitychange", follow, { signal });
+  events.addEventListener("pagehide", () => pauseAll(), { signal });
+  return { destroy };
+}

@@ -1,0 +1,57 @@
+import { needOwner } from "../account/need-owner";
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { createPostActions } from "./feed-actions";
+import { cardId } from "./feed-card";
+import { openInterests } from "./feed-interests";
+import { type FeedPage, openFeedPage } from "./feed-page";
+import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
+
+/** The screens of publications. One of them stands at a time. */
+export function openSection(app: App) {
+  const { state, notice } = app;
+  const act = createPostActions(app);
+  const place: FeedPlace = { mode: "for_you", offset: 0 };
+  let page: FeedPage | null = null;
+
+  const screen = (route: FeedRoute) => async (life: Lifetime) => {
+    const owner = needOwner(app);
+    // the router names the next screen right after it has ended this one
+    life.own(() => queueMicrotask(() => state.route !== route && page?.route === route && page.life.end()));
+    const standing = page?.isCurrent() && page.route === route && page.owner === owner ? page : null;
+    if (!standing) {
+      page?.life.end();
+      page = openFeedPage(app, owner, route, place);
+    }
+    await page?.refresh().catch((error: unknown) => {
+      // what stands there can still be read
+      if (!standing) throw error;
+      notice(messageOf(error));
+    });
+  };
+
+  return {
+    screens: {
+      vb: screen("vb"),
+      feed: screen("feed"),
+      reels: screen("reels"),
+      stories: screen("stories"),
+      saved: screen("saved"),
+      myposts: screen("myposts"),
+    },
+    actions: {
+      postAction: async (action: string, { dataset }: HTMLButtonElement) => {
+        if (page?.isCurrent()) await act(page, action, dataset.postId ?? "");
+      },
+      scrollPost(id: string): void {
+        document.getElementById(cardId(id))?.scrollIntoView({ behavior: "smooth" });
+      },
+      feedMode: async (mode: string) => page?.turn({ mode: mode as FeedMode, offset: 0 }),
+      feedPage: async (way: string) => page?.turnPage(way === "back"),
+      async feedInterests(): Promise<void> {
+        if (page) await openInterests(app, page);
+      },
+    },
+  };
+}

@@ -1,0 +1,21 @@
+import type { Lifetime } from "../kit/lifetime";
+import type { App } from "../shell/app";
+import type { FeedPost } from "./feed-post";
+
+/** The screen of statuses as its cards have just been drawn. */
+export interface StatusScreen {
+  app: App;
+  owner: string;
+  /** From the heading to the small print. Each card is an `article.post`. */
+  root: HTMLElement;
+  /** What the cards were drawn from. */
+  posts: readonly FeedPost[];
+  /** Ends before the cards are drawn anew, and with the screen. It never does while a dialog is open. */
+  life: Lifetime;
+  isCurrent: () => boolean;
+}
+
+/** What statuses have beyond other publications: the viewer, the drafts, and what is on its way. A line each. */
+export function openStatusScreen(_screen: StatusScreen): void {
+  // in this order, each with what it needs of the screen
+}
