@@ -148,7 +148,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const kind = choiceOf(form.kind, ["post", "reel", "story"]);
     const body = textOf(form.body, 4000).trim();
     const media = textOf(form.media, 100) || null;
-    const file = media && one<{ mime: string }>("select mime from files where id = ? and owner = ?", media, account);
+    const file = media
+      ? one<{ mime: string }>("select mime from files where id = ? and owner = ?", media, account)
+      : undefined;
     if (media && !file) throw new Refusal(410, "Вложение недоступно. Выберите файл заново.");
     if (!body && !file) throw new Refusal(400, "Добавьте текст, фото или видео.");
     if (file && !/^(image|video)\//.test(file.mime)) throw new Refusal(415, "Выберите фотографию или видео.");
