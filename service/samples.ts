@@ -4,6 +4,7 @@ import { setAvatar } from "./avatars";
 import { addComment } from "./channel-posts";
 import { personalChat } from "./chats";
 import { addFile } from "./files";
+import { addSamplePosts } from "./sample-posts";
 import type { Service } from "./service";
 
 /** People and conversations for an empty database, so that nobody starts on a bare screen. */
@@ -239,6 +240,7 @@ export function addSamples(service: Service): void {
     }
     addComments(service);
     addDemoGroups(service);
+    addSamplePosts(service);
   });
 }
 

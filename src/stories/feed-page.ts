@@ -51,7 +51,7 @@ function frame(route: FeedRoute, owner: string): Markup {
   const { title, kind } = feedScreens[route];
   const filter = readFilter(owner, route);
   const isFiltered = Object.values(filter).some(Boolean);
-  return html`<section class="feed">
+  return html`<section class="feed" data-feed="${route}">
     ${head(title, kind && html`<button class="primary" type="button" data-icon="plus" data-compose-post="${kind}"><span class="glyph">＋ </span>Опубликовать</button>`)}
     ${route !== "stories" && shortcuts(route)}
     ${route === "vb" ? recommendationTools : html`<details${isFiltered && html` open`}><summary>Поиск и фильтры</summary>${searchForm(filter)}</details>`}
