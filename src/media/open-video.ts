@@ -1,15 +1,15 @@
 import { withDeadline } from "../kit/deadline";
 import type { Lifetime } from "../kit/lifetime";
 
-/** A video file in an element of its own, which nobody sees. */
+/** A video file in an element: one of its own, which nobody sees, or one that plays it. */
 
 export const unplayable = "Этот формат не воспроизводится. Выберите MP4 или WebM.";
 
 /** The next event of this kind; an error when the file turns out to be broken first. */
-function next(video: HTMLVideoElement, type: string): Promise<void> {
+function next(video: HTMLVideoElement, type: string, broken = unplayable): Promise<void> {
   return new Promise((resolve, reject) => {
     video.addEventListener(type, () => resolve(), { once: true });
-    video.addEventListener("error", () => reject(new Error(unplayable)), { once: true });
+    video.addEventListener("error", () => reject(new Error(broken)), { once: true });
   });
 }
 
@@ -19,9 +19,25 @@ export async function seek(video: HTMLVideoElement, seconds: number): Promise<vo
   await arrived;
 }
 
-/** Opens the file for as long as `life` lasts. */
-export async function openVideo(file: Blob, life: Lifetime, timeoutMs = 15_000) {
-  const video = document.createElement("video");
+interface Words {
+  late: string;
+  unmeasured: string;
+  unplayable: string;
+}
+
+const words: Words = {
+  late: "Не удалось прочитать видео",
+  unmeasured: "Не удалось определить длительность видео. Пересохраните его на устройстве.",
+  unplayable,
+};
+
+/** Shows the file in `video` for as long as `life` lasts. Gives its length in seconds. */
+export async function showVideo(
+  video: HTMLVideoElement,
+  file: Blob,
+  life: Lifetime,
+  { late, unmeasured, unplayable, timeoutMs = 15_000 }: Words & { timeoutMs?: number },
+): Promise<number> {
   const address = URL.createObjectURL(file);
   life.own(() => {
     video.pause();
@@ -29,19 +45,16 @@ export async function openVideo(file: Blob, life: Lifetime, timeoutMs = 15_000) 
     video.load();
     URL.revokeObjectURL(address);
   });
-  let late = "Не удалось прочитать видео";
-  const unmeasured = "Не удалось определить длительность видео. Пересохраните его на устройстве.";
+  let failure = late;
 
   async function measure(): Promise<number> {
-    const metadata = next(video, "loadedmetadata");
-    video.playsInline = true;
-    video.preload = "auto";
+    const metadata = next(video, "loadedmetadata", unplayable);
     video.src = address;
     await metadata;
-    late = unmeasured;
+    failure = unmeasured;
     if (video.duration === Infinity) {
       // a recording of a browser does not say how long it is: the element finds out when it reaches the end
-      const measured = next(video, "durationchange");
+      const measured = next(video, "durationchange", unplayable);
       video.currentTime = Number.MAX_SAFE_INTEGER;
       await measured;
       await seek(video, 0);
@@ -49,7 +62,15 @@ export async function openVideo(file: Blob, life: Lifetime, timeoutMs = 15_000) 
     return video.duration;
   }
 
-  const duration = await withDeadline(timeoutMs, measure, () => new Error(late));
+  const duration = await withDeadline(timeoutMs, measure, () => new Error(failure));
   if (!Number.isFinite(duration) || duration <= 0) throw new Error(unmeasured);
-  return { video, duration };
+  return duration;
+}
+
+/** Opens the file for as long as `life` lasts. */
+export async function openVideo(file: Blob, life: Lifetime, timeoutMs?: number) {
+  const video = document.createElement("video");
+  video.playsInline = true;
+  video.preload = "auto";
+  return { video, duration: await showVideo(video, file, life, { ...words, timeoutMs }) };
 }
