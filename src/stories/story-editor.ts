@@ -31,10 +31,9 @@ const editor = html`<dialog class="stage clip-editor" data-theme="night" aria-la
   <footer><label>Длительность, секунд<input type="number" min="1" max="${STORY_SECONDS}" step="0.1" disabled></label><button class="secondary" type="button" disabled>Следующий фрагмент</button><button class="primary" type="button" disabled>Готово</button></footer>
 </dialog>`;
 
-/** The picture that the player shows first. A second player of the same film could take all memory of a phone. */
+/** The picture at the place that is looked for first. A second player of the same film could take all memory of a phone. */
 async function showStrip(video: HTMLVideoElement, strip: HTMLElement, life: Lifetime): Promise<void> {
-  if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA)
-    await new Promise((resolve) => life.listen(video, "loadeddata", resolve, { once: true }));
+  await new Promise((resolve) => life.listen(video, "seeked", resolve, { once: true }));
   const canvas = document.createElement("canvas");
   [canvas.width, canvas.height] = [80, 56];
   canvas.getContext("2d")?.drawImage(video, 0, 0, canvas.width, canvas.height);
