@@ -28,7 +28,7 @@ const editor = html`<dialog class="stage clip-editor" data-theme="night" aria-la
   <div class="timeline"><div class="strip"></div><div class="selection"></div><input type="range" min="0" max="0" step="0.1" aria-label="Начало фрагмента" disabled><input type="range" min="0" max="0" step="0.1" aria-label="Конец фрагмента" disabled></div>
   <p role="status">Открываем видео…</p>
   <video controls playsinline preload="metadata"></video>
-  <footer><label>Длительность, секунд<input type="number" min="1" max="${STORY_SECONDS}" step="0.1" disabled></label><button class="secondary" type="button" disabled>Следующий фрагмент</button><button class="primary" type="button" disabled>Готово</button></footer>
+  <footer><label>Длительность, секунд<input type="number" min="1" max="${STORY_SECONDS}" step="0.1" autocomplete="off" disabled></label><button class="secondary" type="button" disabled>Следующий фрагмент</button><button class="primary" type="button" disabled>Готово</button></footer>
 </dialog>`;
 
 /** The picture at the place that is looked for first. A second player of the same film could take all memory of a phone. */
