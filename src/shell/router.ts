@@ -9,8 +9,11 @@ import { createRouteStack } from "./route-stack";
 import { SectionMissing } from "./section";
 
 export interface Screen {
-  /** Draws into the screen area; a failure's message is shown there. What it opens ends with `life`: the user goes on. */
-  draw: (life: Lifetime) => void | Promise<void>;
+  /**
+   * Draws into the screen area; a failure's message is shown there. What it opens ends with `life`: the user goes on.
+   * `isReturn`: he has gone back to it, and looks for his place.
+   */
+  draw: (life: Lifetime, isReturn?: boolean) => void | Promise<void>;
   /** The head of the page that stands there while the screen loads. Others keep the old content meanwhile. */
   busyTitle?: string;
   /** The app doesn't open with it by itself. */
@@ -134,7 +137,7 @@ export function createRouter({
       );
     }
     try {
-      await during(life, () => screen?.draw(life));
+      await during(life, () => screen?.draw(life, changed && !toTop));
       if (toTop && ticket.isCurrent()) main.scrollTop = 0;
     } catch (error) {
       if (ticket.isCurrent()) showFailure(name, error);

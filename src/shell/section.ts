@@ -86,9 +86,9 @@ export function createSections(
     for (const [route, traits] of Object.entries(line.routes ?? {}))
       screens[route] = {
         ...traits,
-        async draw(life) {
+        async draw(life, isReturn) {
           const code = await open(line);
-          if (!life.ended) await code.screens[route]?.(life);
+          if (!life.ended) await code.screens[route]?.(life, isReturn);
         },
       };
     for (const name of line.actions ?? [])

@@ -3,7 +3,8 @@ import { openFormDraft } from "../forms/form-draft";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { isId, uuid } from "../kit/ids";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { openComments } from "./feed-comments";
 import type { FeedPage } from "./feed-page";
@@ -28,14 +29,13 @@ export function createPostActions(app: App) {
 
   /** A repost whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
   async function repost({ id }: FeedPost, owner: string): Promise<void> {
+    const renew = () => ({ requestId: uuid() });
+    const send = (request: { requestId: string }) => api("posts/repost", { post: id, ...request }, owner);
     const draft = await openFormDraft<{ requestId: string }>({
-      ...{ owner, scope: "chat", target: `repost:${id}`, maxLength: 200 },
-      read: (value) => ({ requestId: isRecord(value) && isId(value.requestId) ? value.requestId : uuid() }),
-      renew: () => ({ requestId: uuid() }),
-    });
-    await draft.submit(draft.value ?? { requestId: uuid() }, (value) =>
-      api("posts/repost", { post: id, ...value }, owner),
-    );
+      ...{ owner, scope: "chat", target: `repost:${id}`, maxLength: 200, renew },
+      read: (value) => (isRecord(value) && isId(value.requestId) ? { requestId: value.requestId } : renew()),
+    }).catch(() => null);
+    await (draft ? draft.submit(draft.value ?? renew(), send) : send(renew()));
     notice("Репост добавлен в ленту");
   }
 
@@ -99,16 +99,21 @@ export function createPostActions(app: App) {
     },
   };
 
+  const works: Record<string, (page: FeedPage, post: FeedPost) => Promise<void>> = {
+    repost: (page, post) => repost(post, page.owner),
+    delete: remove,
+    comments: (page, post) => openComments(app, page, post),
+  };
+
   return async (page: FeedPage, action: string, id: string): Promise<void> => {
     const post = page.find(id);
     if (!post) return;
     if (action === "highlight") return location.assign(`/storage.html?save=${encodeURIComponent(id)}`);
     if (!needProfile()) return;
+    const tell = (error: unknown) => notice(failureText(error));
     const mark = marks[action];
     // a button that still counts as pressed would be replaced by the drawing, and lose the focus
-    if (mark) setTimeout(() => mark(page, post).catch((error: unknown) => notice(messageOf(error))));
-    else if (action === "repost") await repost(post, page.owner);
-    else if (action === "delete") await remove(page, post);
-    else if (action === "comments") await openComments(app, page, post);
+    if (mark) setTimeout(() => mark(page, post).catch(tell));
+    else await works[action]?.(page, post).catch(tell);
   };
 }

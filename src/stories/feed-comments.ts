@@ -88,11 +88,15 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
   }).catch(() => null);
 
   createFormRun(app.notice)("#commentForm", async () => {
-    const sent = request.value;
     const write = ({ requestId, body }: CommentForm) => app.api("posts/comments", { requestId, post: id, body }, owner);
-    await (draft ? draft.submit(write) : write({ requestId: sent, body: field.value }));
-    // what was typed meanwhile has got an id of its own
-    if (request.value === sent) fillForm(form, { requestId: uuid(), body: "" });
+    // what is on its way doesn't change
+    field.readOnly = true;
+    try {
+      await (draft ? draft.submit(write) : write({ requestId: request.value, body: field.value }));
+    } finally {
+      field.readOnly = false;
+    }
+    fillForm(form, { requestId: uuid(), body: "" });
     // it is sent, also when the list doesn't come
     const comments = await load().catch(() => null);
     if (!comments || !panel.isCurrent()) return;

@@ -1,20 +1,20 @@
 import { readFilter, saveFilter } from "../forms/search-filter";
-import { searchForm, settle } from "../forms/search-screen";
+import { settle } from "../forms/search-screen";
 import { createServerList } from "../forms/server-list";
-import { elementOf, html, type Markup } from "../kit/html";
+import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { keepSame } from "../kit/same-data";
-import { head, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
-import { cardId, pinnedCard, postCard } from "./feed-card";
+import { pinnedCard, postCard } from "./feed-card";
+import { mountFeedCards, type ReadingPlace } from "./feed-cards";
+import { feedFrame } from "./feed-frame";
 import { bindFeedMedia } from "./feed-media";
 import { type FeedPost, readPosts } from "./feed-post";
-import { type FeedMode, type FeedPlace, type FeedRoute, feedScreens } from "./feed-screens";
+import { type FeedPlace, type FeedRoute, feedScreens } from "./feed-screens";
 import { mountStatusCards } from "./status-cards";
-
-/** One of the screens of publications. Drawn anew it keeps its place, what plays in it and what was typed. */
 
 type Posts = readonly FeedPost[];
 
@@ -24,74 +24,41 @@ interface Shown {
   next: number | null;
 }
 
+/** Of the recommendations. */
 const pageSize = 30;
 
-const modes: [FeedMode, string][] = [
-  ["for_you", "Для вас"],
-  ["following", "Подписки"],
-  ["new", "Новые"],
-];
+/** Where a screen shows them otherwise than the service gives them. */
+const arrange: Partial<Record<FeedRoute, (posts: Posts) => Posts>> = {
+  myposts: (posts) =>
+    posts.toSorted((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned)) || b.created - a.created),
+  // what is taken out of it goes at once
+  saved: (posts) => posts.filter(({ saved }) => saved !== false),
+};
 
-const reachNote =
-  "Аудитория задаётся автором: все участники сайта или его контакты. Сторис: до 5 в день, доступны 24 часа. Видео статуса — до 1 минуты 30 секунд и 15 МиБ на фрагмент. Подписка с безлимитом пока не подключена.";
-
-function shortcuts(route: FeedRoute): Markup {
-  const buttons = Object.entries(feedScreens).map(
-    ([name, { shortcut, sign }]) =>
-      html`<button type="button" data-route="${name}"${name === route && html` class="active" aria-current="page"`}>${sign && html`<span class="glyph">${sign} </span>`}${shortcut}</button>`,
-  );
-  return html`<nav class="chat-filters" aria-label="Разделы ленты">${buttons}</nav>`;
+export interface FeedPageOptions {
+  owner: string;
+  route: FeedRoute;
+  place: FeedPlace;
+  /** Somebody comes back to it. */
+  readingPlace?: ReadingPlace | null;
 }
 
-const recommendationTools = html`<div class="switch" role="group" aria-label="Режим ленты">${modes.map(([mode, name]) => html`<button type="button" data-feed-mode="${mode}">${name}</button>`)}</div>
-  <button class="icon-only" type="button" data-icon="tune" title="Мои интересы" data-feed-interests>Мои интересы</button>
-  <p class="hint"><span class="glyph">🌍 </span>Публикации со всего мира · первая версия рекомендаций · подбор из 300 последних доступных публикаций</p>`;
-
-function frame(route: FeedRoute, owner: string): Markup {
-  const { title, kind } = feedScreens[route];
-  const filter = readFilter(owner, route);
-  const isFiltered = Object.values(filter).some(Boolean);
-  return html`<section class="feed" data-feed="${route}">
-    ${head(title, kind && html`<button class="primary" type="button" data-icon="plus" data-compose-post="${kind}"><span class="glyph">＋ </span>Опубликовать</button>`)}
-    ${route !== "stories" && shortcuts(route)}
-    ${route === "vb" ? recommendationTools : html`<details${isFiltered && html` open`}><summary>Поиск и фильтры</summary>${searchForm(filter)}</details>`}
-    ${route !== "stories" && html`<p class="hint">${reachNote}</p>`}
-    <div class="feed-list" aria-busy="true"><p role="status">Загружаем публикации…</p>
-      <div class="pins" hidden></div><div class="posts"></div><div hidden>${showEmpty("Пока нет публикаций", "Начните общение первым.")}</div>
-      ${route === "vb" && html`<nav class="pager" aria-label="Страницы ленты"><button class="secondary" type="button" data-feed-page="back" hidden>Назад</button><button class="secondary" type="button" data-feed-page="next" hidden>Дальше</button></nav>`}</div>
-    ${route === "stories" && html`<details class="about"><summary>О статусах</summary><p class="hint">${reachNote}</p></details>`}</section>`;
-}
-
-function pinnedFirst(posts: Posts): Posts {
-  return posts.toSorted((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned)) || b.created - a.created);
-}
-
-export interface FeedPage {
-  readonly route: FeedRoute;
-  readonly owner: string;
-  readonly life: Lifetime;
-  isCurrent(): boolean;
-  /** The newest that the service has, by the place and the words that are chosen now. */
-  refresh(): Promise<void>;
-  find(id: string): FeedPost | undefined;
-  /** What somebody does is seen at once; it goes back when `write` fails. */
-  change(apply: (posts: Posts) => Posts, write: () => Promise<unknown>): Promise<void>;
-  /** Goes to other recommendations, or stays where it is when they can't be had. */
-  turn(place: Partial<FeedPlace>): Promise<void>;
-  turnPage(isBack: boolean): Promise<void>;
-}
-
-export function openFeedPage(app: App, owner: string, route: FeedRoute, place: FeedPlace): FeedPage {
-  const { main, notice } = app;
-  const life = createLifetime();
-  const root = elementOf(frame(route, owner));
+/** One of the screens of publications. Brought up to date it keeps its place, what plays in it and what was typed. */
+export function openFeedPage(app: App, { owner, route, place, readingPlace = null }: FeedPageOptions) {
+  const { main, api, notice } = app;
+  const life: Lifetime = createLifetime();
+  const root = elementOf(feedFrame(route, owner));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [pane, pins, list] = [part(".feed-list"), part(".pins"), part(".posts")];
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
   let shown: Shown = { posts: [], next: null };
+  let placeToFind = readingPlace;
 
+  main.replaceChildren(root);
   const card = (post: FeedPost) => postCard(post, owner, route);
   const statuses = route === "stories" ? mountStatusCards({ app, owner, root, list, card, life, isCurrent }) : null;
+  const cards = statuses ? null : mountFeedCards({ list, scrollers: [main, pane], card, life });
+  if (cards) life.own(bindFeedMedia({ root, isCurrent }).destroy);
 
   function path(): string {
     const { query } = feedScreens[route];
@@ -112,44 +79,38 @@ export function openFeedPage(app: App, owner: string, route: FeedRoute, place: F
     for (const button of root.querySelectorAll<HTMLElement>("[data-feed-page]"))
       button.hidden = button.dataset.feedPage === "back" ? place.offset === 0 : shown.next === null;
   }
+  markTools();
+
+  function showPins(posts: Posts): void {
+    const pinned = posts.filter((post) => post.pinned && post.kind !== "story");
+    patchList(pins, pinned, "data-scroll-post", ({ id }) => id, pinnedCard, Object.is);
+    pins.hidden = pinned.length === 0;
+  }
 
   function show(next: Shown): void {
     shown = next;
     pane.ariaBusy = null;
     pane.querySelector(":scope > [role=status]")?.remove();
-    const posts = {
-      myposts: pinnedFirst,
-      // what is taken out of it goes at once
-      saved: (all: Posts) => all.filter(({ saved }) => saved !== false),
-    };
-    const cards = route in posts ? posts[route as keyof typeof posts](next.posts) : next.posts;
-    if (statuses) statuses.show(cards);
-    else patchList(list, cards, "id", ({ id }) => cardId(id), card, Object.is);
-    (list.nextElementSibling as HTMLElement).hidden = cards.length > 0;
-    if (route === "myposts") {
-      const pinned = cards.filter((post) => post.pinned && post.kind !== "story");
-      patchList(pins, pinned, "data-scroll-post", ({ id }) => id, pinnedCard, Object.is);
-      pins.hidden = pinned.length === 0;
-    }
+    const posts = arrange[route]?.(next.posts) ?? next.posts;
+    (statuses ?? cards)?.show(posts);
+    (list.nextElementSibling as HTMLElement).hidden = posts.length > 0;
+    if (route === "myposts") showPins(posts);
     markTools();
+    if (placeToFind) cards?.returnTo(placeToFind);
+    placeToFind = null;
   }
 
-  const publications = createServerList<Shown>({ api: app.api, owner, path, read, show, isCurrent });
+  const publications = createServerList<Shown>({ api, owner, path, read, show, isCurrent });
 
-  main.replaceChildren(root);
-  markTools();
-  if (!statuses) {
-    const media = bindFeedMedia({ root, isCurrent });
-    life.own(media.destroy);
-  }
   const form = root.querySelector<HTMLFormElement>("#searchForm");
   if (form)
     form.onsubmit = (event) => {
       event.preventDefault();
       saveFilter(owner, route, settle(form));
-      publications.refresh().catch((error: unknown) => isCurrent() && notice(messageOf(error)));
+      publications.refresh().catch((error: unknown) => isCurrent() && notice(failureText(error)));
     };
 
+  /** Goes to other recommendations, or stays where it is when they can't be had. */
   async function turn(next: Partial<FeedPlace>): Promise<void> {
     const before = { ...place };
     Object.assign(place, next);
@@ -161,21 +122,27 @@ export function openFeedPage(app: App, owner: string, route: FeedRoute, place: F
       markTools();
       throw error;
     }
-    for (const scroller of [main, pane]) scroller.scrollTop = 0;
+    cards?.showFromTop();
   }
 
   return {
     ...{ route, owner, life, isCurrent, turn },
 
-    async refresh() {
+    /** The newest that the service has. */
+    async refresh(): Promise<void> {
       statuses?.expect();
       await publications.refresh();
     },
-    find: (id) => shown.posts.find((post) => post.id === id),
-    async change(apply, write) {
+    turnPage: (isBack: boolean): Promise<void> =>
+      turn({ offset: isBack ? Math.max(0, place.offset - pageSize) : (shown.next ?? place.offset) }),
+
+    find: (id: string): FeedPost | undefined => shown.posts.find((post) => post.id === id),
+    /** What somebody does is seen at once; it goes back when `write` fails. */
+    async change(apply: (posts: Posts) => Posts, write: () => Promise<unknown>): Promise<void> {
       await publications.change(({ posts, next }) => ({ posts: apply(posts), next }), write);
     },
-    turnPage: (isBack) =>
-      turn({ offset: isBack ? Math.max(0, place.offset - pageSize) : (shown.next ?? place.offset) }),
+    readingPlace: (): ReadingPlace | null => cards?.readingPlace() ?? null,
   };
 }
+
+export type FeedPage = ReturnType<typeof openFeedPage>;

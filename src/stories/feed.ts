@@ -4,6 +4,7 @@ import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { createPostActions } from "./feed-actions";
 import { cardId } from "./feed-card";
+import type { ReadingPlace } from "./feed-cards";
 import { openInterests } from "./feed-interests";
 import { type FeedPage, openFeedPage } from "./feed-page";
 import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
@@ -15,21 +16,31 @@ export function openSection(app: App) {
   const place: FeedPlace = { mode: "for_you", offset: 0 };
   let page: FeedPage | null = null;
 
-  const screen = (route: FeedRoute) => async (life: Lifetime) => {
-    const owner = needOwner(app);
+  const left = new Map<FeedRoute, ReadingPlace | null>();
+
+  function leave(route: FeedRoute): void {
+    if (page?.route !== route || !page.isCurrent()) return;
+    left.set(route, page.readingPlace());
     // the router names the next screen right after it has ended this one
-    life.own(() => queueMicrotask(() => state.route !== route && page?.route === route && page.life.end()));
-    const standing = page?.isCurrent() && page.route === route && page.owner === owner ? page : null;
-    if (!standing) {
-      page?.life.end();
-      page = openFeedPage(app, owner, route, place);
-    }
-    await page?.refresh().catch((error: unknown) => {
-      // what stands there can still be read
-      if (!standing) throw error;
-      notice(messageOf(error));
-    });
-  };
+    queueMicrotask(() => state.route !== route && page?.route === route && page.life.end());
+  }
+
+  const screen =
+    (route: FeedRoute) =>
+    async (life: Lifetime, isReturn = false) => {
+      const owner = needOwner(app);
+      life.own(() => leave(route));
+      const standing = page?.isCurrent() && page.route === route && page.owner === owner ? page : null;
+      if (!standing) {
+        page?.life.end();
+        page = openFeedPage(app, { owner, route, place, readingPlace: isReturn ? left.get(route) : null });
+      }
+      await page?.refresh().catch((error: unknown) => {
+        // what stands there can still be read
+        if (!standing) throw error;
+        notice(messageOf(error));
+      });
+    };
 
   return {
     screens: {

@@ -1,0 +1,101 @@
+// The feed on a phone with a processor four times slower: 300 publications, most of them with a picture or a film.
+
+import { chromium, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { addFile } from "../service/files";
+import type { Service } from "../service/service";
+import { TestService } from "../tests/service";
+import { median } from "./_median";
+
+const publications = 300;
+const goalMs = 200;
+const rounds = 9;
+
+const text = "Собираемся в субботу у старого причала: чай, пироги и две лодки на всех. ";
+/** A single grey point. */
+const picture = Buffer.from("R0lGODlhAQABAIAAAMLCwgAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
+
+function addPublications(service: Service, owner: string): void {
+  const image = addFile(service, owner, picture, { name: "photo.gif", mime: "image/gif" });
+  const film = addFile(service, owner, picture, { name: "film.mp4", mime: "video/mp4" });
+  const add = service.db.prepare(
+    "insert into posts (id, author, kind, body, topic, audience, media, city, created) values (?, ?, 'post', ?, 'Дом', 'all', ?, 'Казань', ?)",
+  );
+  service.db.transaction(() => {
+    for (let n = 0; n < publications; n += 1)
+      add.run(`post-${n}`, owner, text.repeat(1 + (n % 4)), [image, film, null][n % 3], Date.now() - n * 60_000);
+  })();
+}
+
+/** From the moment when the list has been read to the frame in which it stands. */
+function timeCards(): void {
+  let read = Number.NaN;
+  const ask = globalThis.fetch;
+  globalThis.fetch = async (request, options) => {
+    const response = await ask(request, options);
+    const json = response.json.bind(response);
+    response.json = async () => {
+      const data: unknown = await json();
+      if (String(request).includes("/api/posts?")) read = performance.now();
+      return data;
+    };
+    return response;
+  };
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector(".post")) return;
+    observer.disconnect();
+    // the frame with it is drawn when the next task runs
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => console.info("shown", performance.now() - read);
+      port2.postMessage(null);
+    });
+  });
+  observer.observe(document, { childList: true, subtree: true });
+}
+
+async function measure(page: Page, address: string): Promise<number> {
+  const times: number[] = [];
+  for (let round = 0; round < rounds; round += 1) {
+    const shown = page.waitForEvent("console", (message) => message.text().startsWith("shown "));
+    await page.goto("about:blank");
+    await page.goto(`${address}/app#feed`);
+    times.push(Number((await shown).text().slice("shown ".length)));
+  }
+  return median(times);
+}
+
+/** Each card comes before one reaches it. */
+async function readToTheEnd(page: Page): Promise<void> {
+  for (let before = 0; ; ) {
+    const count = await page.locator(".post").count();
+    if (count === publications) return;
+    if (count === before) throw new Error(`the list ends after ${count} publications`);
+    before = count;
+    await page.locator(".post").last().scrollIntoViewIfNeeded();
+    await page.waitForFunction((old) => document.querySelectorAll(".post").length > old, before);
+  }
+}
+
+const site = await TestService.open();
+const browser = await chromium.launch({ executablePath: chromiumPath() });
+try {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 }, serviceWorkers: "block" });
+  const owner = await site.signIn(context, "Анна");
+  site.change((service) => addPublications(service, owner));
+  const page = await context.newPage();
+  // the compiler marks the functions of a script with their names
+  await page.addInitScript("globalThis.__name = (work) => work");
+  await page.addInitScript(timeCards);
+  const devtools = await context.newCDPSession(page);
+  await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
+  const ms = await measure(page, site.address);
+  await readToTheEnd(page);
+  const isReached = ms <= goalMs;
+  if (!isReached) process.exitCode = 1;
+  const goal = `${goalMs} ms ${isReached ? "reached" : "MISSED"}`;
+  console.table({ [`${publications} publications, after the reply`]: { measured: `${ms.toFixed(0)} ms`, goal } });
+} finally {
+  await browser.close();
+  await site.close();
+}

@@ -1,0 +1,76 @@
+import type { Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { Lifetime } from "../kit/lifetime";
+import { cardId } from "./feed-card";
+import type { FeedPost } from "./feed-post";
+
+/** Cards drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
+const cardsAtOnce = 12;
+const nearEndPx = 1500;
+
+/** Where somebody has left a list: the topmost card that he saw, and how far below the edge it began. */
+export interface ReadingPlace {
+  id: string;
+  top: number;
+}
+
+export interface FeedCardsOptions {
+  list: HTMLElement;
+  /** On a phone the screen scrolls, on a wide one the list beside its tools. */
+  scrollers: readonly HTMLElement[];
+  card: (post: FeedPost) => Markup;
+  life: Lifetime;
+}
+
+/** The cards of a screen. Those that stay keep their place and what plays in them. */
+export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions) {
+  let posts: readonly FeedPost[] = [];
+  let limit = cardsAtOnce;
+
+  const view = () => (scrollers[0] ?? list).getBoundingClientRect();
+  const cardOf = (id: string) => list.querySelector(`#${CSS.escape(cardId(id))}`);
+
+  function draw(): void {
+    patchList(list, posts.slice(0, limit), "id", ({ id }) => cardId(id), card, Object.is);
+    // whoever sees the first ones needn't wait for more
+    if (limit < posts.length) requestAnimationFrame(drawFurther);
+  }
+
+  function drawFurther(): void {
+    if (life.ended || limit >= posts.length) return;
+    if (list.getBoundingClientRect().bottom - view().bottom > nearEndPx) return;
+    limit += cardsAtOnce;
+    draw();
+  }
+
+  for (const scroller of scrollers) life.listen(scroller, "scroll", drawFurther, { passive: true });
+
+  return {
+    show(next: readonly FeedPost[]): void {
+      posts = next;
+      draw();
+    },
+
+    showFromTop(): void {
+      for (const scroller of scrollers) scroller.scrollTop = 0;
+      limit = cardsAtOnce;
+      draw();
+    },
+
+    readingPlace(): ReadingPlace | null {
+      const { top: edge } = view();
+      const seen = [...list.children].find((element) => element.getBoundingClientRect().bottom > edge);
+      const post = posts.find(({ id }) => cardId(id) === seen?.id);
+      return seen && post ? { id: post.id, top: seen.getBoundingClientRect().top - edge } : null;
+    },
+
+    returnTo({ id, top }: ReadingPlace): void {
+      limit = Math.max(limit, posts.findIndex((post) => post.id === id) + cardsAtOnce);
+      draw();
+      const element = cardOf(id);
+      // only one of them can move
+      if (element)
+        for (const scroller of scrollers) scroller.scrollTop += element.getBoundingClientRect().top - view().top - top;
+    },
+  };
+}

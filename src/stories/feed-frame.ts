@@ -1,0 +1,50 @@
+import { readFilter } from "../forms/search-filter";
+import { searchForm } from "../forms/search-screen";
+import { html, type Markup } from "../kit/html";
+import { head, showEmpty } from "../kit/screen-parts";
+import { type FeedMode, type FeedRoute, feedScreens } from "./feed-screens";
+
+/** What stands round the publications of a screen, from its heading to the small print. */
+
+const modes: [FeedMode, string][] = [
+  ["for_you", "Для вас"],
+  ["following", "Подписки"],
+  ["new", "Новые"],
+];
+
+const reachNote = html`<p class="hint">Аудитория задаётся автором: все участники сайта или его контакты. Сторис: до 5 в день, доступны 24 часа. Видео статуса — до 1 минуты 30 секунд и 15 МиБ на фрагмент. Подписка с безлимитом пока не подключена.</p>`;
+
+const modeTools = html`<div class="switch" role="group" aria-label="Режим ленты">${modes.map(([mode, name]) => html`<button type="button" data-feed-mode="${mode}">${name}</button>`)}</div>
+  <button class="icon-only" type="button" data-icon="tune" title="Мои интересы" data-feed-interests>Мои интересы</button>
+  <p class="hint"><span class="glyph">🌍 </span>Публикации со всего мира · первая версия рекомендаций · подбор из 300 последних доступных публикаций</p>`;
+
+const pager = html`<nav class="pager" aria-label="Страницы ленты"><button class="secondary" type="button" data-feed-page="back" hidden>Назад</button><button class="secondary" type="button" data-feed-page="next" hidden>Дальше</button></nav>`;
+
+const shortcuts = (here: FeedRoute): Markup =>
+  html`<nav class="chat-filters" aria-label="Разделы ленты">${Object.entries(feedScreens).map(
+    ([route, { shortcut, sign }]) =>
+      html`<button type="button" data-route="${route}"${route === here && html` class="active" aria-current="page"`}>${sign && html`<span class="glyph">${sign} </span>`}${shortcut}</button>`,
+  )}</nav>`;
+
+function search(route: FeedRoute, owner: string): Markup {
+  const filter = readFilter(owner, route);
+  // whoever sees a part of the list must see why
+  const isOpen = Object.values(filter).some(Boolean);
+  return html`<details${isOpen && html` open`}><summary>Поиск и фильтры</summary>${searchForm(filter)}</details>`;
+}
+
+export function feedFrame(route: FeedRoute, owner: string): Markup {
+  const { title, kind } = feedScreens[route];
+  const isStatuses = route === "stories";
+  return html`<section class="feed" data-feed="${route}">
+    ${head(title, kind && html`<button class="primary" type="button" data-icon="plus" data-compose-post="${kind}"><span class="glyph">＋ </span>Опубликовать</button>`)}
+    ${!isStatuses && shortcuts(route)}
+    ${route === "vb" ? modeTools : search(route, owner)}
+    ${!isStatuses && reachNote}
+    <div class="feed-list" aria-busy="true"><p role="status">Загружаем публикации…</p>
+      <div class="pins" hidden></div>
+      <div class="posts"></div>
+      <div hidden>${showEmpty("Пока нет публикаций", "Начните общение первым.")}</div>
+      ${route === "vb" && pager}</div>
+    ${isStatuses && html`<details><summary>О статусах</summary>${reachNote}</details>`}</section>`;
+}
