@@ -40,4 +40,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["публикация", "публикации", "публикаций"],
     open: async () => (await import("../groups/publication-entries")).createUnfinishedPublications(),
   },
+  {
+    plural: "Stories",
+    forms: ["Stories", "Stories", "Stories"],
+    open: async () => (await import("../stories/story-queue-entries")).createUnsentStories(),
+  },
 ];

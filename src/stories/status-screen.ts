@@ -1,6 +1,8 @@
 import type { Lifetime } from "../kit/lifetime";
 import type { App } from "../shell/app";
 import type { FeedPost } from "./feed-post";
+import { resumeQueuedStories } from "./story-publisher";
+import { mountWaitingStories } from "./story-waiting";
 
 /** The screen of statuses as its cards have just been drawn. */
 export interface StatusScreen {
@@ -16,6 +18,11 @@ export interface StatusScreen {
 }
 
 /** What statuses have beyond other publications: the viewer, the drafts, and what is on its way. A line each. */
-export function openStatusScreen(_screen: StatusScreen): void {
-  // in this order, each with what it needs of the screen
+export function openStatusScreen({ app, owner, root, life, isCurrent }: StatusScreen): void {
+  const showNew = () => void app.route("stories");
+  mountWaitingStories({ app, owner, root, life, isCurrent, onPublished: showNew });
+  resumeQueuedStories(app).then(
+    (isNew) => isNew && isCurrent() && showNew(),
+    () => undefined,
+  );
 }

@@ -2,10 +2,8 @@ import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { showVideo } from "../media/open-video";
-import type { StoryClip } from "./story-records";
+import { STORY_SECONDS, type StoryClip } from "./story-records";
 
-/** A status shows no more of a film at once. */
-export const STORY_SECONDS = 90;
 const mostBytes = 500 * 1024 * 1024;
 const shortest = 0.1;
 

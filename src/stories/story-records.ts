@@ -1,3 +1,6 @@
+/** A status shows no more of a film at once. */
+export const STORY_SECONDS = 90;
+
 /** Where a status was made, and how far around it counts. */
 export interface StoryTerritory {
   country: string;
@@ -40,7 +43,8 @@ export interface StoryQueueEntry {
   draft: StoryDraft;
   /** Days. */
   duration: 1 | 3;
-  status: "queued" | "published";
+  /** `cancelled`: taken back, but the server has not been told yet. */
+  status: "queued" | "published" | "cancelled";
   preparedPath: string | null;
   media: string | null;
   error: string | null;

@@ -1,0 +1,154 @@
+import { isId } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { bytesDigest } from "../kit/text-digest";
+import { createStoredList } from "../outbox/stored-list";
+import { captureIdentity } from "../store/device-record";
+import { dropFile } from "../store/kept-file";
+import * as offlineStore from "../store/offline-store";
+import { draftFilePath, storyDraftsPath, storyFiles } from "./story-files";
+import type { StoryClip, StoryDraft } from "./story-records";
+import { normalizeStoryTerritory } from "./story-territory";
+
+const mostDrafts = 50;
+const mostBytes = 100 * 1024 * 1024;
+const longestClip = 90.1;
+export const storyAudiences = ["all", "contacts", "contacts_except"] as const;
+
+/** Some files of a phone have no type. */
+export const isStoryVideo = (file: Blob): boolean =>
+  file.type.startsWith("video/") || (file instanceof File && /\.(mp4|mov|webm|mkv|avi|m4v)$/i.test(file.name));
+
+export function readStoryDraft(value: unknown): StoryDraft | null {
+  if (!isRecord(value) || !isId(value.id)) return null;
+  const audience = storyAudiences.find((one) => one === value.audience);
+  const { clip } = value;
+  const isClip = isRecord(clip) && [clip.start, clip.end, clip.duration].every(Number.isFinite);
+  if (!audience || (clip && !isClip)) return null;
+  try {
+    return {
+      id: value.id,
+      body: textOf(value.body),
+      audience,
+      blobPath: textOf(value.blobPath) || null,
+      name: textOf(value.name),
+      mime: textOf(value.mime),
+      size: Number(value.size) || 0,
+      clip: isClip ? ({ start: clip.start, end: clip.end, duration: clip.duration } as StoryClip) : null,
+      territory: normalizeStoryTerritory(isRecord(value.territory) ? value.territory : {}),
+      allowComments: value.allowComments === true,
+      created: Number(value.created) || 0,
+      status: "draft",
+    };
+  } catch {
+    return null;
+  }
+}
+
+export interface NewStoryDraft extends Partial<Pick<StoryDraft, "body" | "audience" | "clip" | "allowComments">> {
+  owner: string;
+  id: string;
+  file?: Blob | null;
+  territory?: Record<string, unknown>;
+}
+
+type DraftsStore = Pick<
+  offlineStore.OfflineStore,
+  | "offlineIdentity"
+  | "loadSnapshot"
+  | "updateSnapshot"
+  | "updateSnapshotGuarded"
+  | "saveBlobSnapshot"
+  | "removeSnapshot"
+>;
+
+const accountChanged = () => new Error("Аккаунт изменился");
+
+/** Statuses as their form has left them. One never changes: it is sent from here, or deleted. */
+export function createDemoStoryDrafts(store: DraftsStore = offlineStore) {
+  const list = createStoredList({ store, path: storyDraftsPath, readEntry: readStoryDraft });
+
+  function checkClip(file: Blob | null, clip: StoryClip): void {
+    const { start, end, duration } = clip;
+    const isInside = start >= 0 && end > start && end <= duration && end - start <= longestClip;
+    if (!file || !isStoryVideo(file) || !Number.isFinite(duration) || !isInside)
+      throw new Error("Некорректный фрагмент видео");
+  }
+
+  return {
+    /** The newest first. */
+    list: (owner: string): Promise<StoryDraft[]> => list.read(owner),
+
+    /** Gives the stored draft: the earlier one when the same was stored before. */
+    async save({
+      owner,
+      id,
+      body = "",
+      audience = "contacts",
+      file = null,
+      clip = null,
+      territory,
+      allowComments = true,
+    }: NewStoryDraft): Promise<StoryDraft> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity) throw accountChanged();
+      if (!isId(id) || !storyAudiences.includes(audience) || body.length > 4000)
+        throw new Error("Некорректный черновик");
+      if (file && file.size > mostBytes) throw new Error("Для черновика выберите файл до 100 МиБ");
+      if (clip) checkClip(file, clip);
+      const draft: StoryDraft = {
+        ...{ id, body, audience, allowComments, created: Date.now(), status: "draft" },
+        blobPath: file && draftFilePath(id, await bytesDigest(await file.arrayBuffer())),
+        name: file instanceof File ? file.name : "",
+        mime: file ? file.type || (isStoryVideo(file) ? "video/unknown" : "") : "",
+        size: file?.size ?? 0,
+        clip: clip && { start: clip.start, end: clip.end, duration: clip.duration },
+        territory: normalizeStoryTerritory(territory),
+      };
+
+      function findStored(drafts: readonly StoryDraft[]): StoryDraft | undefined {
+        const stored = drafts.find((one) => one.id === id);
+        if (stored && !sameData({ ...stored, created: 0 }, { ...draft, created: 0 }))
+          throw new Error(
+            "Черновик с этим номером уже сохранён с другими данными. Изменённый материал нужно сохранить отдельным черновиком.",
+          );
+        if (!stored && drafts.length >= mostDrafts) throw new Error("В демо уже 50 черновиков");
+        return stored;
+      }
+      const earlier = findStored(await list.read(owner));
+      if (earlier) return earlier;
+
+      return storyFiles.whileNaming(owner, async () => {
+        const { epoch } = identity;
+        if (file && draft.blobPath && !(await store.saveBlobSnapshot(owner, draft.blobPath, file, epoch, "strict")))
+          throw new Error("Не удалось сохранить файл на устройстве");
+        const drafts = await list.update(owner, epoch, (all) => (findStored(all) ? undefined : [draft, ...all]));
+        const stored = drafts && findStored(drafts);
+        if (!stored) throw new Error("Черновик не подтверждён локальным хранилищем");
+        return stored;
+      });
+    },
+
+    /** Null without a file, and when its bytes are gone. */
+    async file(owner: string, { blobPath, name, mime }: StoryDraft): Promise<File | null> {
+      const bytes = blobPath && (await store.loadSnapshot(owner, blobPath))?.value;
+      const type = mime === "video/unknown" ? "" : mime;
+      return bytes instanceof Blob ? new File([bytes], name, { type: type || bytes.type }) : null;
+    },
+
+    async remove(owner: string, id: string): Promise<void> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity) throw accountChanged();
+      let blobPath: string | null | undefined;
+      const left = await list.update(owner, identity.epoch, (drafts) => {
+        blobPath = drafts.find((one) => one.id === id)?.blobPath;
+        return drafts.some((one) => one.id === id) ? drafts.filter((one) => one.id !== id) : undefined;
+      });
+      if (left) await dropFile(store, owner, blobPath);
+    },
+  };
+}
+
+export type StoryDrafts = ReturnType<typeof createDemoStoryDrafts>;
+
+export const demoStoryDrafts = createDemoStoryDrafts();

@@ -1,0 +1,236 @@
+import { isId } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { bytesDigest } from "../kit/text-digest";
+import { changeEach } from "../outbox/stored-list";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { dropFile, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
+import * as offlineStore from "../store/offline-store";
+import type { StoryDrafts } from "./demo-story-drafts";
+import type { PostCreateRequest } from "./feed-post";
+import { preparedFilePath, storyFiles } from "./story-files";
+import { openStoryQueue } from "./story-queue-entries";
+import type { StoryDraft, StoryQueueEntry } from "./story-records";
+
+/**
+ * Statuses on their way. The device keeps each one with the step that it has reached: the file made small, the upload,
+ * the publication. Every step is repeated under the same id until the server has answered for it.
+ */
+
+export interface StoryPublicationOptions {
+  store?: offlineStore.OfflineStore;
+  drafts: Pick<StoryDrafts, "list" | "file" | "remove">;
+  getOwner: () => string | null;
+  /** Fails unless the server itself says now that this account is signed in. */
+  verify: (owner: string) => Promise<unknown>;
+  /** Makes the file of a draft small enough. For a film it may ask the person for help. */
+  prepare: (file: File, draft: StoryDraft) => Promise<Blob>;
+  /** Gives what the server calls the file. */
+  upload: (file: Blob, more: { owner: string; uploadId: string; name: string; purpose: "story" }) => Promise<string>;
+  publish: (request: PostCreateRequest, owner: string) => Promise<unknown>;
+  /** The server forgets it, also when it comes only later. */
+  withdraw: (id: string, owner: string) => Promise<unknown>;
+  /** What the queue holds, or what is being sent of it, is no longer the same. */
+  onChange?: () => void;
+}
+
+const extensions: Record<string, string> = {
+  "video/webm": "webm",
+  "video/mp4": "mp4",
+  "image/jpeg": "jpg",
+  "image/png": "png",
+  "image/webp": "webp",
+};
+
+/** A name that says what the file has become. */
+export function storyUploadName(name: string, type: string): string {
+  const extension = extensions[type.split(";")[0]?.trim().toLowerCase() ?? ""];
+  const safe = (name || "Stories").replace(/[\\/\u0000-\u001f\u007f]/g, "_").slice(0, 180);
+  return extension ? `${safe.replace(/\.[a-z0-9]{1,10}$/i, "") || "Stories"}.${extension}` : safe;
+}
+
+const accountChanged = () => new Error("Аккаунт изменился. Stories сохранена для исходного аккаунта.");
+const unsaved = () => new Error("Не удалось сохранить состояние отправки");
+
+export interface StorySending {
+  /** Nobody has asked for it: a film that must be made small waits, since that takes the screen. */
+  isByItself?: boolean;
+}
+
+export function createStoryPublication(options: StoryPublicationOptions) {
+  const { store = offlineStore, drafts, getOwner, verify, prepare, upload, publish, withdraw } = options;
+  const { onChange = () => undefined } = options;
+  const list = openStoryQueue(store);
+  const runs = new Map<string, Promise<StoryQueueEntry | null>>();
+  const keyOf = (epoch: number, id: string) => JSON.stringify([epoch, id]);
+
+  async function takeEpoch(owner: string): Promise<number> {
+    const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
+    if (!identity) throw accountChanged();
+    return identity.epoch;
+  }
+
+  async function enqueue(owner: string, draft: StoryDraft, duration: 1 | 3 = 1): Promise<StoryQueueEntry> {
+    const epoch = await takeEpoch(owner);
+    if (![1, 3].includes(duration) || !(draft.body.trim() || draft.blobPath))
+      throw new Error("Проверьте материал, аудиторию и срок Stories");
+    const saved = (await drafts.list(owner)).find(({ id }) => id === draft.id);
+    if (!saved || !sameData(saved, draft)) throw new Error("Сначала сохраните текущий материал в черновик");
+    const entry: StoryQueueEntry = {
+      ...{ id: draft.id, draft, duration, status: "queued" },
+      ...{ preparedPath: null, media: null, error: null, expires: null },
+    };
+    const entries = await list.update(owner, epoch, (all) => {
+      const earlier = all.find(({ id }) => id === draft.id);
+      if (!earlier) return [...all, entry];
+      if (earlier.duration !== duration || !sameData(earlier.draft, draft))
+        throw new Error("Этот материал уже стоит в очереди с другими параметрами");
+      return undefined;
+    });
+    const stored = entries?.find(({ id }) => id === draft.id);
+    if (!stored) throw new Error("Не удалось сохранить очередь");
+    return stored;
+  }
+
+  async function run(owner: string, epoch: number, id: string, isByItself: boolean): Promise<StoryQueueEntry | null> {
+    async function guard(): Promise<void> {
+      if (getOwner() !== owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+    }
+    async function note(change: Partial<StoryQueueEntry>): Promise<StoryQueueEntry> {
+      await guard();
+      const isMeant = (one: StoryQueueEntry) => one.id === id && one.status !== "cancelled";
+      const entries = await list.update(
+        owner,
+        epoch,
+        changeEach(isMeant, (one) => ({ ...one, ...change })),
+      );
+      const entry = entries?.find((one) => one.id === id);
+      if (!entry) throw entries ? new Error("Stories не найдена в очереди") : unsaved();
+      return entry;
+    }
+
+    async function forget({ draft, preparedPath }: StoryQueueEntry): Promise<void> {
+      await guard();
+      await list.update(owner, epoch, (all) => all.filter((one) => one.id !== id));
+      await dropFile(store, owner, preparedPath);
+      await drafts.remove(owner, draft.id);
+    }
+
+    async function makeSmall(entry: StoryQueueEntry): Promise<StoryQueueEntry> {
+      const file = await drafts.file(owner, entry.draft);
+      if (!file) throw new Error("Файл черновика недоступен");
+      const small = await prepare(file, entry.draft);
+      if (small.size === 0 || small.size > SMALL_ATTACHMENT_BYTES)
+        throw new Error("Подготовленный файл должен быть не больше 15 МиБ");
+      const preparedPath = preparedFilePath(id, await bytesDigest(await small.arrayBuffer()));
+      await guard();
+      return storyFiles.whileNaming(owner, async () => {
+        if (!(await store.saveBlobSnapshot(owner, preparedPath, small, epoch, "strict")))
+          throw new Error("Не удалось сохранить подготовленное вложение");
+        return note({ preparedPath, error: null });
+      });
+    }
+
+    async function bringUp(entry: StoryQueueEntry, path: string): Promise<StoryQueueEntry> {
+      const file = (await store.loadSnapshot(owner, path))?.value;
+      if (!(file instanceof Blob)) throw new Error("Подготовленный файл недоступен");
+      const name = storyUploadName(entry.draft.name, file.type);
+      const media = await upload(file, { owner, uploadId: id, name, purpose: "story" });
+      if (!isId(media)) throw new Error("Сервер не подтвердил загрузку");
+      return note({ media, error: null });
+    }
+
+    async function bringOut({ draft, duration, media }: StoryQueueEntry): Promise<StoryQueueEntry> {
+      await guard();
+      const { body, audience, allowComments, territory } = draft;
+      const request = { body, audience, duration, allow_comments: allowComments, media, ...territory };
+      const reply = await publish({ kind: "story", client_id: id, ...request }, owner);
+      if (!isRecord(reply) || reply.ok !== true || reply.id !== id) throw new Error("Сервер не подтвердил публикацию");
+      const expires = Number.isFinite(reply.expires) ? Number(reply.expires) : null;
+      return note({ status: "published", expires, error: null });
+    }
+
+    let entry = (await list.read(owner)).find((one) => one.id === id) ?? null;
+    if (!entry) throw new Error("Stories не найдена в очереди");
+    if (entry.status === "published") return entry;
+    try {
+      if (entry.status === "queued" && entry.draft.blobPath && !entry.preparedPath) {
+        if (isByItself && entry.draft.mime.startsWith("video/")) return entry;
+        entry = await makeSmall(entry);
+      }
+      await verify(owner);
+      await guard();
+      if (entry.status === "queued" && entry.preparedPath && !entry.media)
+        entry = await bringUp(entry, entry.preparedPath);
+      if (entry.status === "queued") entry = await bringOut(entry);
+      // taken back meanwhile, whatever had arrived by then
+      if (entry.status === "cancelled") {
+        await withdraw(id, owner);
+        await forget(entry);
+        return null;
+      }
+      await dropFile(store, owner, entry.preparedPath);
+      await drafts.remove(owner, id);
+      return entry;
+    } catch (error) {
+      await note({ error: messageOf(error).slice(0, 500) }).catch(() => undefined);
+      throw error;
+    }
+  }
+
+  /** Gives the published status; null when it was taken back. A second call joins the first one. */
+  async function send(
+    owner: string,
+    id: string,
+    { isByItself = false }: StorySending = {},
+  ): Promise<StoryQueueEntry | null> {
+    const epoch = await takeEpoch(owner);
+    const key = keyOf(epoch, id);
+    const running = runs.get(key);
+    if (running) return running;
+    // two windows would bring up the same film, each on half the line
+    const sending = navigator.locks.request(`quilba-story-${owner}-${id}`, () => run(owner, epoch, id, isByItself));
+    const ending = (sending as Promise<StoryQueueEntry | null>).finally(() => {
+      runs.delete(key);
+      onChange();
+    });
+    runs.set(key, ending);
+    onChange();
+    return ending;
+  }
+
+  return {
+    list: (owner: string): Promise<StoryQueueEntry[]> => list.read(owner),
+    enqueue,
+    send,
+    isSending: (id: string): boolean => [...runs.keys()].some((key) => (JSON.parse(key) as unknown[])[1] === id),
+
+    /** It never appears: neither here nor with others, whatever was on its way. */
+    async cancel(owner: string, id: string): Promise<void> {
+      const epoch = await takeEpoch(owner);
+      const isMeant = (one: StoryQueueEntry) => one.id === id && one.status === "queued";
+      const cancel = changeEach(isMeant, (one) => ({ ...one, status: "cancelled" as const, error: null }));
+      if (!(await list.update(owner, epoch, cancel))) throw unsaved();
+      onChange();
+      // a run that is under way ends with it; without a network the next one does
+      const running = runs.get(keyOf(epoch, id));
+      await running?.catch(() => undefined);
+      if ((await list.read(owner)).some((one) => one.id === id)) await send(owner, id).catch(() => undefined);
+    },
+
+    /** Forgets what has ended, and deletes the files that a page which ended too early has left. */
+    async cleanupExpired(owner: string, now = Date.now()): Promise<number> {
+      const epoch = await takeEpoch(owner);
+      const isOver = ({ status, expires }: StoryQueueEntry) => status === "published" && !!expires && expires <= now;
+      let ended = 0;
+      await list.update(owner, epoch, (all) => {
+        ended = all.filter(isOver).length;
+        return ended > 0 ? all.filter((one) => !isOver(one)) : undefined;
+      });
+      await storyFiles.removeLost(store, owner);
+      return ended;
+    },
+  };
+}
+
+export type StoryPublication = ReturnType<typeof createStoryPublication>;

@@ -1,0 +1,24 @@
+import { onDemand } from "../kit/on-demand";
+import { isRecord } from "../kit/records";
+import type { App } from "../shell/app";
+import { loadSnapshot } from "../store/offline-store";
+import { storyQueuePath } from "./story-files";
+
+/** The queue's own code comes only when something waits in it. */
+async function isWaiting(owner: string): Promise<boolean> {
+  const record = (await loadSnapshot(owner, storyQueuePath))?.value;
+  const entries = isRecord(record) && Array.isArray(record.entries) ? record.entries : [];
+  return entries.some((entry) => isRecord(entry) && entry.status !== "published");
+}
+
+/** Statuses that wait go out when the network is back, whatever stands on the screen. */
+export function openSection(app: App) {
+  window.addEventListener("quilba-online", async () => {
+    const owner = app.getOwner();
+    if (!owner || !(await isWaiting(owner).catch(() => false))) return;
+    const { resumeQueuedStories } = await onDemand(import("./story-publisher"));
+    const isNew = await resumeQueuedStories(app);
+    if (isNew && app.state.route === "stories") await app.route("stories");
+  });
+  return {};
+}
