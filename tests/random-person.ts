@@ -6,7 +6,8 @@ import { openWindow } from "./killable-browser";
 import { openApp, expect as usual } from "./service";
 
 // everything breaks and comes back meanwhile
-const expect = usual.configure({ timeout: 40_000 });
+const soon = { timeout: 40_000 };
+const expect = usual.configure(soon);
 
 /** So many messages of a conversation are compared. */
 export const newest = 30;
@@ -45,6 +46,8 @@ export class Person {
   sent: Record<string, string[]> = {};
   /** His last answer to each poll and event. */
   answers: Record<string, string> = {};
+  /** The places that he shares no longer. */
+  private stopped = new Set<string>();
 
   constructor(
     readonly name: string,
@@ -73,9 +76,28 @@ export class Person {
   async enter(): Promise<void> {
     const { page } = this;
     page.setDefaultTimeout(60_000);
-    await openApp(page, this);
+    await page.goto(`${this.address}/app`);
+    const again = page.getByRole("button", { name: "Повторить загрузку" });
+    const ready = page.locator("[data-quilba-startup=ready]");
+    while (!(await ready.count())) {
+      await ready.or(again).first().waitFor({ state: "attached" });
+      if (!(await again.count())) continue;
+      this.log("loads the page again");
+      await again.click().catch(() => undefined);
+    }
     await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
-    page.setDefaultTimeout(12_000);
+    page.setDefaultTimeout(8000);
+  }
+
+  /** What his page shows, for whoever looks for the cause of a failure. */
+  async describe(): Promise<void> {
+    const { page } = this;
+    const read = async () => {
+      const phase = await page.locator("html").getAttribute("data-quilba-startup");
+      const text = await page.locator("body").innerText();
+      return `${page.url()} ${phase}: ${text.replace(/\s+/g, " ").slice(-1500)}`;
+    };
+    this.log(`his page: ${await Promise.race([read().catch(String), setTimeout(5000, "doesn't answer")])}`);
   }
 
   note(place: string, text: string): void {
@@ -110,7 +132,7 @@ export class Person {
     if (await dialog.count()) await page.keyboard.press("Escape");
     await expect(dialog).toHaveCount(0);
     const head = page.locator(".chat-head", { hasText: title });
-    if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click();
+    if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click(soon);
     await expect(head).toBeVisible();
     await this.pressAgain(id, page);
   }
@@ -121,7 +143,12 @@ export class Person {
     const left = (await field.isVisible()) ? await field.inputValue() : "";
     if (!left || this.sent[place]?.at(-1)?.split(" + ")[0] !== left) return;
     this.log("presses again");
-    await page.locator("#sendForm [type=submit]").click();
+    // they may also just be leaving
+    for (let tries = 0; tries < 20 && (await field.inputValue()) === left; tries += 1)
+      await page
+        .locator("#sendForm [type=submit]")
+        .click({ timeout: 2000 })
+        .catch(() => undefined);
   }
 
   private async press(text: string, page = this.page): Promise<void> {
@@ -165,7 +192,10 @@ export class Person {
     for (let tries = 0; tries < 20; tries += 1) {
       try {
         const field = await open();
-        const value = await field.inputValue({ timeout: 10_000 });
+        // without a network there may be none
+        const refusal = this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
+        await field.or(refusal).first().waitFor();
+        const value = await field.inputValue({ timeout: 1000 });
         if (!value && isPressed) return;
         if (value && value !== text) throw new Error(`something else stands there: ${value}`);
         if (!value) {
@@ -216,17 +246,19 @@ export class Person {
     throw new Error(`${this.name} gives up`);
   }
 
-  /** Shares his place, and stops whatever he shares. */
+  /** Stops whatever he shares of his place. */
   async stopSharing(place: Place): Promise<void> {
     await this.openPlace(place);
-    const stop = this.page.locator(".mine").getByRole("button", { name: "Остановить передачу" });
-    for (let tries = 0; (await stop.count()) > 0 && tries < 20; tries += 1) {
-      // the stop before may just have been confirmed
-      await stop
-        .first()
-        .click({ timeout: 2000 })
-        .catch(() => undefined);
-      await setTimeout(300);
+    const stop = this.page.getByRole("button", { name: "Остановить передачу" });
+    const card = this.page.locator(".mine", { has: stop }).first();
+    while (await card.count()) {
+      const id = (await card.getAttribute("data-message-id", { timeout: 1000 }).catch(() => null)) ?? "";
+      if (this.stopped.has(id)) throw new Error(`${this.name} shares again what he has stopped`);
+      const own = this.page.locator(`[data-message-id="${id}"]`).getByRole("button", { name: "Остановить передачу" });
+      // it may just have ended
+      await own.click({ timeout: 2000 }).catch(() => undefined);
+      await expect(own).toHaveCount(0);
+      this.stopped.add(id);
     }
   }
 

@@ -223,8 +223,11 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
   const read = (query: string, ...values: string[]) =>
     service.change(({ all }) => all<{ id: string }>(query, ...values));
   const soon = { timeout: 60_000 };
+  const each = (work: (person: Person) => Promise<void>) => Promise.all(people.map(work));
   // whoever finds his words in the field sends them
-  for (const person of people) for (const place of chatsOf(person)) await person.openPlace(place);
+  await each(async (person) => {
+    for (const place of chatsOf(person)) await person.openPlace(place);
+  });
   await expect.poll(() => readArrived(house, seed), soon).toEqual(people.map(({ sent }) => sent));
   const answers = people.flatMap(({ name, answers }) =>
     Object.entries(answers).flatMap(([title, answer]) => (answer ? `${name}, ${title}: ${answer}` : [])),
@@ -232,12 +235,16 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
   expect(readAnswers(house, seed)).toEqual(answers.sort());
   log("all has arrived");
 
-  for (const person of people) await person.stopSharing(chatsOf(person)[0] as Place);
-  await expect.poll(() => read("select id from live_places where stopped = 0 or lat is not null"), soon).toEqual([]);
+  const sharing = async () => {
+    // a card comes after its message
+    await each((person) => person.stopSharing(chatsOf(person)[0] as Place));
+    return read("select id from live_places where stopped = 0 or lat is not null");
+  };
+  await expect.poll(sharing, soon).toEqual([]);
   log("nobody shares his place");
 
   for (const isAnew of [false, true])
-    for (const person of people) {
+    await each(async (person) => {
       if (isAnew) await person.enter();
       for (const place of chatsOf(person)) {
         const ids = read("select id from messages where chat = ? order by created", place.id).map(({ id }) => id);
@@ -245,7 +252,7 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
         const expected = { newest: ids.slice(-newest), waiting: 0, draft: "", file: 0, versions: false };
         await expect.poll(() => person.look(place), { ...soon, message }).toEqual(expected);
       }
-    }
+    });
   await expect.poll(() => read("select chat as id, draft from members where draft <> ''"), soon).toEqual([]);
   log("everybody sees it");
 }
@@ -285,6 +292,7 @@ for (const seed of seeds)
       log("everything works again");
       await expectAllThere(house, seed, chatsOf);
     } catch (error) {
+      await Promise.all(people.map((person) => person.describe()));
       console.log(house.takeLog());
       throw error;
     }
