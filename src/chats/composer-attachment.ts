@@ -1,5 +1,6 @@
 import { onDemand } from "../kit/on-demand";
-import { messageOf } from "../kit/records";
+import { isRecord, messageOf } from "../kit/records";
+import { attachmentDraftPath, largeDraftsPath, readAttachmentDraft } from "../store/attachment-records";
 import { claimDeviceOfPage } from "../store/device-claim";
 import type { FileRecord } from "../store/kept-file";
 import type { AttachmentParts, AttachmentPartsOptions } from "./attachment-parts";
@@ -40,11 +41,22 @@ export interface ComposerAttachment {
 
 export function createComposerAttachments(options: AttachmentPartsOptions) {
   let parts: AttachmentParts | null = null;
+  /** Openings whose file the device still has to bring. */
+  const returning = new WeakMap<OpenThread, Promise<unknown>>();
 
   async function load(): Promise<AttachmentParts> {
     const { createAttachmentParts } = await onDemand(import("./attachment-parts"));
     parts ??= createAttachmentParts(options);
     return parts;
+  }
+
+  async function keepsFile({ owner, address }: OpenThread): Promise<boolean> {
+    const read = async (path: string) => (await options.device.loadSnapshot(owner, path))?.value;
+    const large = await read(largeDraftsPath(address));
+    return (
+      (isRecord(large) && Boolean(large.selected)) ||
+      readAttachmentDraft(await read(attachmentDraftPath(address))) !== null
+    );
   }
 
   const tell = (error: unknown) => options.app.notice(messageOf(error));
@@ -106,9 +118,20 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     /** Brings back what the device keeps of this conversation's files. */
     async restore(thread: OpenThread): Promise<void> {
       // when the code doesn't come, the next press on a button tells
-      const loaded = await load().catch(() => null);
-      await loaded?.restore(thread);
+      const restored = load().then(
+        (loaded) => loaded.restore(thread),
+        () => undefined,
+      );
+      const file = keepsFile(thread).then((isThere) => (isThere ? restored : undefined));
+      returning.set(
+        thread,
+        file.catch(() => undefined).finally(() => returning.delete(thread)),
+      );
+      await restored;
     },
+
+    /** The text is there before its file: whoever presses at once must not send the one without the other. */
+    returning: (thread: OpenThread): Promise<unknown> | undefined => returning.get(thread),
   };
 }
 

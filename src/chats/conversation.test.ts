@@ -225,6 +225,29 @@ test("a large file goes when the device has it, unless somebody writes on meanwh
   expect(document.querySelector("#attachmentPreview b")).toBeNull();
 });
 
+test("whoever presses before the file of his draft is back sends both", async () => {
+  const sent: unknown[] = [];
+  const enqueue = async ({ body, attachmentRevision }: OutgoingMessage) => sent.push([body, attachmentRevision]);
+  const files = { enqueueCached: enqueue } as unknown as LargeAttachmentService;
+  const page = await setUp({ enqueue, getLargeFiles: async () => files });
+  const file = { kind: "resumable-v1", id: `large-${"a".repeat(64)}`, size: 1, sha256: "a".repeat(64) };
+  const items = [{ revision: "r1", file: { ...file, name: "Поход.zip", type: "" } }];
+  const record = { version: 1, selected: "r1", items };
+  await page.device.saveSnapshot(me, "large-attachment-draft/chat/c1", record);
+  const appears = new Promise<void>((resolve) => {
+    const observer = new MutationObserver(() => {
+      observer.disconnect();
+      resolve();
+    });
+    observer.observe(find("#chatSpace"), { childList: true });
+  });
+  void page.openChat("c1");
+  await appears;
+  type("#messageInput", "Всё лето");
+  find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  await vi.waitFor(() => expect([sent, field().value]).toEqual([[["Всё лето", "r1"]], ""]));
+});
+
 test("Enter sends each line once, and Shift+Enter breaks it", async () => {
   const sent: string[] = [];
   const { openChat } = await setUp({

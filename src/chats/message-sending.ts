@@ -16,7 +16,7 @@ export interface MessageSendingOptions {
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
-  attachments: Pick<ComposerAttachments, "parts">;
+  attachments: Pick<ComposerAttachments, "parts" | "returning">;
   draw: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
@@ -59,14 +59,19 @@ export function createMessageSending(options: MessageSendingOptions) {
   return async (thread: OpenThread, body: string): Promise<void> => {
     const { owner, address, chatName, draft } = thread;
     if (thread.isReadOnly) throw new Error("Публикует владелец канала. Используйте действия под публикацией.");
+    const isStill = () => thread.isOpen() && thread.part<HTMLTextAreaElement>("messageInput").value === body;
+    const returning = attachments.returning(thread);
+    if (returning) {
+      await returning;
+      if (!isStill()) return;
+    }
     const attachment = attachments.parts?.selected(thread) ?? null;
     if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
     if (attachment?.isLarge && attachment.storage.state === "saving") {
       app.notice("Отправим, как только файл сохранится на устройстве.");
       // that may take a minute, in which the text is safest where it is
       await attachment.saved;
-      const isSame = thread.isOpen() && thread.part<HTMLTextAreaElement>("messageInput").value === body;
-      if (!isSame || attachments.parts?.selected(thread) !== attachment) return;
+      if (!isStill() || attachments.parts?.selected(thread) !== attachment) return;
     }
     if (!draft.revision || draft.text !== body) {
       draft.revision = uuid();
