@@ -130,10 +130,13 @@ export const deeds: Record<string, Deed> = {
     }),
 
   async place(person, { group }) {
-    try {
+    const share = async () => {
       await choose(person, group, "#attachFile", "Местоположение");
       await dialog(person).getByRole("button", { name: "Делиться местоположением на время" }).click();
       await dialog(person).getByRole("button", { name: "Начать передачу геопозиции" }).click();
+    };
+    try {
+      await person.attempt(share);
     } catch {
       return person.log("can't share his place without a network");
     }

@@ -86,7 +86,18 @@ export class Person {
       await again.click().catch(() => undefined);
     }
     await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    page.setDefaultTimeout(soon.timeout);
+  }
+
+  /** Without a network some things can't be pressed: nobody waits long for them. */
+  async attempt<Result>(work: () => Promise<Result>): Promise<Result> {
+    const { page } = this;
     page.setDefaultTimeout(8000);
+    try {
+      return await work();
+    } finally {
+      page.setDefaultTimeout(soon.timeout);
+    }
   }
 
   /** What his page shows, for whoever looks for the cause of a failure. */
@@ -132,7 +143,7 @@ export class Person {
     if (await dialog.count()) await page.keyboard.press("Escape");
     await expect(dialog).toHaveCount(0);
     const head = page.locator(".chat-head", { hasText: title });
-    if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click(soon);
+    if (!(await head.isVisible())) await page.locator(`[data-chat="${id}"]`).click();
     await expect(head).toBeVisible();
     await this.pressAgain(id, page);
   }
@@ -189,23 +200,27 @@ export class Person {
   /** Fills in the form and presses until it comes back empty. */
   async insist({ place, text, open, fill }: Form): Promise<void> {
     let isPressed = false;
+    const press = async (): Promise<"pressed" | "empty"> => {
+      const field = await open();
+      // without a network there may be none
+      const refusal = this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
+      await field.or(refusal).first().waitFor();
+      const value = await field.inputValue({ timeout: 1000 });
+      if (!value && isPressed) return "empty";
+      if (value && value !== text) throw new Error(`something else stands there: ${value}`);
+      if (!value) {
+        await fill(field);
+        // the device has the draft
+        await setTimeout(500);
+      }
+      if (!isPressed) this.note(place, text);
+      isPressed = true;
+      await this.page.locator("dialog[open] [type=submit]").first().click();
+      return "pressed";
+    };
     for (let tries = 0; tries < 20; tries += 1) {
       try {
-        const field = await open();
-        // without a network there may be none
-        const refusal = this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
-        await field.or(refusal).first().waitFor();
-        const value = await field.inputValue({ timeout: 1000 });
-        if (!value && isPressed) return;
-        if (value && value !== text) throw new Error(`something else stands there: ${value}`);
-        if (!value) {
-          await fill(field);
-          // the device has the draft
-          await setTimeout(500);
-        }
-        if (!isPressed) this.note(place, text);
-        isPressed = true;
-        await this.page.locator("dialog[open] [type=submit]").first().click();
+        if ((await this.attempt(press)) === "empty") return;
       } catch (error) {
         const screen = await this.page.locator("dialog[open], #notice").allInnerTexts();
         this.log(`could not: ${String(error).slice(0, 300)} ${screen.join("|").slice(0, 300)}`);
@@ -234,7 +249,7 @@ export class Person {
       await this.openPlace(place);
       const card = this.page.locator(kind, { hasText: title });
       // without a network nothing can be pressed
-      const answer = await press(card).catch(() => null);
+      const answer = await this.attempt(() => press(card)).catch(() => null);
       if (answer === null || (await this.breakOff())) continue;
       await expect(card).not.toHaveAttribute("aria-busy");
       const trouble = await card.locator("[role=status]").innerText();
