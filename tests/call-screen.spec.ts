@@ -23,6 +23,9 @@ test("who talks can look something up meanwhile", async ({ anna, boris }) => {
   await anna.locator("#messageInput").fill("Смотрю");
   await anna.goBack();
   await expect(anna.locator("#messageInput")).toBeHidden();
+  const question = anna.waitForEvent("dialog");
+  void anna.evaluate(() => location.assign("/contacts.html"));
+  await (await question).dismiss();
   await anna.locator(".person", { hasText: "Борис" }).getByRole("button", { name: "Написать" }).click();
   await comeBack(anna).click();
   for (const goBack of [() => boris.keyboard.press("Escape"), () => boris.goBack()]) {

@@ -1,4 +1,6 @@
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { withDeadline } from "../kit/deadline";
+import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { mediaPermissionMessage } from "../media/media-access";
@@ -151,6 +153,8 @@ export function setupCalls({
   const poll = createCallPoll({ core, calls: incoming, getSettings: () => known });
 
   window.quilbaCallInProgress = () => current !== null;
+  // a talk that is put aside would end with a step to the contacts
+  askBeforeLeaving(createLifetime(), () => current?.answer === true);
   window.addEventListener("pagehide", () => {
     poll.stop();
     // it goes on ringing on the other devices of the same person, and here when the page comes back

@@ -1,8 +1,5 @@
 import type { CallMode } from "../calls/call-records";
-import { createLifetime } from "../kit/lifetime";
-import { isCallInProgress } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
-import { askBeforeLeaving } from "./ask-before-leaving";
 import type { ContactsPage } from "./contacts-page";
 import { createPageMessages, type PageMessages } from "./page-messages";
 
@@ -26,8 +23,6 @@ export function createContactCalls(
     // an own file is made ready with the first press on the page
     sounds.forSection("chats");
     window.quilbaSectionSounds = sounds;
-    // a talk that is put aside would end with a step to the chats
-    askBeforeLeaving(createLifetime(), isCallInProgress);
     const state = { me: { id: owner, profile: null }, route: "contacts", chat: null, chats: [] };
     return openSection({ api, state, queue, notice: tell, getOwner: () => owner });
   }

@@ -1,3 +1,4 @@
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { ask } from "../kit/dialogs";
 import { readFresh } from "../kit/fresh-read";
 import { elementsOf, html } from "../kit/html";
@@ -7,7 +8,6 @@ import { writeUnconfirmed } from "../kit/request-json";
 import { keepScreenOn } from "../media/keep-screen-on";
 import { isPageOffline, whenOnline } from "../offline/connectivity";
 import { readContact, readContacts } from "./address-book";
-import { askBeforeLeaving } from "./ask-before-leaving";
 import { isTriedOut } from "./contact-book";
 import { canBeReached, importContacts } from "./contact-import";
 import { type ImportRow, parseContactVcards } from "./contact-vcard-import";

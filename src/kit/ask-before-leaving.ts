@@ -1,4 +1,4 @@
-import type { Lifetime } from "../kit/lifetime";
+import type { Lifetime } from "./lifetime";
 
 /** The browser asks before the page is left while it does something that would end with it. */
 export function askBeforeLeaving(life: Lifetime, isBusy: () => boolean = () => true): void {
