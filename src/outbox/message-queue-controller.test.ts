@@ -215,7 +215,12 @@ describe("a file that takes its time", () => {
   });
 });
 
-for (const status of [413, 500]) {
+for (const [status, pauseMs] of [
+  [413, 10_000],
+  [500, 10_000],
+  // the server restarts
+  [503, 1_000],
+] as const) {
   test(`a file refused with ${status} is not sent again with every text`, async () => {
     const { server, write, sync, controller } = await createTestDevice();
     const uploads = () => server.calls.filter((call) => call === "POST /api/upload").length;
@@ -226,9 +231,9 @@ for (const status of [413, 500]) {
       await expect(sync()).rejects.toMatchObject({ status, message: `Отказ ${status}` });
     }
     expect([uploads(), server.bodies()]).toEqual([1, ["Раз", "Два", "Три"]]);
-    server.clock += 10_000;
+    server.clock += pauseMs;
     await expect(sync()).rejects.toThrow();
-    server.clock += 10_000;
+    server.clock += pauseMs;
     await expect(sync()).rejects.toThrow();
     expect(uploads()).toBe(2);
     controller.queue.endUploadPauses();

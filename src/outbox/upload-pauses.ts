@@ -4,7 +4,11 @@ import { HeldMessageError, holdsConversation } from "./held-message";
 
 /** What a refused file may cost its sender; half as much after each further refusal. */
 const bytesPerMs = 100;
+/** A server that restarts is back soon, and the conversation behind the file waits for it. */
+const bytesPerMsWhileAway = 1000;
 const longestPauseMs = 3_600_000;
+
+const isAway = (error: unknown): boolean => [502, 503, 504].includes(statusOf(error));
 
 /**
  * The server refuses a file only when it has all of it, and every new text is a reason to try what waits. So a refused
@@ -23,7 +27,8 @@ export function createUploadPauses(now = () => performance.now()) {
     try {
       return await upload();
     } catch (error) {
-      const pauseMs = Math.min(last ? 2 * last.pauseMs : size / bytesPerMs, longestPauseMs);
+      const firstPauseMs = size / (isAway(error) ? bytesPerMsWhileAway : bytesPerMs);
+      const pauseMs = Math.min(last ? 2 * last.pauseMs : firstPauseMs, longestPauseMs);
       if (isRefusal(error)) refusals.set(id, { error, pauseMs, until: now() + pauseMs });
       throw error;
     }
