@@ -1,3 +1,4 @@
+import { onFileChosen } from "../kit/chosen-file";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { App } from "../shell/app";
@@ -37,11 +38,7 @@ export function createOwnPhoto(app: App) {
       }
     }
 
-    field.onchange = () => {
-      const [file] = field.files ?? [];
-      field.value = ""; // the same file can be chosen again
-      if (file) void take(file);
-    };
+    onFileChosen(field, take);
     chooseAvatarSource(field, own);
   };
 }

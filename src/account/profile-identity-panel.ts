@@ -1,3 +1,4 @@
+import { onFileChosen } from "../kit/chosen-file";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
@@ -119,11 +120,7 @@ export function mountProfileIdentityPanel(form: HTMLFormElement, options: Profil
     status.textContent = "Фото не удалось отобразить. Выберите другой файл.";
   };
   edit.onclick = () => chooseAvatarSource(file, life);
-  file.onchange = () => {
-    const chosen = file.files?.[0];
-    file.value = ""; // the same file can be chosen again
-    if (chosen) void controller.photo(chosen);
-  };
+  onFileChosen(file, controller.photo);
   caption.oninput = drawCaption;
   type.onchange = drawCaption;
   save.onclick = () => controller.caption(caption.value, type.value);

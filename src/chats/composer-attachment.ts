@@ -1,3 +1,4 @@
+import { onFileChosen } from "../kit/chosen-file";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf } from "../kit/records";
 import { attachmentDraftPath, largeDraftsPath, readAttachmentDraft } from "../store/attachment-records";
@@ -102,13 +103,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
       const upload = thread.part<HTMLInputElement>("chatUpload");
       const camera = thread.part<HTMLInputElement>("chatCamera");
       const choose = async (file: File) => (await load()).choose(thread, file);
-      for (const input of [upload, camera])
-        input.onchange = () => {
-          const file = input.files?.[0];
-          // the same file can be chosen again
-          input.value = "";
-          if (file) choose(file).catch(tell);
-        };
+      for (const input of [upload, camera]) onFileChosen(input, (file) => choose(file).catch(tell));
       upload.quilbaAttachFile = choose;
       thread.part("cameraCapture").onclick = () => camera.click();
       bindRecorder(thread);

@@ -1,5 +1,5 @@
 import { type AccessWatchOptions, watchTopicAccess } from "../groups/watch-access";
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { requestJson } from "../kit/request-json";
 import type { ChatScope } from "../store/chat-address";
 import { offlineEpoch } from "../store/offline-store";
@@ -21,7 +21,7 @@ export interface ThreadViewAccessOptions extends Omit<AccessWatchOptions, "check
 async function readAccess(owner: string, address: string): Promise<Headers | null> {
   const headers = { ...networkFirst, "x-quilba-account": owner };
   const reply = await requestJson(`${address}&window=1`, { headers }, { timeoutMs: 8000 }).catch(() => null);
-  return reply?.response.ok && !reply.response.headers.has("x-quilba-offline") ? reply.response.headers : null;
+  return reply?.response.ok && !isSavedCopy(reply.response) ? reply.response.headers : null;
 }
 
 export interface AccessWatch {

@@ -1,4 +1,5 @@
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
+import { onFileChosen } from "../kit/chosen-file";
 import { ask } from "../kit/dialogs";
 import { readFresh } from "../kit/fresh-read";
 import { elementsOf, html } from "../kit/html";
@@ -115,14 +116,11 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
     tell(noPicker);
     return chooser.click();
   };
-  chooser.onchange = async () => {
-    const [file] = chooser.files ?? [];
-    chooser.value = ""; // the same file can be chosen again
-    if (!file) return;
+  onFileChosen(chooser, async (file) => {
     if (file.size > mostBytes) return tell("Файл контактов до 5 МБ.");
     await file
       .text()
       .then((text) => importRows(parseContactVcards(text)))
       .catch((error: unknown) => tell(messageOf(error)));
-  };
+  });
 }

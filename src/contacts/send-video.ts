@@ -1,3 +1,4 @@
+import { onFileChosen } from "../kit/chosen-file";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
@@ -43,11 +44,7 @@ export function createVideoSending({ api, tell }: Pick<ContactsPage, "api" | "te
       tell("Подождите, предыдущее видео ещё подготавливается.");
       return;
     }
-    chooser.onchange = () => {
-      const [file] = chooser.files ?? [];
-      chooser.value = ""; // the same file can be chosen again
-      if (file) send(file, peer, name).catch((error: unknown) => tell(messageOf(error)));
-    };
+    onFileChosen(chooser, (file) => send(file, peer, name).catch((error: unknown) => tell(messageOf(error))));
     chooser.click();
   };
 }

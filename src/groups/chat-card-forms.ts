@@ -1,4 +1,4 @@
-import { isPageOffline } from "../offline/connectivity";
+import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import { type CardForm, openCardForm } from "./card-form-panel";
 import { chatEventCreateForm } from "./chat-event-ui";
@@ -38,7 +38,7 @@ export const openSection = (app: App) => ({
   actions: {
     createPoll: () => openCardForm(app, pollForm),
     createEvent() {
-      if (!navigator.onLine || isPageOffline()) return app.notice("Для создания мероприятия подключитесь к интернету");
+      if (!seemsOnline()) return app.notice("Для создания мероприятия подключитесь к интернету");
       return openCardForm(app, eventForm);
     },
   },

@@ -8,7 +8,7 @@ import { RecentMap } from "../kit/recent-map";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
-import { isPageOffline } from "../offline/connectivity";
+import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import { type CardKinds, cardKinds } from "./card-kinds";
 import type { CardFrame, CardKind, ChatCard } from "./chat-card";
@@ -44,8 +44,6 @@ export interface ChatCardsOptions {
 
 type Kind = CardKind<ChatCard>;
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-
-const isOnline = () => navigator.onLine && !isPageOffline();
 
 const fieldsOf = (card: Element) => [...card.querySelectorAll<Field>("input, select, textarea")];
 const choiceIn = (field?: Field) => (field instanceof HTMLInputElement && field.checked ? true : field?.value);
@@ -98,7 +96,7 @@ function createCards(
   /** The page has a card's message that was never asked about, or the server has news of cards. */
   const refresh = createRounds(async () => {
     for (const { kind, revision, its } of present()) {
-      const online = isOnline();
+      const online = seemsOnline();
       // a copy of the page may come after the page itself
       const isNews = online && (its.read === null || revision > its.read);
       const announced = app.state.messages.filter((message) => !message.deleted && kind.announces(message));
@@ -144,7 +142,7 @@ function createCards(
       app,
       owner,
       isManager: card.owner === owner || isGroupOwner,
-      isOnline: isOnline(),
+      isOnline: seemsOnline(),
       now: now(),
       isCurrent: thread.isOpen,
       async change(body) {
@@ -173,7 +171,7 @@ function createCards(
     const card = its?.cards.get(id);
     if (!kind || !card || row.classList.contains("deleted")) return old && (() => old.remove());
     const drawn = old && shown.get(old);
-    if (drawn && sameData(drawn.card, card) && drawn.isOnline === isOnline() && now() < drawn.until) return null;
+    if (drawn && sameData(drawn.card, card) && drawn.isOnline === seemsOnline() && now() < drawn.until) return null;
     const next = drawCard(kind, card);
     if (!old) return () => row.prepend(next);
     if (isHeld(old, next)) return null;

@@ -2,7 +2,7 @@ import { sendingFailure } from "../forms/form-draft";
 import { withDeadline } from "../kit/deadline";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
-import { isPageOffline } from "../offline/connectivity";
+import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
@@ -140,7 +140,7 @@ function createLiveSharing(app: App) {
       const owner = app.getOwner();
       const row = state.chats.find(({ id }) => id === state.chat);
       if (!owner || !row) return;
-      if (!navigator.onLine || isPageOffline()) return app.notice("Для начала передачи подключитесь к интернету");
+      if (!seemsOnline()) return app.notice("Для начала передачи подключитесь к интернету");
       const address: ChatAddress = { scope: row.scope, target: row.id };
       const { root, isCurrent, close } = openChatPanel(app, {
         title: "Делиться геопозицией",

@@ -9,6 +9,9 @@ import { ApiError, type Fetcher, readFailed, requestJson } from "./request-json"
 /** Makes the service worker ask the server first, even when it has a copy or believes to be offline. */
 export const networkFirst = { "x-quilba-connectivity-probe": "1" };
 
+/** The device has answered, not the server. */
+export const isSavedCopy = ({ headers }: Pick<Response, "headers">): boolean => headers.has("x-quilba-offline");
+
 export interface FreshReadOptions {
   fetcher?: Fetcher;
   timeoutMs?: number;
@@ -25,7 +28,7 @@ export async function readFresh(
   const { response, data } = await requestJson(`/api/${path}`, options, { fetcher, timeoutMs }).catch(() => {
     throw new Error(readFailed);
   });
-  if (response.headers.has("x-quilba-offline")) throw new Error(readFailed);
+  if (isSavedCopy(response)) throw new Error(readFailed);
   if (response.ok) return data;
   const text = isRecord(data) && typeof data.error === "string" && data.error;
   throw new ApiError(text || readFailed, response.status);

@@ -1,5 +1,5 @@
 import { withDeadline } from "../kit/deadline";
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { isLongId } from "./file-slots";
@@ -59,7 +59,7 @@ export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs
         headers: { "x-quilba-account": owner, ...headers },
         signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
       });
-      if (response.headers.has("x-quilba-offline")) throw refusal(503, "Для загрузки нужна связь с сервером");
+      if (isSavedCopy(response)) throw refusal(503, "Для загрузки нужна связь с сервером");
       const data: unknown = await response.json().catch(() => {
         throw refusal(503, "Нет подтверждения загрузки");
       });

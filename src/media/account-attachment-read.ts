@@ -1,5 +1,5 @@
 import { withDeadline } from "../kit/deadline";
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
 import { ApiError, type Fetcher } from "../kit/request-json";
@@ -24,7 +24,7 @@ const isBusy = ({ status }: Response) => status === 429 || status >= 500;
 
 /** A copy of the device, or a server that can't answer now, confirms nothing. */
 function requireServerAnswer(response: Response): void {
-  if (response.headers.has("x-quilba-offline") || isBusy(response))
+  if (isSavedCopy(response) || isBusy(response))
     throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
 }
 

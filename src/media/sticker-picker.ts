@@ -1,3 +1,4 @@
+import { onFileChosen } from "../kit/chosen-file";
 import { ask, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -147,12 +148,7 @@ export function openStickerPicker({
   part("[data-photo]").onclick = () => {
     if (!isTaking && isOpen()) photo.click();
   };
-  photo.onchange = () => {
-    const file = photo.files?.[0];
-    // the same photo can be chosen again
-    photo.value = "";
-    if (file) void take(() => makePhotoSticker(file), true);
-  };
+  onFileChosen(photo, (file) => take(() => makePhotoSticker(file), true));
   dialog.addEventListener("close", () => {
     view.end();
     onClose?.();

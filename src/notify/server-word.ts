@@ -1,4 +1,4 @@
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
 
@@ -38,7 +38,7 @@ export async function askServer(
     throw error instanceof TypeError ? new Refusal(offline, 503) : error;
   });
   // a device without a copy says 503, in words for messages
-  if (response.headers.has("x-quilba-offline") || response.status === 503) throw new Refusal(offline, 503);
+  if (isSavedCopy(response) || response.status === 503) throw new Refusal(offline, 503);
   const reply = isRecord(data) ? data : {};
   if (response.ok) return reply;
   const text = typeof reply.error === "string" && reply.error;

@@ -21,6 +21,9 @@ export const isNativeOffline = (events: Window): boolean =>
 /** What the page believes at the moment. */
 export const isPageOffline = (): boolean => document.documentElement.classList.contains("quilba-offline");
 
+/** For what can't wait: nothing speaks against a way to the server. */
+export const seemsOnline = (): boolean => navigator.onLine && !isPageOffline();
+
 /** Resolves when the page knows of a way to the server: at once, if nothing speaks against it. */
 export async function whenOnline(events: EventTarget = window): Promise<void> {
   if (isPageOffline())

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { type Fetcher, type JsonReply, requestJson } from "../kit/request-json";
 import { largeHistoryPath } from "../store/downloaded-files";
@@ -26,10 +27,9 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
 
   async function read(path: string, headers: Record<string, string>): Promise<JsonReply> {
     // a copy from the device is no use here: the line may take as long as it needs
-    const options = { cache: "no-store", headers: { ...headers, "x-quilba-connectivity-probe": "1" } } as const;
+    const options = { cache: "no-store", headers: { ...headers, ...networkFirst } } as const;
     const reply = await requestJson(`/api/${path}`, options, { fetcher, timeoutMs });
-    const { status, headers: answered } = reply.response;
-    if (status === 401 || answered.has("x-quilba-offline")) throw new Error("No answer of the server");
+    if (reply.response.status === 401 || isSavedCopy(reply.response)) throw new Error("No answer of the server");
     return reply;
   }
 

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { isSavedCopy } from "../kit/fresh-read";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -75,7 +76,7 @@ export function mountNetworkCheck({
     run.own(() => request.abort());
     const { signal } = request;
     const response = await fetcher("/healthz", { credentials: "omit", cache: "no-store", signal });
-    if (response.headers.has("x-quilba-offline")) return { httpsOk: false, category: "connection" };
+    if (isSavedCopy(response)) return { httpsOk: false, category: "connection" };
     const health: unknown = await response.json();
     const httpsOk = response.ok && isRecord(health) && health.ok === true;
     return { httpsOk, category: httpsOk ? "reachable" : "http", status: response.status };

@@ -1,3 +1,4 @@
+import { isSavedCopy } from "../kit/fresh-read";
 import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
 import { offlineJsonPath } from "../worker/offline-policy";
@@ -27,7 +28,7 @@ export function createReviewRequests({
     const request = new Request(url, options);
     if (isForced) request.headers.set("x-quilba-connectivity-probe", "1");
     const reply = await saved.api(request, url);
-    const isAnswer = reply.ok && !reply.headers.has("x-quilba-offline");
+    const isAnswer = reply.ok && !isSavedCopy(reply);
     if (isForced && isAnswer && freshReadEpoch === epoch && freshReadRevision === revision) freshReadEpoch = null;
     return reply;
   }
@@ -42,7 +43,7 @@ export function createReviewRequests({
 
     const epoch = await store.offlineEpoch();
     const reply = await fetcher(address, options);
-    if (reply.ok && url.pathname.startsWith("/api/") && !reply.headers.has("x-quilba-offline")) {
+    if (reply.ok && url.pathname.startsWith("/api/") && !isSavedCopy(reply)) {
       await saved.confirmNetworkReachable(epoch).catch(() => false);
       if (!["GET", "HEAD"].includes(method) && (await store.offlineEpoch()) === epoch) {
         freshReadEpoch = epoch;

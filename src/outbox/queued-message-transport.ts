@@ -1,5 +1,5 @@
 import { cutText } from "../kit/cut-text";
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { ApiError, type Fetcher, readFailed, requestJson } from "../kit/request-json";
@@ -44,7 +44,7 @@ export function createQueuedMessageTransport({
       // the browser's own words for a lost connection
       throw error instanceof TypeError ? new Error(readFailed, { cause: error }) : error;
     });
-    if (response.headers.has("x-quilba-offline")) throw new Error("Для отправки нужна связь с сервером");
+    if (isSavedCopy(response)) throw new Error("Для отправки нужна связь с сервером");
     const reply = isRecord(data) ? data : {};
     if (response.ok) return reply;
     const text = typeof reply.error === "string" && reply.error;

@@ -1,5 +1,5 @@
 import type { InboxRow, ThreadPage } from "../chats/chat-records";
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 import type { MarkedConversation } from "../worker/offline-message-marks";
@@ -89,7 +89,7 @@ export function createApi({
         isRecord(data) ? textOf(data.code) : "",
       );
     }
-    const isSaved = response.headers.has("x-quilba-offline");
+    const isSaved = isSavedCopy(response);
     if (isWaiting && isSaved) silentUntil = performance.now() + silenceMs;
     return { data: isRead ? answers.take(account, path, reply, known) : data, headers: response.headers, isSaved };
   }

@@ -1,4 +1,4 @@
-import { networkFirst } from "../kit/fresh-read";
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { requestJson } from "../kit/request-json";
 
@@ -29,7 +29,7 @@ export async function refreshMessageNotification({
   const { response, data } = reply;
   if (response.ok) {
     const isOwn = isRecord(data) && data.id === owner;
-    return isOwn ? { canOpen: true, serverConfirmed: !response.headers.has("x-quilba-offline") } : refused;
+    return isOwn ? { canOpen: true, serverConfirmed: !isSavedCopy(response) } : refused;
   }
   return [401, 403, 409].includes(response.status) ? refused : unconfirmed;
 }

@@ -1,3 +1,4 @@
+import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -191,7 +192,7 @@ export function createOfflineHandlers({
       if (!isMedia) retry.failed(retryKey, "network");
       return answerSaved(read, "network");
     }
-    if (response.headers.has("x-quilba-offline")) {
+    if (isSavedCopy(response)) {
       if (await isCurrentIdentity(store, read)) return response;
       return refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.");
     }
@@ -214,7 +215,7 @@ export function createOfflineHandlers({
    */
   async function readAccount(read: SavedRead, waitUntil?: WaitUntil): Promise<Response> {
     const reply = await readApi(read, waitUntil);
-    if (!reply.ok || reply.headers.has("x-quilba-offline")) return reply;
+    if (!reply.ok || isSavedCopy(reply)) return reply;
     const { owner, epoch } = await store.offlineIdentity();
     if (owner === null || epoch === read.epoch) return reply;
     const account: unknown = await reply.clone().json();
@@ -256,7 +257,7 @@ export function createOfflineHandlers({
       const copy = writtenSince.begin(JSON.stringify([read.owner, read.key]));
       const answer = url.pathname === "/api/me" ? readAccount(read, waitUntil) : readApi(read, waitUntil);
       const reading = answer.then((reply) => {
-        if (reply.headers.has("x-quilba-offline")) return reply;
+        if (isSavedCopy(reply)) return reply;
         copy.answered();
         if (clock() - started < cachedReadTimeoutMs) isSlow = false;
         return reply;

@@ -1,3 +1,4 @@
+import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { type NetworkReadOptions, networkRead } from "./network-read";
@@ -31,7 +32,7 @@ async function signIn(store: AccountStore, url: URL, epoch: number, network: Net
   const request = new Request(new URL("/api/me", url), { credentials: "same-origin", cache: "no-store" });
   const account: unknown = await networkRead(request, {
     ...network,
-    consume: async (reply: Response) => (reply.ok && !reply.headers.has("x-quilba-offline") ? reply.json() : null),
+    consume: async (reply: Response) => (reply.ok && !isSavedCopy(reply) ? reply.json() : null),
   });
   await keepAccount(store, "/api/me", account, parked);
 }
