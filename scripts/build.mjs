@@ -1,6 +1,6 @@
 // Source to site: one graph of modules for all pages, flat, and the workers with the digests of all files inside them.
 import { createHash } from "node:crypto";
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
@@ -98,7 +98,27 @@ async function bundle(pages, modules, out) {
     codeSplitting: { groups: plan.groups },
   });
   await build.close();
-  return new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
+  const chunks = new Map(output.filter((file) => file.type === "chunk").map((chunk) => [chunk.fileName, chunk]));
+  nameAllImports(chunks, out);
+  return chunks;
+}
+
+/**
+ * A file that is loaded on demand names all that it leads to: it comes in one go, and not a trip for each floor. At the
+ * end, where everything named has run already.
+ */
+function nameAllImports(chunks, out) {
+  const importsOf = (name) => chunks.get(name)?.imports ?? [];
+  const atStart = reach(
+    firstScreen.map((name) => `${name}.js`),
+    importsOf,
+  );
+  for (const name of chunks.keys()) {
+    if (atStart.has(name)) continue;
+    const direct = new Set([name, ...importsOf(name)]);
+    const further = [...reach([name], importsOf)].filter((other) => !direct.has(other) && !atStart.has(other));
+    appendFileSync(join(out, name), further.map((other) => `import"./${other}";`).join(""));
+  }
 }
 
 /** Every page names the modules that its start needs, so that they load side by side and not one after another. */

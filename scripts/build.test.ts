@@ -19,11 +19,32 @@ function digestsOf(site: string): Map<string, string> {
   return new Map(paths.map((path) => [`/${relative(site, path)}`, digest(path)]));
 }
 
-/** The scripts that the app page loads before its first screen. */
-function firstStartOf(site: string): Buffer[] {
+/** The names of the scripts that the app page loads before its first screen. */
+function namesOfFirstStart(site: string): Set<string> {
   const page = readFileSync(join(site, "index.html"), "utf8");
-  const names = [...page.matchAll(/(?:<script src|"modulepreload" href)="\/([^"]+)"/g)].map(([, name]) => name ?? "");
-  return [...new Set(names)].map((name) => readFileSync(join(site, name)));
+  return new Set([...page.matchAll(/(?:<script src|"modulepreload" href)="\/([^"]+)"/g)].map(([, name]) => name ?? ""));
+}
+
+const firstStartOf = (site: string): Buffer[] =>
+  [...namesOfFirstStart(site)].map((name) => readFileSync(join(site, name)));
+
+/** What the browser learns of only when another file has come, after the start: "file > file > file". */
+function lateFilesOf(site: string): string[] {
+  const known = namesOfFirstStart(site);
+  const importsOf = (name: string) =>
+    [...readFileSync(join(site, name), "utf8").matchAll(/(?:from|import)"\.\/([^"]+)"/g)].map(
+      ([, other]) => other ?? "",
+    );
+  return readdirSync(site)
+    .filter((name) => name.endsWith(".js"))
+    .flatMap((name) => {
+      const named = new Set([name, ...known, ...importsOf(name)]);
+      return importsOf(name).flatMap((next) =>
+        importsOf(next)
+          .filter((other) => !named.has(other))
+          .map((other) => `${name} > ${next} > ${other}`),
+      );
+    });
 }
 
 test("the same source gives the same bytes, and the worker knows every one of them", async () => {
@@ -40,6 +61,8 @@ test("the same source gives the same bytes, and the worker knows every one of th
   expect([...digests.keys()].filter((path) => !(extname(path) in types))).toEqual([]);
   const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
+
+  expect(lateFilesOf(first ?? "")).toEqual([]);
 
   // with the headers of each reply, as bench/start counts it
   const sent = firstStartOf(first ?? "").map(

@@ -30,16 +30,17 @@ test("two people talk, and the microphones are free afterwards", async ({ anna, 
 test("who gives up or is declined leaves no ring behind", async ({ anna, boris, line }) => {
   await startCall(anna);
   await expect(state(boris)).toHaveText(ringing);
+  line.delayMs = 1500;
   await press(anna, "Завершить");
   await expectFree(anna);
   await expectFree(boris);
   await takeHeard(boris);
   await boris.waitForTimeout(3600);
   expect(await takeHeard(boris)).toEqual([]);
+  await expect(boris.locator(".missed-call-card")).toBeVisible();
 
   await startCall(anna);
   await expect(screen(boris)).toBeVisible();
-  line.delayMs = 1500;
   await press(boris, "Отклонить");
   await expect(screen(boris).getByRole("button", { name: "Ответить сообщением" })).toBeDisabled();
   await expect(anna.locator("#notice")).toHaveText("Звонок отклонён");

@@ -169,14 +169,25 @@ export class Person {
     await page.locator("#sendForm [type=submit]").click();
   }
 
+  /** Without a network there may be nothing to press, and the page says so. */
+  private refusal(): Locator {
+    return this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
+  }
+
+  private async choose(file: SentFile): Promise<void> {
+    const { page } = this;
+    const chosen = page.locator('[data-part="file"]', { hasText: file.name });
+    while (!(await chosen.count())) {
+      if ("path" in file) await chooseLarge(page, file.path);
+      else await page.locator("#chatUpload").setInputFiles(file);
+      await chosen.or(this.refusal()).first().waitFor();
+    }
+    await expect(page.locator('[data-part="storing"]')).toHaveCount(0);
+  }
+
   async send(place: Place, text: string, file?: SentFile): Promise<void> {
     await this.openPlace(place);
-    if (file) {
-      if ("path" in file) await chooseLarge(this.page, file.path);
-      else await this.page.locator("#chatUpload").setInputFiles(file);
-      await expect(this.page.locator('[data-part="file"]')).toContainText(file.name);
-      await expect(this.page.locator('[data-part="storing"]')).toHaveCount(0);
-    }
+    if (file) await this.choose(file);
     this.note(place.id, file ? `${text} + ${file.name}` : text);
     await this.press(text);
     if (await this.breakOff()) await this.openPlace(place);
@@ -202,9 +213,7 @@ export class Person {
     let isPressed = false;
     const press = async (): Promise<"pressed" | "empty"> => {
       const field = await open();
-      // without a network there may be none
-      const refusal = this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
-      await field.or(refusal).first().waitFor();
+      await field.or(this.refusal()).first().waitFor();
       const value = await field.inputValue({ timeout: 1000 });
       if (!value && isPressed) return "empty";
       if (value && value !== text) throw new Error(`something else stands there: ${value}`);

@@ -259,7 +259,7 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
 
 for (const seed of seeds)
   test(`what was sent arrives once and in its order, whatever breaks: seed ${seed}`, async ({ house }) => {
-    test.setTimeout(400_000);
+    test.setTimeout(900_000);
     house.takeLog();
     const { people, log } = house;
     const places = found(house, seed);

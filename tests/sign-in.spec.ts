@@ -115,20 +115,24 @@ test("the reply to the right code is lost: the same code once more opens the sam
   await expectSignedIn(page);
 });
 
-for (const [name, stop, start] of [
-  ["a network", (_: TestService, context: BrowserContext) => context.setOffline(true), "setOffline"],
-  ["the service", (service: TestService) => service.kill(), "start"],
+for (const [name, path, stop, start] of [
+  ["a network", "/login", (_: TestService, context: BrowserContext) => context.setOffline(true), "setOffline"],
+  ["the service", "/login.html?mode=login", (service: TestService) => service.kill(), "start"],
 ] as const) {
-  test(`the login page that opened without ${name} works when it is back`, async ({ page, context, service }) => {
+  test(`${path} that opened without ${name} works when it is back`, async ({ page, context, service }) => {
     await service.signIn(context, "Анна");
     await openApp(page, service);
     await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
     await context.clearCookies();
     await stop(service, context);
-    await page.goto(`${service.address}/login?mode=login`);
-    await fillForm(page, { email: "anna@mail.example" });
-    await expect(page.locator("#request")).toBeDisabled();
+    await page.goto(service.address + path);
+    const form = page.locator("#start");
+    await form.locator('[type="email"]').fill("anna@mail.example");
+    for (const box of await form.getByRole("checkbox").all()) await box.check();
+    const request = form.getByRole("button", { name: "Получить код" });
+    await expect(request).toBeDisabled();
     await (start === "start" ? service.start() : context.setOffline(false));
-    await requestCode(page);
+    await request.click();
+    await expect(page.locator("main")).toContainText("действует ещё");
   });
 }

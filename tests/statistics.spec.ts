@@ -9,6 +9,9 @@ test("somebody writes to the owner, who reads it on his page", async ({ page, br
   await expect(page.getByRole("link", { name: /статистик/i })).toHaveCount(0);
   await page.getByLabel("Тема").selectOption("Ошибка");
   await page.getByLabel("Сообщение").fill("Первая строка\n<i>вторая</i>");
+  // who goes back to the chats with it is asked first
+  page.once("dialog", (question) => question.dismiss());
+  await page.getByRole("link", { name: "Вернуться в чаты" }).click({ noWaitAfter: true });
   await service.kill();
   await page.getByRole("button", { name: "Отправить владельцу" }).click();
   await expect(page.getByRole("status")).not.toBeEmpty();

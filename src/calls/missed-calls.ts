@@ -50,7 +50,9 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
   let frame = 0;
 
   const calls = createMissedCallState({
-    load: (owner, peer) => api(`calls/missed${peer ? `?peer=${encodeURIComponent(peer)}` : ""}`, undefined, owner),
+    // on a slow line the device would answer with what was missed a while ago
+    load: (owner, peer) =>
+      api(`calls/missed${peer ? `?peer=${encodeURIComponent(peer)}` : ""}`, undefined, owner, { serverFirst: true }),
     acknowledge: (owner, seen) => api("calls/missed", { action: "read", ...seen }, owner),
     onChange(snapshot) {
       showCount(snapshot);

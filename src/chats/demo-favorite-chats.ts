@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import type { InboxRow } from "./chat-records";
 
@@ -55,7 +55,7 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
 
     async set(account: string, chat: string, value: boolean): Promise<void> {
       const identity = await captureIdentity(store, account);
-      if (!identity) throw new Error("Аккаунт изменился");
+      if (!identity) throw accountChanged();
       if (!chat || typeof value !== "boolean") throw new Error("Некорректная отметка");
       const { epoch } = identity;
       const change = (old: unknown) => ({ ...readMarks(old), [chat]: value });

@@ -1,7 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatScope } from "../store/chat-address";
-import { isCurrentIdentity } from "../store/device-record";
+import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { isPlainId, readPosition, type ThreadReadingPosition } from "./reading-position";
 
@@ -36,7 +36,6 @@ export interface ThreadViewStore {
 export type ThreadViewDevice = Pick<typeof offlineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 const conflict = () => Object.assign(new Error("Позиция изменена в другом окне"), { code: "THREAD_VIEW_CONFLICT" });
-const accountChanged = () => new Error("Аккаунт изменился");
 
 function pathOf({ scope, id }: ThreadTarget): string {
   if ((scope !== "chat" && scope !== "group") || !isPlainId(id)) throw new Error("Не определена переписка");

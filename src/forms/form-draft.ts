@@ -4,7 +4,7 @@ import { ApiError, type Fetcher } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
-import { isCurrentIdentity } from "../store/device-record";
+import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import { createTextDraftStore, DraftConflictError, type DraftDevice, type TextDraft } from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
@@ -86,7 +86,6 @@ export async function openFormDraft<Value extends object>({
 }: FormDraftOptions<Value>) {
   const drafts = createTextDraftStore(store, { maxLength });
   const queue = createChain();
-  const accountChanged = () => new Error("Аккаунт изменился");
   const claimed = isCurrent() ? await claimDeviceOfForm(store, owner, isCurrent, fetcher) : null;
   if (claimed === null) throw accountChanged();
   const epoch = claimed;

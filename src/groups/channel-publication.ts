@@ -4,7 +4,7 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import {
@@ -70,8 +70,6 @@ const hasConfirmed = (reply: unknown, { group, message, actions }: UnfinishedPub
     (stored.pollId || null) === actions.pollId && switches.every((name) => (stored[name] === true) === actions[name])
   );
 };
-
-const accountChanged = () => new Error("Аккаунт изменился");
 
 /** Of the whole page: a publisher that is opened again finds the run of the one that was closed. */
 const runs = new Map<string, { by: object; outcome: Promise<PublicationReceipt> }>();

@@ -1,5 +1,5 @@
 import { sameData } from "../kit/same-data";
-import { changeRecord, isCurrentIdentity } from "../store/device-record";
+import { changeRecord, needIdentity } from "../store/device-record";
 import {
   isLiveSession,
   isStopAsked,
@@ -20,8 +20,6 @@ const hourMs = 3_600_000;
 /** The server counts from the moment at which the request arrives. */
 const arrivalMs = 30_000;
 
-export const accountChanged = "Аккаунт изменился";
-
 type Sessions = readonly LiveLocationSession[];
 
 export function createLiveLocationLedger(
@@ -31,7 +29,7 @@ export function createLiveLocationLedger(
   const left = (sessions: Sessions) => sessions.filter(({ endsAt }) => endsAt > now());
 
   async function check(owner: string, epoch: number): Promise<void> {
-    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw new Error(accountChanged);
+    await needIdentity(store, { owner, epoch });
   }
 
   /** Answers the sessions as they were written. What is over leaves with every change. */

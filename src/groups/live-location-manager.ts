@@ -1,7 +1,8 @@
 import { statusOf } from "../kit/records";
+import { accountChanged } from "../store/device-record";
 import { isStopAsked, type LiveLocationSession } from "../store/live-sessions";
 import type { OfflineIdentity } from "../store/offline-store";
-import { accountChanged, type LiveLocationLedger } from "./live-location-ledger";
+import type { LiveLocationLedger } from "./live-location-ledger";
 import { isSharing, type LiveLocationIntent, type LiveLocationSharing } from "./live-location-records";
 import {
   type AccountRequest,
@@ -54,7 +55,7 @@ export function createLiveLocationManager({
   const isBound = (identity: OfflineIdentity) => identity === bound && isCurrent(identity.owner, identity.epoch);
 
   function check(identity: OfflineIdentity | null): asserts identity {
-    if (!identity || !isBound(identity)) throw new Error(accountChanged);
+    if (!identity || !isBound(identity)) throw accountChanged();
   }
 
   /** The binding, for a call that is meant for it. */

@@ -5,11 +5,11 @@ import { uuid } from "../kit/ids";
 import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { isStopAsked, isUnfinished, showSharing } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
 import { openChatPanel } from "./chat-panel";
-import { accountChanged, createLiveLocationLedger } from "./live-location-ledger";
+import { createLiveLocationLedger } from "./live-location-ledger";
 import { createLiveLocationManager } from "./live-location-manager";
 import type { ShownSharing } from "./live-location-records";
 import type { LiveLocationChange } from "./live-location-tracker";
@@ -56,7 +56,7 @@ function createLiveSharing(app: App) {
     async api(path, body, owner) {
       const isOwn =
         bound?.owner === owner && app.getOwner() === owner && (await isCurrentIdentity(offlineStore, bound));
-      if (!isOwn) throw new Error(accountChanged);
+      if (!isOwn) throw accountChanged();
       return body ? app.api(path, body, owner) : readFresh(path, owner);
     },
     onChange: tell,
@@ -75,7 +75,7 @@ function createLiveSharing(app: App) {
   async function ensure(): Promise<offlineStore.OfflineIdentity> {
     const owner = app.getOwner();
     const identity = owner && (await captureIdentity(offlineStore, owner));
-    if (!identity || app.getOwner() !== owner) throw new Error(accountChanged);
+    if (!identity || app.getOwner() !== owner) throw accountChanged();
     if (bound?.epoch !== identity.epoch || bound.owner !== owner) bound = identity;
     manager.bind(identity.owner, identity.epoch);
     return identity;

@@ -2,7 +2,7 @@ import { isRecord, statusOf } from "../kit/records";
 import { queueReference } from "../outbox/large-file-binding";
 import type { MessageQueueController } from "../outbox/message-queue-controller";
 import { type QueuedMessage, queuePath } from "../outbox/queued-message";
-import { isCurrentIdentity, loadAll } from "../store/device-record";
+import { loadAll, needIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { createEncryptedUploadRepository } from "./encrypted-upload-repository";
 import { createLargeAttachmentDraft } from "./large-attachment-draft";
@@ -26,7 +26,7 @@ function createHolders(store: OfflineStore, { owner, epoch }: OfflineIdentity): 
   /** Of another account nothing can be read, which must not pass for nothing. */
   const certain = (read: () => Promise<string[]>) => async () => {
     const references = await read();
-    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw new Error("Аккаунт изменился");
+    await needIdentity(store, { owner, epoch });
     return references;
   };
   return {

@@ -2,7 +2,7 @@ import { base64, fromBase64 } from "../kit/base64";
 import { cutText } from "../kit/cut-text";
 import { isRecord } from "../kit/records";
 import { bytesDigest } from "../kit/text-digest";
-import { changeRecord, isCurrentIdentity, type RecordDevice } from "../store/device-record";
+import { accountChanged, changeRecord, needIdentity, type RecordDevice } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /** The stickers that somebody has made for himself. They stay on this device. */
@@ -65,7 +65,7 @@ const fileOf = ({ data, name }: StickerItem): File => new File([fromBase64(data)
 
 export function createStickerLibrary(store: StickerDevice = offlineStore) {
   async function requireAccount(owner: string, epoch: number): Promise<void> {
-    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw new Error("Аккаунт изменился");
+    await needIdentity(store, { owner, epoch });
   }
 
   async function load(owner: string, epoch: number): Promise<readonly StickerItem[]> {
@@ -114,7 +114,7 @@ export function createStickerLibrary(store: StickerDevice = offlineStore) {
 
     async remove(owner: string, id: string, epoch: number): Promise<void> {
       const without = ({ items }: Collection) => ({ items: items.filter((item) => item.id !== id) });
-      if (!(await change({ owner, epoch }, without))) throw new Error("Аккаунт изменился");
+      if (!(await change({ owner, epoch }, without))) throw accountChanged();
     },
   };
 }

@@ -2,7 +2,7 @@ import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
-import { captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
+import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
 import {
   dropFile,
   dropOthers,
@@ -129,7 +129,7 @@ export function createVideoCaptureRecovery(
     async start(owner: string, scope: ChatScope, target: string): Promise<CaptureRecoveryHandle<RecoveredVideo>> {
       const folder = folderOf({ scope, target });
       const identity = await captureIdentity(store, owner);
-      if (!identity) throw new Error("Аккаунт изменился");
+      if (!identity) throw accountChanged();
       const token = uuid();
       const started = await change(identity, folder, (lease) => {
         if (lease.saved) throw new Error("Сначала восстановите прежнюю незавершённую видеозапись");

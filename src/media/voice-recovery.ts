@@ -4,7 +4,7 @@ import { isRecord } from "../kit/records";
 import { type AttachmentDevice, type AttachmentDraft, createAttachmentDraftStore } from "../store/attachment-draft";
 import { attachmentDraftPath, recordingTarget } from "../store/attachment-records";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
-import { captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
+import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
 import { dropOthers, fileRecord, keepFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { type CaptureRecoveryHandle, createCaptureHandle, isRecording } from "./capture-recovery";
@@ -99,7 +99,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
       const address = { scope, target };
       const path = leasePath(address);
       const identity = await captureIdentity(store, owner);
-      if (!identity) throw new Error("Аккаунт изменился");
+      if (!identity) throw accountChanged();
       const token = uuid();
       const step = (lease: VoiceRecoveryLease | null) => ({ token, saved: lease?.saved ?? null });
       if (!(await changeRecord(store, identity, path, readLease, step)))

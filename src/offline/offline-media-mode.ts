@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import { isCurrentIdentity } from "../store/device-record";
+import { accountChanged, isCurrentIdentity, needIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 
@@ -24,8 +24,6 @@ const path = "offline-settings/media";
 
 const isMode = (value: unknown): value is MediaMode => typeof value === "string" && Object.hasOwn(mediaLimits, value);
 
-const accountChanged = () => new Error("Аккаунт изменился");
-
 /** The choice of the account whose data the device holds. */
 export async function offlineMediaMode(
   store: Pick<ModeStore, "offlineIdentity" | "loadSnapshot"> = offlineStore,
@@ -33,7 +31,7 @@ export async function offlineMediaMode(
   const { owner, epoch } = await store.offlineIdentity();
   if (!owner) return { owner, epoch, mode: "standard" };
   const stored = (await store.loadSnapshot(owner, path))?.value;
-  if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  await needIdentity(store, { owner, epoch });
   return { owner, epoch, mode: isRecord(stored) && isMode(stored.mode) ? stored.mode : "standard" };
 }
 
@@ -45,7 +43,7 @@ export async function saveOfflineMediaMode(
   if (!isMode(mode)) throw new Error("Выберите режим сохранения");
   if (!owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
   if (!(await store.saveSnapshot(owner, path, { mode }, epoch))) throw new Error("Не удалось сохранить настройку");
-  if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  await needIdentity(store, { owner, epoch });
 }
 
 const readCleared = (stored: unknown): string[] =>

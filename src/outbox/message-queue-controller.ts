@@ -1,10 +1,10 @@
 import { createAttachmentDraftStore } from "../store/attachment-draft";
 import type { ChatAddress, ChatScope } from "../store/chat-address";
-import { isCurrentIdentity } from "../store/device-record";
+import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 import { createMessageOutbox, type LegacyOutboxSend } from "./message-outbox";
-import { accountChanged, createMessageQueue } from "./message-queue";
+import { createMessageQueue } from "./message-queue";
 import { createMessageRuns, type MessageTransport, type RunOutcome } from "./message-runs";
 import { createMessageSettling, type MessageSettlingOptions, uploadedDraft } from "./message-settling";
 import type { OutgoingMessage } from "./outgoing-message";

@@ -1,6 +1,6 @@
 import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
-import { isCurrentIdentity } from "../store/device-record";
+import { isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { fileIndexPath, jobPath, largeFileKey } from "./large-file-binding";
 import type { LegacyOutboxSend } from "./message-outbox";
@@ -57,7 +57,6 @@ export type MessageQueue = ReturnType<typeof createMessageQueue>;
 const longestWriteMs = 3_600_000;
 const mostAttempts = 4;
 
-export const accountChanged = () => new Error("Аккаунт изменился");
 const queueFull = () => new Error("Очередь заполнена. Дождитесь синхронизации.");
 
 /** The large file belongs to this very message. Gives what proves for each try that it is still whole; null without one. */
@@ -89,7 +88,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     const { owner, file } = message;
     const epoch = message.epoch ?? (await store.offlineEpoch());
     const takeGuards = await checkLargeFile(message, checked);
-    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+    await needIdentity(store, { owner, epoch });
     const proof = await readReceipt(owner, checked);
     if (proof && (proof.replyTo ?? null) !== checked.replyTo) throw sourceChanged();
     const { status, bodyDigest } = proof ?? {};
@@ -148,7 +147,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
     if (!isId(id)) throw new Error("Не удалось перенести прежнюю отправку");
     if (legacy.file && !media) throw new Error("Прежнее вложение ещё не загружено. Оно сохранено в черновике.");
     const epoch = more.epoch ?? (await store.offlineEpoch());
-    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+    await needIdentity(store, { owner, epoch });
     const entry: QueuedMessage = {
       id,
       ...checked,
@@ -217,7 +216,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
      * as the user saw it waiting: it may have been sent and forgotten while he thought about it.
      */
     async requestCancel(owner: string, id: string, epoch: number, seen?: QueuedMessage): Promise<QueuedMessage> {
-      if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+      await needIdentity(store, { owner, epoch });
       const status: QueuedMessage["status"] = "cancel_requested";
       const entries = await list.update(owner, epoch, (all) => {
         if (!all.some((entry) => entry.id === id)) return seen && [...all, { ...seen, blobPath: null, status }];

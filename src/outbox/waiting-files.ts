@@ -19,10 +19,13 @@ export interface WaitingFilesOptions {
  * its own, over all windows and the service worker. Its message waits for it, and what follows in the same conversation.
  */
 export function createWaitingFiles({ store, list, locks, pauses }: WaitingFilesOptions) {
-  /** Messages whose large file is on the server for certain: it may drop one that no message has named for long. */
-  const proven = new Set<string>();
+  /**
+   * What the server calls the large file of a message, while it has it for certain: it may drop one that no message has
+   * named for long. A run may have read the message before its file was there, and must not send it without.
+   */
+  const proven = new Map<string, string | null>();
 
-  const isReady = (entry: QueuedMessage): boolean => !needsUpload(entry) || proven.has(entry.id);
+  const isReady = (entry: QueuedMessage): boolean => !needsUpload(entry) || proven.get(entry.id) === entry.media;
 
   async function bringUp(owner: string, entry: QueuedMessage, delivery: AttachmentUploads): Promise<void> {
     const epoch = await store.offlineEpoch();
@@ -56,7 +59,7 @@ export function createWaitingFiles({ store, list, locks, pauses }: WaitingFilesO
     );
     const stored = find(entries);
     if (stored && stored.media !== media) throw new HeldMessageError("Привязка файла изменилась", 409);
-    if (stored && entry.externalFile) proven.add(entry.id);
+    if (stored && entry.externalFile) proven.set(entry.id, media);
   }
 
   return {

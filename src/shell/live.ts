@@ -1,6 +1,7 @@
 import { createPeerPhotos } from "../account/peer-photos";
 import { createProfileNeed } from "../account/profile-need";
 import type { MissedCalls } from "../calls/missed-calls";
+import { followChangedPreviews } from "../chats/changed-previews";
 import { createChatList } from "../chats/chat-list";
 import { createConversation } from "../chats/conversation";
 import { createDemoReceiptClient, visibleReceiptIds } from "../chats/demo-receipt-client";
@@ -277,6 +278,7 @@ bindFileDownloads(notice);
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";
 });
+followChangedPreviews(app, (chat) => conversation.openAddress()?.target === chat);
 const leavePage = () => conversation.flushThreadPosition();
 document.addEventListener("visibilitychange", departure.check);
 document.addEventListener("visibilitychange", () => (document.hidden ? leavePage() : receipts.flush()));

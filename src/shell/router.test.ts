@@ -203,6 +203,31 @@ test("a screen that fails says so and can be tried again; a left one fails silen
   expect(main.textContent).toBe("groups");
 });
 
+test("the screen before makes room when the next one takes long, and that one is never drawn over", async () => {
+  let draw = () => {};
+  let end = () => {};
+  const drawn = new Promise<void>((done) => (draw = done));
+  const ended = new Promise<void>((done) => (end = done));
+  const { route } = setUp({
+    slow: {
+      async draw() {
+        await drawn;
+        main.textContent = "slow";
+        await ended;
+      },
+    },
+  });
+  await route("groups");
+  const going = route("slow");
+  await shows("Загружаем…");
+  draw();
+  await shows("slow");
+  await new Promise((done) => setTimeout(done, 500));
+  expect(main.textContent).toBe("slow");
+  end();
+  await going;
+});
+
 test("a screen that wants to keep the user changes nothing, whichever way he wanted to go", async () => {
   let stay = false;
   const { route, quilbaBack } = setUp({}, [async () => !stay]);

@@ -14,7 +14,7 @@ export interface Screen {
    * `isReturn`: he has gone back to it, and looks for his place.
    */
   draw: (life: Lifetime, isReturn?: boolean) => void | Promise<void>;
-  /** The head of the page that stands there while the screen loads. Others keep the old content meanwhile. */
+  /** The head of the page that stands there while the screen loads. Others keep the old content for a moment. */
   busyTitle?: string;
   /** The app doesn't open with it by itself. */
   isPassing?: true;
@@ -42,6 +42,9 @@ interface Way extends Omit<RouteOptions, "chat"> {
   /** The conversation that a history entry names; absent leaves the selected one. */
   chat?: string | null;
 }
+
+/** So long the content of the screen before may stay: nothing on it works any more. */
+const patienceMs = 400;
 
 /** Back closes first what lies over the screen. */
 const dismissTop = () => Boolean(window.quilbaDismissKeyboard?.() || window.quilbaDismissDialog?.());
@@ -136,11 +139,18 @@ export function createRouter({
         html`<div aria-busy="true">${head(screen.busyTitle)}<p role="status">Загружаем сохранённые данные и проверяем связь…</p></div>`,
       );
     }
+    const old = main.firstChild;
+    const late = setTimeout(() => {
+      if (changed && ticket.isCurrent() && main.firstChild === old)
+        fill(main, html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`);
+    }, patienceMs);
     try {
       await during(life, () => screen?.draw(life, changed && !toTop));
       if (toTop && ticket.isCurrent()) main.scrollTop = 0;
     } catch (error) {
       if (ticket.isCurrent()) showFailure(name, error);
+    } finally {
+      clearTimeout(late);
     }
     return true;
   }

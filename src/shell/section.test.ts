@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { createLifetime } from "../kit/lifetime";
 import { testApp } from "./app-testing";
@@ -70,6 +70,25 @@ test("a press whose section doesn't come offers a new page; the next press tries
   setOnline(true);
   await press();
   expect(log.at(-1)).toBe("note n1");
+});
+
+test("a press whose section is long on its way is seen to be heard", async () => {
+  const notices: string[] = [];
+  let arrive = () => {};
+  const sent = new Promise<void>((done) => (arrive = done));
+  const line = section({
+    actions: ["note"],
+    async load() {
+      await sent;
+      return { openSection: () => ({ actions: { note: () => void notices.push("opened") } }) };
+    },
+  });
+  const app = testApp({ notice: (text) => void notices.push(text) });
+  const pressed = createSections([line], { getApp: () => app }).actions.note?.("n1", button);
+  await vi.waitFor(() => expect(notices).toEqual(["Открываем…"]));
+  arrive();
+  await pressed;
+  expect(notices).toEqual(["Открываем…", "opened"]);
 });
 
 test("without its style sheet a section doesn't open", async () => {

@@ -74,6 +74,16 @@ export function createSections(
     return code;
   }
 
+  /** For a press: the menu that it was made in may have closed over it, so a slow line has to show that something comes. */
+  async function openForPress(line: Section): Promise<SectionCode> {
+    const late = setTimeout(() => getApp().notice("Открываем…", 2000), 400);
+    try {
+      return await open(line);
+    } finally {
+      clearTimeout(late);
+    }
+  }
+
   async function offerReload(error: unknown): Promise<null> {
     if (!(error instanceof SectionMissing)) throw error;
     if (await ask({ title: "Не удалось загрузить", text: error.message, yes: "Обновить страницу" })) reload();
@@ -93,7 +103,7 @@ export function createSections(
       };
     for (const name of line.actions ?? [])
       actions[name] = async (value, button) => {
-        const code = await open(line).catch(offerReload);
+        const code = await openForPress(line).catch(offerReload);
         await code?.actions[name]?.(value, button);
       };
   }

@@ -32,6 +32,8 @@ const modes = {
 };
 type Mode = keyof typeof modes;
 
+const noServer = "Не удалось связаться с сервером";
+
 /** A call is what a registration starts with, where it is offered. */
 function preferCall(form: ContactForm): void {
   if (part("start").dataset.authMode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
@@ -102,15 +104,31 @@ export async function startAccountPage({
   }
 
   const accountsShown = isSignIn && showAccounts();
-  const config = await call("config").catch(() => null);
-  flow.form.setChannels(config);
-  if (!flow.form.isTouched) preferCall(flow.form);
+
+  async function loadChannels(): Promise<void> {
+    flow.form.setChannels(await call("config"));
+    if (!flow.form.isTouched) preferCall(flow.form);
+  }
+
+  /** The server answers again: the sign-in goes on with what was typed meanwhile. */
+  async function goOn(): Promise<void> {
+    await loadChannels();
+    if (part("error").textContent === noServer) say("error", "");
+    await accountsShown;
+    if (!contacts?.hidden) await showAccounts();
+  }
+
+  const isReached = await loadChannels().then(
+    () => true,
+    () => false,
+  );
   flow.bind();
-  if (!config) {
+  if (!isReached) {
+    flow.form.setChannels(null);
     const life = createLifetime();
     endWithPage(life);
-    // all that the page shows comes from the server
-    whenReachable(life, reload, { fetcher });
+    // all that the account's own page shows comes from the server
+    whenReachable(life, isSignIn ? goOn : reload, { fetcher });
   }
 
   if (!isSignIn) {
@@ -123,7 +141,7 @@ export async function startAccountPage({
     if (!isSignedIn) return;
     logout.hidden = false;
   }
-  if (!config) report("Не удалось связаться с сервером");
+  if (!isReached) report(noServer);
 
   if (isSignIn) {
     await accountsShown;

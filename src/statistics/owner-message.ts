@@ -1,3 +1,4 @@
+import { isEditedField } from "../kit/edited-forms";
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { StatisticsRequest } from "./statistics-requests";
@@ -21,6 +22,9 @@ export function openOwnerMessage(root: Element, request: StatisticsRequest): voi
   const status = form.querySelector("[role=status]") as HTMLElement;
   const button = form.querySelector("button") as HTMLButtonElement;
 
+  window.addEventListener("beforeunload", (event) => {
+    if (isEditedField(text)) event.preventDefault();
+  });
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (button.disabled) return;

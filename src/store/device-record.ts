@@ -15,6 +15,13 @@ export async function isCurrentIdentity(
   return now.epoch === epoch && now.owner === owner;
 }
 
+export const accountChanged = () => new Error("Аккаунт изменился");
+
+/** Fails when the account is another one by now. */
+export async function needIdentity(store: IdentityDevice, identity: OfflineIdentity<string | null>): Promise<void> {
+  if (!(await isCurrentIdentity(store, identity))) throw accountChanged();
+}
+
 /** Take it before the first wait. Null: somebody else, or nobody, uses the device. */
 export async function captureIdentity(store: IdentityDevice, owner: string): Promise<OfflineIdentity | null> {
   const { owner: active, epoch } = await store.offlineIdentity();
