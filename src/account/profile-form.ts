@@ -7,14 +7,8 @@ import { html } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
-import {
-  emptyTerritory,
-  type ProfileSaveRequest,
-  type ProfileTerritory,
-  primaryPlace,
-  readTerritories,
-  savedProfile,
-} from "./own-profile";
+import { emptyTerritory, type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
+import { type ProfileSaveRequest, savedProfile } from "./own-profile";
 import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
 import { createTerritoryRows } from "./territory-rows";

@@ -1,6 +1,6 @@
 import { FieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
-import { countryNames, type ProfileTerritory, territoryCity } from "./own-profile";
+import { countryNames, type ProfileTerritory, territoryCity } from "../territory/profile-territories";
 
 /** The rows of the profile form in which people say where they work. */
 

@@ -6,9 +6,9 @@ import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
 import type { App, OwnProfile } from "../shell/app";
+import { bindLocationFields, locationFields } from "../territory/location-fields";
 import { bindGroupCreateDraft, type GroupForm } from "./group-create-draft";
 import { bindGroupDraftVersions } from "./group-draft-versions";
-import { bindLocationFields, locationFields } from "./location-fields";
 
 /** «Создать сообщество»: the form, sent once whatever happens to it on the way. */
 

@@ -28,3 +28,13 @@ export const isAbort = (error: unknown): boolean => isRecord(error) && error.nam
 /** The HTTP status of a refusal; 0 for an error of another kind. */
 export const statusOf = (error: unknown): number =>
   isRecord(error) && typeof error.status === "number" ? error.status : 0;
+
+/** A list that comes as JSON text; a broken one counts as empty. */
+export function readList(value: unknown): unknown[] {
+  try {
+    const list: unknown = JSON.parse(textOf(value));
+    return Array.isArray(list) ? list : [];
+  } catch {
+    return [];
+  }
+}

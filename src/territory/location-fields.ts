@@ -1,6 +1,6 @@
-import { countryNames, type ProfileTerritory, readTerritories, territoryCity } from "../account/own-profile";
 import { html, type Markup } from "../kit/html";
 import type { App, OwnProfile } from "../shell/app";
+import { countryNames, type ProfileTerritory, readTerritories, territoryCity } from "./profile-territories";
 
 /** Where something is: a place in words, and if one likes a point on the earth. */
 
