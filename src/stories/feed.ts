@@ -2,17 +2,20 @@ import { needOwner } from "../account/need-owner";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import { createDemoHeaderContext } from "./demo-header-context";
 import { createPostActions } from "./feed-actions";
 import { cardId } from "./feed-card";
 import type { ReadingPlace } from "./feed-cards";
 import { openInterests } from "./feed-interests";
 import { type FeedPage, openFeedPage } from "./feed-page";
 import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
+import { openStoryAudience } from "./story-audience-dialog";
 
 /** The screens of publications. One of them stands at a time. */
 export function openSection(app: App) {
-  const { state, notice } = app;
+  const { state, notice, getOwner } = app;
   const act = createPostActions(app);
+  const followRoute = createDemoHeaderContext({ getOwner, openAudience: (owner) => openStoryAudience(app, owner) });
   const place: FeedPlace = { mode: "for_you", offset: 0 };
   let page: FeedPage | null = null;
 
@@ -34,6 +37,8 @@ export function openSection(app: App) {
       if (!standing) {
         page?.life.end();
         page = openFeedPage(app, { owner, route, place, readingPlace: isReturn ? left.get(route) : null });
+        followRoute(route);
+        page.life.own(() => followRoute(state.route));
       }
       await page?.refresh().catch((error: unknown) => {
         // what stands there can still be read

@@ -1,0 +1,182 @@
+import { showStatus } from "../forms/status-line";
+import { elementOf, fill, html } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { StoryDraft } from "./story-records";
+
+/** For whom somebody publishes, in the form of a status: the setting of the account, loaded, shown and saved there. */
+
+type Audience = StoryDraft["audience"];
+
+interface PublicationPrivacy {
+  audience: Audience;
+  excluded: readonly string[];
+  contacts: readonly { id: string; name: string }[];
+}
+
+export interface PublicationPrivacyOptions {
+  /** GET without a body, POST with one; always for the account of the form. */
+  request: (path: string, body?: unknown) => Promise<unknown>;
+  /** The form still stands there, for the same account. */
+  isCurrent: () => boolean;
+  events?: EventTarget;
+}
+
+export interface PublicationPrivacyForm {
+  /** Before each submit: repeats a load that has failed, and fails while the server hasn't got what the form shows. */
+  needSaved(): Promise<void>;
+}
+
+/** From the widest to the narrowest. */
+const audiences: readonly Audience[] = ["all", "contacts", "contacts_except"];
+const path = "publication-privacy";
+
+function readPrivacy(value: unknown): PublicationPrivacy {
+  const audience = isRecord(value) && audiences.find((one) => one === value.audience);
+  if (!audience || !Array.isArray(value.excluded) || !Array.isArray(value.contacts))
+    throw new Error("Сервер ответил непонятно. Повторите.");
+  const contacts = value.contacts.filter(isRecord).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) }));
+  return { audience, excluded: value.excluded.map(textOf), contacts };
+}
+
+const peopleOf = ({ contacts, excluded }: PublicationPrivacy) => [
+  ...contacts,
+  ...excluded
+    .filter((id) => !contacts.some((contact) => contact.id === id))
+    .map((id) => ({ id, name: "Ранее исключённый контакт" })),
+];
+
+/**
+ * Completes when the setting is shown, or can't be had. What the form may publish stands in its data attributes:
+ * `privacyReady`, and neither `privacyBusy` nor `privacyDirty`.
+ */
+export async function bindPublicationPrivacy(
+  form: HTMLFormElement,
+  { request, isCurrent, events = window }: PublicationPrivacyOptions,
+): Promise<PublicationPrivacyForm> {
+  const flags = form.dataset;
+  const choice = form.elements.namedItem("audience") as HTMLSelectElement;
+  const group =
+    elementOf(html`<fieldset class="choices exceptions" hidden><legend>Кому не показывать публикации</legend>
+    <div hidden></div><button class="secondary" type="button" hidden>Сохранить исключения</button><p class="hint" role="status"></p></fieldset>`);
+  const [people, button, line] = ["div", "button", "p"].map((tag) => group.querySelector(tag)) as [
+    HTMLElement,
+    HTMLButtonElement,
+    HTMLElement,
+  ];
+  /** What the choice goes back to when a save fails. */
+  let settled: Audience = "all";
+  let changes = 0;
+  let loading: Promise<void> | null = null;
+
+  Object.assign(flags, { privacyReady: "0", privacyBusy: "0", privacyDirty: "0" });
+  choice.add(new Option("Мои контакты, кроме…", "contacts_except"));
+  choice.closest("label")?.after(group);
+
+  function rest(isResting: boolean): void {
+    choice.disabled = isResting;
+    button.disabled = isResting;
+  }
+
+  /** `isNeeded`: it has something to say whatever is chosen. */
+  const showGroup = (isNeeded = false) => {
+    group.hidden = !isNeeded && choice.value !== "contacts_except";
+  };
+
+  function show(privacy: PublicationPrivacy): void {
+    // whoever has chosen less for this device gets no more from the account
+    settled =
+      audiences[Math.max(...[choice.value, privacy.audience].map((one) => audiences.indexOf(one as Audience)))] ??
+      "all";
+    choice.value = settled;
+    const rows = peopleOf(privacy).map(
+      ({ id, name }) =>
+        html`<label><input type="checkbox" value="${id}"${privacy.excluded.includes(id) && html` checked`}><span>${name || "Без имени"}</span></label>`,
+    );
+    fill(people, rows.length > 0 ? html`${rows}` : html`<p class="hint">В ваших контактах пока никого нет.</p>`);
+    people.hidden = false;
+    button.hidden = false;
+    showStatus(line, "");
+    showGroup();
+  }
+
+  async function load(): Promise<void> {
+    try {
+      const privacy = readPrivacy(await request(path));
+      if (!isCurrent()) return;
+      show(privacy);
+      flags.privacyReady = "1";
+      rest(false);
+    } catch (error) {
+      if (!isCurrent()) return;
+      showStatus(line, `Не удалось загрузить приватность: ${messageOf(error)}`, true);
+      showGroup(true);
+      events.addEventListener("quilba-online", ensureLoaded, { once: true });
+    }
+  }
+
+  async function ensureLoaded(): Promise<void> {
+    if (flags.privacyReady === "1" || !isCurrent()) return;
+    loading ??= load().finally(() => {
+      loading = null;
+    });
+    await loading;
+  }
+
+  async function save(): Promise<void> {
+    if (flags.privacyBusy === "1" || !isCurrent()) return;
+    const focused = document.activeElement;
+    const saved = changes;
+    const excluded = [...people.querySelectorAll("input")].filter(({ checked }) => checked).map(({ value }) => value);
+    flags.privacyBusy = "1";
+    rest(true);
+    showStatus(line, "Сохраняем…");
+    try {
+      const privacy = readPrivacy(await request(path, { audience: choice.value, excluded }));
+      if (!isCurrent()) return;
+      settled = privacy.audience;
+      choice.value = settled;
+      if (saved === changes) {
+        flags.privacyDirty = "0";
+        showStatus(line, "Список сохранён. Выбранные люди не видят ваши публикации. Переписка и звонки доступны.");
+      } else askToSave();
+      form.dispatchEvent(new Event("input", { bubbles: true }));
+    } catch (error) {
+      if (!isCurrent()) return;
+      choice.value = settled;
+      showStatus(line, `Не сохранено: ${messageOf(error)}`, true);
+    } finally {
+      flags.privacyBusy = "0";
+      if (isCurrent()) {
+        rest(false);
+        // without it nobody would know why the status can't be published
+        showGroup(flags.privacyDirty === "1");
+        if (document.activeElement === document.body && focused instanceof HTMLElement) focused.focus();
+      }
+    }
+  }
+
+  const askToSave = () => showStatus(line, "Сохраните изменённые исключения перед публикацией.");
+
+  choice.addEventListener("change", () => {
+    flags.privacyDirty = "1";
+    showGroup();
+    void save();
+  });
+  people.addEventListener("change", () => {
+    changes += 1;
+    flags.privacyDirty = "1";
+    if (flags.privacyBusy !== "1") askToSave();
+  });
+  button.addEventListener("click", () => void save());
+
+  rest(true);
+  await ensureLoaded();
+
+  return {
+    async needSaved() {
+      await ensureLoaded();
+      if (flags.privacyReady !== "1" || flags.privacyBusy === "1" || flags.privacyDirty === "1")
+        throw new Error("Сначала дождитесь сохранения настроек аудитории");
+    },
+  };
+}
