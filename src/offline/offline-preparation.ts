@@ -2,6 +2,7 @@ import { RecentMap } from "../kit/recent-map";
 import { withLargeCopies } from "../large-files/large-copies";
 import * as offlineStore from "../store/offline-store";
 import { removeEndedFiles } from "../worker/expiring-files";
+import { removeEndedStatuses } from "../worker/status-files";
 import { removeClosedChats } from "./closed-chats";
 import { mediaLimits, offlineMediaMode } from "./offline-media-mode";
 import { automaticMediaSpace } from "./offline-space";
@@ -35,7 +36,10 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
   try {
     const started = await offlineMediaMode();
     owner = started.owner;
-    if (owner) await removeEndedFiles(withLargeCopies(offlineStore), { owner, epoch: started.epoch });
+    if (owner) {
+      await removeEndedFiles(withLargeCopies(offlineStore), { owner, epoch: started.epoch });
+      await removeEndedStatuses(offlineStore, { owner, epoch: started.epoch });
+    }
     report({ owner, running: true });
     const result = await warmOfflineData({
       tags,

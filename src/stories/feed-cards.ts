@@ -7,6 +7,7 @@ import type { FeedPost } from "./feed-post";
 /** Cards drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
 const cardsAtOnce = 12;
 const nearEndPx = 1500;
+const framesToSettle = 3;
 
 /** Where somebody has left a list: the topmost card that he saw, and how far below the edge it began. */
 export interface ReadingPlace {
@@ -43,6 +44,15 @@ export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions
     draw();
   }
 
+  /** The cards round the place learn how high they are only when it is in view. */
+  function moveTo(place: ReadingPlace, frames: number): void {
+    const card = life.ended ? null : cardOf(place.id);
+    if (!card) return;
+    // only one of them can move
+    for (const scroller of scrollers) scroller.scrollTop += card.getBoundingClientRect().top - view().top - place.top;
+    if (frames > 0) requestAnimationFrame(() => moveTo(place, frames - 1));
+  }
+
   for (const scroller of scrollers) life.listen(scroller, "scroll", drawFurther, { passive: true });
 
   return {
@@ -64,13 +74,10 @@ export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions
       return seen && post ? { id: post.id, top: seen.getBoundingClientRect().top - edge } : null;
     },
 
-    returnTo({ id, top }: ReadingPlace): void {
-      limit = Math.max(limit, posts.findIndex((post) => post.id === id) + cardsAtOnce);
+    returnTo(place: ReadingPlace): void {
+      limit = Math.max(limit, posts.findIndex(({ id }) => id === place.id) + cardsAtOnce);
       draw();
-      const element = cardOf(id);
-      // only one of them can move
-      if (element)
-        for (const scroller of scrollers) scroller.scrollTop += element.getBoundingClientRect().top - view().top - top;
+      moveTo(place, framesToSettle);
     },
   };
 }

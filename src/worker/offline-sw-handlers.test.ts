@@ -4,6 +4,7 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { removeEndedFiles } from "./expiring-files";
 import { rememberMessageAction } from "./offline-message-marks";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "./offline-sw-handlers";
+import { removeEndedStatuses } from "./status-files";
 import { createThreadOfflineAccess } from "./thread-offline-access";
 
 const chat = "/api/thread?scope=chat&target=c1";
@@ -468,4 +469,29 @@ test("an attachment and a quote end with their message, and the next look remove
   expect((await ask(chat)).data.messages).toMatchObject([{ id: "answer", reply: { available: false, body: "" } }]);
   await removeEndedFiles(store, { owner: "anna", epoch: 0 });
   expect(await store.loadSnapshot("anna", photo("plain"))).toBeNull();
+});
+
+test("the picture of a status goes with it, unless a folder has it", async () => {
+  const file = (id: string) => `/api/files/${id}`;
+  const shown = async (...ids: string[]) => {
+    answer = lost;
+    const states = await Promise.all(ids.map(async (id) => [id, (await ask(file(id))).status === 200] as const));
+    return states.filter(([, isShown]) => isShown).map(([id]) => id);
+  };
+  answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });
+  for (const id of ["long", "short", "kept", "deleted"]) await ask(file(id));
+  const status = (media: string, ms: number) => ({ id: media, kind: "story", media, expires: Date.now() + ms });
+  const long = status("long", 60_000);
+  await save("/api/highlights", [{ id: "f", items: [{ id: "kept", media: "kept" }] }]);
+  await save("/api/posts?kind=story", [long, status("short", 1000), status("kept", 1000), status("deleted", 60_000)]);
+  expect(await shown("long", "short", "kept", "deleted")).toEqual(["long", "short", "kept", "deleted"]);
+  // a search leaves others out that are still there
+  await save("/api/posts?kind=story&q=снег", []);
+  expect(await shown("long", "deleted")).toEqual(["long", "deleted"]);
+  await save("/api/posts?kind=story", [long, status("short", 1000), status("kept", 1000)]);
+  expect(await store.loadSnapshot("anna", file("deleted"))).toBeNull();
+  await expect.poll(() => shown("long", "short", "kept")).toEqual(["long", "kept"]);
+  await removeEndedStatuses(store, { owner: "anna", epoch: 0 });
+  expect(await store.loadSnapshot("anna", file("short"))).toBeNull();
+  expect(await store.loadSnapshot("anna", file("kept"))).not.toBeNull();
 });

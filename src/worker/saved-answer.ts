@@ -12,6 +12,7 @@ import type { HistoryStore } from "./saved-history";
 import { conversationOfRead, refuse, type SavedRead } from "./saved-read";
 import { isAttachmentGone, viewSaved } from "./saved-view";
 import { savedWindow } from "./saved-window";
+import { hasStatusEnded } from "./status-files";
 
 export interface SavedAnswer {
   /** A copy when it is ok, else a refusal. */
@@ -66,6 +67,8 @@ async function showCopy(
   const { request, url, key, epoch } = read;
   if (!owner) return null;
   if (await isAttachmentGone(store, { ...read, owner })) return refusal("Вложение удалено из переписки");
+  if (url.pathname.startsWith("/api/files/") && (await hasStatusEnded(store, owner, key)))
+    return refusal("Срок показа статуса закончился");
   const range = request.headers.get("range");
   const large = await store.answerLargeFile?.({ owner, epoch }, { url, range }).catch(() => null);
   if (large) return { response: large };

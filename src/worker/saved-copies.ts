@@ -4,11 +4,13 @@ import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
 import { offlineMediaPath } from "./offline-policy";
 import { conversationOfRead, type SavedRead } from "./saved-read";
+import { followStatuses, type StatusFileStore } from "./status-files";
 
 /** Keeps the worker alive for a promise. */
 export type WaitUntil = (promise: Promise<unknown>) => void;
 
 type CopyStore = NewsStore &
+  StatusFileStore &
   Pick<OfflineStore, "activateOfflineOwner" | "saveSnapshot" | "saveBlobSnapshot" | "removeSnapshot">;
 
 /** The server has named the signed-in account: from now on the device belongs to it. */
@@ -69,5 +71,7 @@ export async function updateSavedCopy(
   if (!owner) return false;
   const isSaved = await store.saveSnapshot(owner, key, data, epoch);
   if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
+  // a search says nothing of the others
+  if (key === "/api/posts?kind=story") await followStatuses(store, { owner, epoch }, data);
   return isSaved;
 }
