@@ -5,7 +5,13 @@ import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../store/chat-address";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
-import { createTextDraftStore, DraftConflictError, type DraftDevice, type TextDraft } from "../store/draft-store";
+import {
+  createTextDraftStore,
+  DraftConflictError,
+  type DraftDevice,
+  type TextDraft,
+  type TextDraftView,
+} from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -42,6 +48,8 @@ export interface FormDraftOptions<Value extends object> {
    * `pending`.
    */
   freezes?: boolean;
+  /** What the device holds has been sent already: the page was killed before it could forget the text. */
+  isSent?: (value: Value) => Promise<boolean>;
   /** The form is still on the screen. */
   isCurrent?: () => boolean;
   /** The form has got another id, and follows. */
@@ -79,6 +87,7 @@ export async function openFormDraft<Value extends object>({
   read,
   renew,
   freezes = false,
+  isSent = async () => false,
   isCurrent = () => true,
   onRenewed = () => undefined,
   store = offlineStore,
@@ -103,7 +112,12 @@ export async function openFormDraft<Value extends object>({
     }
   }
 
-  const stored = await drafts.read(owner, scope, target);
+  async function readUnsent(): Promise<TextDraftView | null> {
+    const draft = await drafts.read(owner, scope, target);
+    const value = draft && readable(draft);
+    return value && (await isSent(value)) ? drafts.sent(owner, scope, target, draft.revision, epoch) : draft;
+  }
+  const stored = await readUnsent();
   await needAccount();
   /** As this form has last stored or read it. */
   let kept = { body: stored?.body ?? "", revision: stored?.revision ?? "", value: stored && parsed(stored) };

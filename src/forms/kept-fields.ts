@@ -71,6 +71,9 @@ export async function keepFields<Values extends object>(
       }
     },
 
+    /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
+    takeOver: (): Promise<void> => kept.takeOver(valuesOf(form)),
+
     /** Sends what stands in the form now. */
     submit: <Reply>(send: (values: Values) => Promise<Reply>): Promise<Reply> => kept.submit(valuesOf(form), send),
   };

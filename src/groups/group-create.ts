@@ -24,7 +24,7 @@ const groupForm = (profile: OwnProfile | null): Markup => html`<form id="groupFo
   <label>Доступ<select name="access" autocomplete="off"><option value="closed">Закрытая — заявка и ручное одобрение</option><option value="open">Открытая — вступление без одобрения</option></select></label>
   <label>Описание<textarea name="description" required maxlength="2000" rows="3" autocomplete="off"></textarea></label>
   <label>Правила вступления и общения<textarea name="rules" maxlength="2000" rows="2" autocomplete="off" placeholder="Кого вы принимаете в группу"></textarea></label>
-  ${locationFields(profile, radiusFields)}
+  ${locationFields(profile, { more: radiusFields })}
   <p class="hint">В закрытой группе создатель одобряет заявки; в открытую вступают без одобрения. Название «профессиональная» само по себе не подтверждает квалификацию участников.</p>
   <p class="form-error" role="alert"></p>
   <p class="hint" role="status" data-draft-status></p>

@@ -1,5 +1,6 @@
 import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { createStoredList } from "../outbox/stored-list";
@@ -109,8 +110,10 @@ export function createDemoStoryDrafts(store: DraftsStore = offlineStore) {
       function findStored(drafts: readonly StoryDraft[]): StoryDraft | undefined {
         const stored = drafts.find((one) => one.id === id);
         if (stored && !sameData({ ...stored, created: 0 }, { ...draft, created: 0 }))
-          throw new Error(
+          throw new ApiError(
             "Черновик с этим номером уже сохранён с другими данными. Изменённый материал нужно сохранить отдельным черновиком.",
+            409,
+            "request-taken",
           );
         if (!stored && drafts.length >= mostDrafts) throw new Error("В демо уже 50 черновиков");
         return stored;

@@ -120,6 +120,19 @@ test("an id stands for one status only", async () => {
   await expect(queue.enqueue("anna", draft, 3)).rejects.toThrow("с другими параметрами");
 });
 
+test("the same status, sent once more by a second window, stays one", async () => {
+  const queue = openQueue();
+  await queue.enqueue("anna", await save({ file: film }));
+  await queue.send("anna", "s1");
+  const again = await save({ file: film });
+  expect(await queue.enqueue("anna", again)).toMatchObject({ status: "published" });
+  await queue.send("anna", "s1");
+  expect(hooks.publish).toHaveBeenCalledOnce();
+  expect(await Promise.all([filesLeft(), drafts.list("anna")])).toEqual([[], []]);
+  await expect(queue.enqueue("anna", await save({ body: "Онега" }))).rejects.toThrow("с другими параметрами");
+  expect(await drafts.list("anna")).toEqual([]);
+});
+
 test("files that a killed page has left are deleted, ended statuses forgotten", async () => {
   const lost = `demo-stories/media/s9/${"0".repeat(64)}`;
   await store.saveBlobSnapshot("anna", lost, film);

@@ -1,5 +1,6 @@
 import { isId } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { changeEach } from "../outbox/stored-list";
@@ -80,15 +81,16 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       ...{ id: draft.id, draft, duration, status: "queued" },
       ...{ preparedPath: null, media: null, error: null, expires: null },
     };
-    const entries = await list.update(owner, epoch, (all) => {
-      const earlier = all.find(({ id }) => id === draft.id);
-      if (!earlier) return [...all, entry];
-      if (earlier.duration !== duration || !sameData(earlier.draft, draft))
-        throw new Error("Этот материал уже стоит в очереди с другими параметрами");
-      return undefined;
-    });
+    const entries = await list.update(owner, epoch, (all) =>
+      all.some(({ id }) => id === draft.id) ? undefined : [...all, entry],
+    );
     const stored = entries?.find(({ id }) => id === draft.id);
     if (!stored) throw new Error("Не удалось сохранить очередь");
+    // its own draft went when it was published
+    if (stored.status === "published") await drafts.remove(owner, draft.id);
+    // whoever sends the same once more has saved it at another time
+    if (stored.duration !== duration || !sameData({ ...stored.draft, created: 0 }, { ...draft, created: 0 }))
+      throw new ApiError("Этот материал уже стоит в очереди с другими параметрами", 409, "request-taken");
     return stored;
   }
 
@@ -146,6 +148,8 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       const request = { body, audience, duration, allow_comments: allowComments, media, ...territory };
       const reply = await publish({ kind: "story", client_id: id, ...request }, owner);
       if (!isRecord(reply) || reply.ok !== true || reply.id !== id) throw new Error("Сервер не подтвердил публикацию");
+      // taken back in another window, before it came
+      if (reply.cancelled === true) return note({ status: "cancelled" });
       const expires = Number.isFinite(reply.expires) ? Number(reply.expires) : null;
       return note({ status: "published", expires, error: null });
     }

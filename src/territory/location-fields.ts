@@ -12,8 +12,14 @@ const nameOf = (territory: ProfileTerritory): string =>
     .filter(Boolean)
     .join(" · ");
 
-/** `more` stands at the end of the fieldset. */
-export function locationFields(profile: OwnProfile | null, more?: Markup): Markup {
+export interface LocationFieldsOptions {
+  /** What the fields begin with. */
+  place?: Partial<Pick<OwnProfile, "country" | "city" | "district" | "lat" | "lng">> | null;
+  /** Stands at the end of the fieldset. */
+  more?: Markup;
+}
+
+export function locationFields(profile: OwnProfile | null, { place, more }: LocationFieldsOptions = {}): Markup {
   const territories = activeTerritories(profile);
   return html`<fieldset><legend>Где вы находитесь / работаете</legend>
     ${
@@ -22,9 +28,9 @@ export function locationFields(profile: OwnProfile | null, more?: Markup): Marku
         (territory, index) => html`<option value="${index}">${nameOf(territory)}</option>`,
       )}</select></label>`
     }
-    <div class="place-fields"><label>Страна<input name="country" maxlength="100" autocomplete="off" list="placeCountries" placeholder="Весь мир"></label><label>Город<input name="city" maxlength="100" autocomplete="off"></label><label>Район<input name="district" maxlength="100" autocomplete="off"></label></div>
+    <div class="place-fields"><label>Страна<input name="country" maxlength="100" autocomplete="off" list="placeCountries" placeholder="Весь мир" value="${place?.country}"></label><label>Город<input name="city" maxlength="100" autocomplete="off" value="${place?.city}"></label><label>Район<input name="district" maxlength="100" autocomplete="off" value="${place?.district}"></label></div>
     <datalist id="placeCountries">${["Весь мир", ...countryNames].map((name) => html`<option value="${name}"></option>`)}</datalist>
-    <details><summary>Точка для поиска по радиусу (необязательно)</summary><p class="hint">Укажите удобную рабочую точку, а не домашний адрес. Точные координаты не отображаются в чужих профилях.</p><input type="hidden" name="lat" value=""><input type="hidden" name="lng" value=""><button class="secondary" type="button" data-icon="locate" data-point>Определить мою точку</button></details>
+    <details><summary>Точка для поиска по радиусу (необязательно)</summary><p class="hint">Укажите удобную рабочую точку, а не домашний адрес. Точные координаты не отображаются в чужих профилях.</p><input type="hidden" name="lat" value="${place?.lat}"><input type="hidden" name="lng" value="${place?.lng}"><button class="secondary" type="button" data-icon="locate" data-point>Определить мою точку</button></details>
     ${more}</fieldset>`;
 }
 

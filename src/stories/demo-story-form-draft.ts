@@ -1,0 +1,149 @@
+import { sendingFailure } from "../forms/form-draft";
+import { type KeptFields, keepFields } from "../forms/kept-fields";
+import { offerVersions } from "../forms/offer-versions";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import type { ClaimedDevice } from "../store/device-claim";
+import { DraftConflictError, type DraftDevice } from "../store/draft-store";
+import * as offlineStore from "../store/offline-store";
+
+/** Keeps an unfinished status on the device, with the id under which it will be published. Its file is not part of it. */
+
+const texts = [
+  ...(["storyId", "body", "audience", "duration"] as const),
+  ...(["country", "city", "district", "lat", "lng", "radius", "area"] as const),
+];
+
+export type StoryFormState = Partial<Record<(typeof texts)[number], string>> & { allow_comments?: boolean };
+
+/** JSON doubles a line break, and the longest text may be nothing else. */
+const maxLength = 16_000;
+const radiusLabel = "Радиус, км";
+
+type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+const isRadius = (field: Element): field is HTMLInputElement =>
+  field instanceof HTMLInputElement &&
+  (field.ariaLabel === radiusLabel || field.labels?.[0]?.textContent.trim() === radiusLabel);
+
+const fieldOf = (form: HTMLFormElement, name: string): Field | null =>
+  (name === "radius" && [...form.elements].find(isRadius)) || (form.elements.namedItem(name) as Field | null);
+
+/** Kilometres round the point, as the form shows them. */
+export const storyRadius = (form: HTMLFormElement): string => fieldOf(form, "radius")?.value ?? "";
+
+function valuesOf(form: HTMLFormElement): StoryFormState {
+  const values: StoryFormState = {};
+  for (const name of texts) {
+    const field = fieldOf(form, name);
+    // the map adds its radius when it comes: that is no edit
+    const isUntouched = name === "radius" && field instanceof HTMLInputElement && field.value === field.defaultValue;
+    if (field && !isUntouched) values[name] = field.value;
+  }
+  const comments = fieldOf(form, "allow_comments");
+  if (comments instanceof HTMLInputElement) values.allow_comments = comments.checked;
+  return values;
+}
+
+/** For whom one publishes is said by the account, not by an old draft. */
+function fillForm(form: HTMLFormElement, { audience: _, allow_comments: comments, ...values }: StoryFormState): void {
+  for (const [name, value] of Object.entries(values)) {
+    const field = fieldOf(form, name);
+    if (field) field.value = value;
+  }
+  const box = fieldOf(form, "allow_comments");
+  if (box instanceof HTMLInputElement && comments !== undefined) box.checked = comments;
+  (fieldOf(form, "lat") ?? form).dispatchEvent(new Event("territory-restored", { bubbles: true }));
+}
+
+function readStoryForm(value: unknown): StoryFormState {
+  if (!isRecord(value)) throw new Error("сохранённый текст не читается");
+  const state: StoryFormState = Object.fromEntries(
+    texts.flatMap((name) => (typeof value[name] === "string" ? [[name, value[name]]] : [])),
+  );
+  if (typeof value.allow_comments === "boolean") state.allow_comments = value.allow_comments;
+  return { ...state, storyId: state.storyId || uuid() };
+}
+
+const versionName = ({ body, audience, country, city, district, radius, allow_comments }: StoryFormState): string =>
+  [
+    ...[body, audience === "all" ? "Все" : "Контакты", country, city, district],
+    radius && `Радиус ${radius} км`,
+    allow_comments ? "Комментарии включены" : "Комментарии выключены",
+  ]
+    .filter(Boolean)
+    .join(" · ");
+
+export interface StoryFormOptions {
+  owner: string;
+  isCurrent: () => boolean;
+  /** The status with this id waits for its publication, or has been published. */
+  isQueued: (id: string) => Promise<boolean>;
+  store?: DraftDevice & ClaimedDevice;
+}
+
+/** Says in `status` how the draft does. Without one the form can still be sent. */
+export async function bindStoryFormDraft(
+  form: HTMLFormElement,
+  status: HTMLElement,
+  { owner, isCurrent, isQueued, store = offlineStore }: StoryFormOptions,
+) {
+  const tell = (text: string) => {
+    if (isCurrent()) status.textContent = text;
+  };
+  const setId = (storyId = uuid()) => {
+    (fieldOf(form, "storyId") as Field).value = storyId;
+  };
+  let kept: KeptFields<StoryFormState> | null = null;
+  let isOffered = false;
+  function offer(): void {
+    if (!kept || isOffered || !isCurrent()) return;
+    isOffered = true;
+    const label = "Версии формы Stories";
+    offerVersions({ status, kept, label, title: label, nameOf: versionName });
+  }
+
+  try {
+    kept = await keepFields<StoryFormState>(form, {
+      ...{ owner, store, maxLength, valuesOf, fillForm, isCurrent },
+      ...{ scope: "chat", target: "demo-story-form-v1" },
+      read: readStoryForm,
+      isSent: ({ storyId = "" }) => isQueued(storyId),
+      renew: (values) => ({ ...values, storyId: uuid() }),
+      onRenewed: ({ storyId }) => setId(storyId),
+      onSaved(failure) {
+        tell(
+          failure
+            ? `Черновик формы: ${messageOf(failure)}`
+            : "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
+        );
+        if (failure instanceof DraftConflictError) offer();
+      },
+    });
+    if (kept.isRestored)
+      tell("Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.");
+    if (kept.hasVersions) offer();
+  } catch (error) {
+    tell(`Черновик формы недоступен: ${messageOf(error)}`);
+  }
+
+  async function attempt<Reply>(send: (values: StoryFormState) => Promise<Reply>): Promise<Reply> {
+    if (!kept) return send(valuesOf(form));
+    await kept.takeOver();
+    return kept.submit(send);
+  }
+
+  return {
+    /** Gives what the form holds to `send`, then forgets it. */
+    async submit<Reply>(send: (values: StoryFormState) => Promise<Reply>): Promise<Reply> {
+      try {
+        return await attempt(send);
+      } catch (error) {
+        if (sendingFailure(error) !== "taken") throw error;
+        // another status has gone out under this id: what is written now is a new one
+        if (!kept) setId();
+        return attempt(send);
+      }
+    },
+  };
+}

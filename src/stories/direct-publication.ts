@@ -1,0 +1,118 @@
+import { type UploadPurpose, uploadAccountFile } from "../account/account-upload";
+import { uuid } from "../kit/ids";
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { resize } from "../media/resize";
+import type { PreparedFile } from "../media/video";
+import type { App } from "../shell/app";
+import { isStoryVideo } from "./demo-story-drafts";
+import type { PostCreateRequest } from "./feed-post";
+import type { Material, PublicationMaterial } from "./publication-material";
+import { storyUploadName } from "./story-publication";
+import { STORY_SECONDS } from "./story-records";
+import { createUploadProgress } from "./upload-progress";
+
+/** Publishes from an open form. What it has reached is kept there: a repeat makes nothing twice, and uploads nothing twice. */
+
+export interface DirectPublicationOptions extends Pick<App, "api" | "notice"> {
+  owner: string;
+  form: HTMLFormElement;
+  material: Pick<PublicationMaterial, "get" | "needClip" | "goOn">;
+  isCurrent: () => boolean;
+}
+
+const longestReel = 300;
+/** The encoder may end a moment before the film does. */
+const tailSeconds = 0.1;
+
+type PostFields = Omit<PostCreateRequest, "client_id" | "media">;
+
+/** What is to be published, as it stands in the form. */
+interface Wanted extends Material {
+  fields: PostFields;
+}
+
+interface Pending {
+  wanted: Wanted;
+  id: string;
+  prepared: PreparedFile | null;
+  media: string | null;
+}
+
+const numberOf = (value: unknown): number | null => (value ? Number(value) : null);
+
+function fieldsOf(form: HTMLFormElement): PostFields {
+  const { lat, lng, allow_comments, ...texts } = Object.fromEntries(new FormData(form));
+  return {
+    ...(texts as unknown as PostFields),
+    ...{ lat: numberOf(lat), lng: numberOf(lng), allow_comments: allow_comments !== undefined },
+  };
+}
+
+async function prepare(file: File, { fields: { kind }, clip }: Wanted): Promise<PreparedFile> {
+  if (kind === "reel" || (kind === "story" && isStoryVideo(file))) {
+    const { prepareAttachment } = await onDemand(import("../media/video"));
+    const film = await prepareAttachment(file, kind === "reel" ? longestReel : STORY_SECONDS, clip);
+    if (!film.type.startsWith("video/")) throw new Error("Выберите видео");
+    return film;
+  }
+  const photo = await resize(file);
+  return new File([photo], storyUploadName(file.name, photo.type), { type: photo.type });
+}
+
+/** Each call publishes what the form holds. True: that was all; false: the film goes on, and its next part is being chosen. */
+export function createDirectPublication({
+  api,
+  notice,
+  owner,
+  form,
+  material,
+  isCurrent,
+}: DirectPublicationOptions): () => Promise<boolean> {
+  let pending: Pending | null = null;
+  const read = (): Wanted => ({ ...material.get(), fields: fieldsOf(form) });
+  // the same file chosen anew counts as another one
+  const isSame = (one: Wanted, other: Wanted) =>
+    one.file === other.file && sameData([one.clip, one.fields], [other.clip, other.fields]);
+
+  async function bringUp(publication: Pending, file: File, check: () => void): Promise<void> {
+    const { wanted } = publication;
+    publication.prepared ??= await prepare(file, wanted);
+    check();
+    const progress = createUploadProgress(form, { isCurrent: () => isCurrent() && isSame(read(), wanted) });
+    try {
+      const purpose = wanted.fields.kind as UploadPurpose;
+      publication.media = await uploadAccountFile(publication.prepared, owner, { purpose });
+      progress.done();
+    } catch (error) {
+      progress.fail();
+      throw error;
+    }
+  }
+
+  return async () => {
+    await material.needClip();
+    const wanted = read();
+    if (!pending || !isSame(pending.wanted, wanted)) pending = { wanted, id: uuid(), prepared: null, media: null };
+    const publication = pending;
+    const check = (words: string) => {
+      if (!isCurrent() || !isSame(read(), wanted)) throw new Error(words);
+    };
+    const { file, clip, fields } = wanted;
+    if (file && !publication.media)
+      await bringUp(publication, file, () => check("Выбор изменился. Проверьте публикацию и повторите."));
+    check("Публикация отменена или изменена.");
+    await api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner);
+    pending = null;
+    form.querySelector("[data-publication-upload]")?.remove();
+
+    const end = publication.prepared?.quilbaClipEnd ?? clip?.end ?? 0;
+    if (!clip || !isCurrent() || end >= clip.duration - tailSeconds) return true;
+    notice("Фрагмент опубликован. Выберите следующую часть.");
+    await material.goOn(end).catch((error: unknown) => {
+      notice(`Часть уже опубликована. Следующий фрагмент пока не выбран: ${messageOf(error)}`);
+    });
+    return false;
+  };
+}

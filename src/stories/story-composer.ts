@@ -1,0 +1,114 @@
+import { needOwner } from "../account/need-owner";
+import { createProfileNeed } from "../account/profile-need";
+import { FieldError } from "../forms/field-error";
+import { createFormRun } from "../forms/form-run";
+import { openPanel, type Panel } from "../forms/panel";
+import { messageOf } from "../kit/records";
+import { checkPhoto } from "../media/resize";
+import type { App } from "../shell/app";
+import { claimDevice } from "../store/device-claim";
+import * as offlineStore from "../store/offline-store";
+import { bindLocationFields } from "../territory/location-fields";
+import { demoStoryDrafts, isStoryVideo, storyAudiences } from "./demo-story-drafts";
+import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
+import { createDirectPublication } from "./direct-publication";
+import type { FeedPost } from "./feed-post";
+import { bindPublicationMaterial, type Material } from "./publication-material";
+import { postForm, showKind, storyForm } from "./story-composer-form";
+import { bindStoryComposerTools } from "./story-composer-tools";
+import { storyPublisher } from "./story-publisher";
+
+/** «＋ Опубликовать»: a status goes by way of the device, everything else straight to the server. */
+export function openSection(app: App) {
+  const { state, notice, api, getOwner } = app;
+  const { needProfile } = createProfileNeed(app);
+  const publisher = storyPublisher(app);
+  const formRun = createFormRun(notice);
+  const formOf = ({ root }: Panel) => root.querySelector("#postForm") as HTMLFormElement;
+
+  async function queueStory(owner: string, form: HTMLFormElement, { file, clip }: Material, values: StoryFormState) {
+    const { storyId: id = "", body, country, city, district, lat, lng, duration, allow_comments } = values;
+    const draft = await demoStoryDrafts.save({
+      ...{ owner, id, body, file, clip, allowComments: allow_comments },
+      audience: storyAudiences.find((one) => one === values.audience),
+      territory: { country, city, district, lat, lng, radius: storyRadius(form) },
+    });
+    return publisher.enqueue(owner, draft, duration === "3" ? 3 : 1);
+  }
+
+  /** The file is made small at once, while its owner looks at the screen; the rest waits for the line. */
+  async function sendStory(owner: string, id: string): Promise<void> {
+    try {
+      const sent = await publisher.send(owner, id);
+      if (sent?.status !== "published" || getOwner() !== owner) return;
+      notice("Stories опубликована.");
+      if (state.route === "stories") await app.route("stories");
+    } catch (error) {
+      if (getOwner() === owner) notice(`Отправка приостановлена: ${messageOf(error)} Материал сохранён на устройстве.`);
+    }
+  }
+
+  function composeStory(owner: string): void {
+    const profile = state.me?.profile ?? null;
+    const panel = openPanel(app, { title: "Stories", content: storyForm(profile), owner });
+    const { isCurrent } = panel;
+    const form = formOf(panel);
+    bindStoryComposerTools(form);
+    bindLocationFields(form, app);
+    const material = bindPublicationMaterial(form, {
+      ...{ notice, isCurrent },
+      // the draft of the form has no file
+      onChange: () => form.toggleAttribute("data-draft", !material.get().file),
+    });
+    const draft = bindStoryFormDraft(form, form.querySelector("[data-draft-status]") as HTMLElement, {
+      ...{ owner, isCurrent },
+      isQueued: async (id) => (await publisher.list(owner)).some((entry) => entry.id === id),
+    });
+
+    formRun("#postForm", async ({ body }) => {
+      await material.needClip();
+      const chosen = material.get();
+      if (chosen.file && !isStoryVideo(chosen.file)) checkPhoto(chosen.file);
+      if (!chosen.file && !String(body).trim())
+        throw new FieldError("Добавьте текст, фото или видео.", form.elements.namedItem("body") as HTMLElement);
+      const { submit } = await draft;
+      if (!isCurrent()) throw new Error("Аккаунт изменился");
+      if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
+      const { id } = await submit((values) => queueStory(owner, form, chosen, values));
+      if (isCurrent()) {
+        panel.close();
+        notice("Stories сохранена и поставлена на отправку.");
+      }
+      void sendStory(owner, id);
+    });
+  }
+
+  function composePost(owner: string, kind: FeedPost["kind"]): void {
+    const { route } = state;
+    const profile = state.me?.profile ?? null;
+    const panel = openPanel(app, { title: "Новая публикация", content: postForm(profile, kind), owner });
+    const { isCurrent } = panel;
+    const form = formOf(panel);
+    bindLocationFields(form, app);
+    form.addEventListener("change", () => showKind(form));
+    showKind(form);
+    const material = bindPublicationMaterial(form, { notice, isCurrent });
+    const publish = createDirectPublication({ api, notice, owner, form, material, isCurrent });
+    formRun("#postForm", async () => {
+      if (!(await publish())) return;
+      panel.close();
+      if (state.route === route && getOwner() === owner) await app.route(route);
+    });
+  }
+
+  return {
+    actions: {
+      async composePost(kind: string): Promise<void> {
+        const owner = needOwner(app);
+        if (!needProfile()) return;
+        if (state.route === "stories") composeStory(owner);
+        else composePost(owner, kind as FeedPost["kind"]);
+      },
+    },
+  };
+}
