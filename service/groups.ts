@@ -6,6 +6,7 @@ import { fold } from "./matches";
 import { once } from "./once";
 import { isBlocked, isContact } from "./privacy";
 import { Refusal } from "./refusal";
+import { readPlace } from "./searched-place";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
@@ -68,15 +69,14 @@ export function routes(app: Hono<Env>, service: Service): void {
     (select name from accounts where id = owner) as author, chats.id like 'demo-group-%' as demoOnly`;
   // groups for trying things out exist where nobody comes from outside
   const isListed = `scope = 'group'${service.settings.site ? " and chats.id not like 'demo-group-%'" : ""}`;
-  const isWanted =
-    "matches(@words, title, topic, description) and matches(@country, country) and matches(@city, city) and matches(@district, district)";
+  const isWanted = "matches(@words, title, topic, description) and is_inside(@place, country, city, district)";
 
   /** First those where the reader has asked or belongs, then all others from the newest on, a page at a time. */
   app.get("/api/groups", (context) => {
     const { q, after, ...query } = context.req.query();
     const wanted = {
       ...{ account: context.var.account, now: now(), pageSize, words: fold(q) },
-      ...{ country: fold(query.country), city: fold(query.city), district: fold(query.district) },
+      place: JSON.stringify(readPlace(service, context.var.account, query)),
     };
     const own = `from members join chats on chats.id = chat
       where account = @account and ${isListed} and status <> 'invited'`;

@@ -3,6 +3,7 @@ import { isRecord } from "../src/kit/records";
 import { visiblePhone } from "./inbox";
 import { fold } from "./matches";
 import { Refusal } from "./refusal";
+import { activeTerritories, isInside, namesNothing, readPlace, type Territory } from "./searched-place";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
@@ -37,62 +38,67 @@ function distanceKm(a: Point, b: Point): number {
 /** About a kilometre. Distances to the exact point, asked from a few places, would lead to somebody's door. */
 const rough = (degrees: number) => Math.round(degrees * 100) / 100;
 
-const pointOf = (record: Record<string, unknown>): Point | null =>
+const pointOf = (record: Pick<Territory, "lat" | "lng">): Point | null =>
   typeof record.lat === "number" && typeof record.lng === "number"
     ? { lat: rough(record.lat), lng: rough(record.lng) }
     : null;
 
-/** The profile as others see it: lists are lists, and the exact place stays private. */
-function publicPerson({ profile: text, ...person }: Person, from: Point | null) {
+type PublicPerson = Record<string, unknown> & { roles: string[]; distance?: number };
+
+function readProfile({ id, profile: text }: Person): Record<string, unknown> {
   const profile: unknown = JSON.parse(text);
-  if (!isRecord(profile)) throw new Error(`The profile of ${person.id} is damaged.`);
+  if (!isRecord(profile)) throw new Error(`The profile of ${id} is damaged.`);
+  return profile;
+}
+
+/** The profile as others see it: lists are lists, and the exact place stays private. */
+function publicPerson({ profile: _, ...person }: Person, profile: Record<string, unknown>) {
   const { lat, lng, invite_policy, invite_allow, roles, territories, ...shown } = profile;
-  const places = (JSON.parse(String(territories ?? "[]")) as Record<string, unknown>[]).filter((place) => place.active);
-  const points = [...places, profile].flatMap((place) => pointOf(place) ?? []);
-  const distance = from && points.length ? Math.min(...points.map((point) => distanceKm(from, point))) : null;
   return {
     ...person,
     ...shown,
     roles: JSON.parse(String(roles ?? "[]")) as string[],
-    territories: places.map(({ city, districts }) => ({ city, districts })),
-    ...(distance !== null && { distance: Math.round(distance * 10) / 10 }),
-  } as Record<string, unknown> & {
-    id: string;
-    roles: string[];
-    territories: { city: unknown; districts: unknown }[];
-    distance?: number;
-  };
+    territories:
+      territories === "[]" ? [] : activeTerritories(profile).map(({ city, districts }) => ({ city, districts })),
+  } as PublicPerson;
 }
 
-export function routes(app: Hono<Env>, { one, all }: Service): void {
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all } = service;
+
   app.get("/api/people", (context) => {
     const query = context.req.query();
     const roles = context.req.queries("role")?.filter(Boolean) ?? [];
     const from = query.lat && query.lng ? { lat: Number(query.lat), lng: Number(query.lng) } : null;
     const radius = from && query.radius ? Number(query.radius) : null;
+    const place = readPlace(service, context.var.account, query);
     const text = fold(query.q).replace(/^@/, "");
     const digits = text.replace(/[\s()+-]/g, "");
 
+    /** From the nearest of the territories that meet the search, as far as they have a point. Null: none does. */
+    function reach(profile: Record<string, unknown>): { distance?: number } | null {
+      const territories = activeTerritories(profile);
+      const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
+      const distances = from
+        ? meeting.flatMap((own) => pointOf(own) ?? []).map((point) => distanceKm(from, point))
+        : [];
+      const nearest = Math.min(...distances);
+      if ((place && meeting.length === 0) || (radius !== null && !(nearest <= radius))) return null;
+      return distances.length > 0 ? { distance: Math.round(nearest * 10) / 10 } : {};
+    }
+
     const people = all<Person>(`${visiblePeople} order by name`, { account: context.var.account })
-      .map((row) => publicPerson(row, from))
+      .flatMap((row) => {
+        const profile = readProfile(row);
+        const reached = reach(profile);
+        return reached ? [{ ...publicPerson(row, profile), ...reached } as PublicPerson] : [];
+      })
       .filter((person) => {
         // what somebody offers stands in his own words about himself
         const isNamed = [person.name, person.nickname, person.bio].some((field) => fold(field).includes(text));
         const isNumber = /^\d{4,}$/.test(digits) && String(person.phone).includes(digits.replace(/^8(?=\d{10}$)/, "7"));
-        const isIn = (field: "country" | "district" | "city") =>
-          !query[field] ||
-          fold(person[field]) === fold(query[field]) ||
-          person.territories.some(({ city, districts }) =>
-            field === "city"
-              ? fold(city) === fold(query.city)
-              : Array.isArray(districts) && districts.some((district) => fold(district) === fold(query[field])),
-          );
-        const isNear = radius === null ? isIn("city") : (person.distance ?? Number.POSITIVE_INFINITY) <= radius;
         return (
           (isNamed || isNumber) &&
-          isNear &&
-          isIn("country") &&
-          isIn("district") &&
           roles.every((role) => person.roles.includes(role)) &&
           (!query.courier || person.courier === query.courier)
         );
@@ -107,7 +113,10 @@ export function routes(app: Hono<Env>, { one, all }: Service): void {
       peer: context.req.query("peer") ?? "",
     });
     if (!row) throw new Refusal(404, "Данные контакта больше недоступны.");
-    const { id, name, nickname, phone, city, country, bio, allow_calls, allow_messages } = publicPerson(row, null);
+    const { id, name, nickname, phone, city, country, bio, allow_calls, allow_messages } = publicPerson(
+      row,
+      readProfile(row),
+    );
     return context.json({ id, name, nickname, phone, city, country, bio, allow_calls, allow_messages });
   });
 }

@@ -4,6 +4,7 @@ import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from 
 import { fold } from "./matches";
 import { once } from "./once";
 import { Refusal } from "./refusal";
+import { readPlace } from "./searched-place";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
@@ -127,10 +128,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const wanted = {
       ...{ account, now: now(), kind: kind ?? "post", words: fold(q) },
-      ...{ country: fold(query.country), city: fold(query.city), district: fold(query.district) },
+      place: JSON.stringify(readPlace(service, account, query)),
     };
-    const isWanted = `matches(@words, source.body, source.topic, accounts.name) and matches(@country, source.country)
-      and matches(@city, source.city) and matches(@district, source.district)`;
+    const isWanted = `matches(@words, source.body, source.topic, accounts.name)
+      and is_inside(@place, source.country, source.city, source.district)`;
     const read = (which: string, order: string) =>
       all<PostRow>(
         `select ${postColumns} from ${postTables} where ${which} and ${isShown("posts")} and ${isWanted} order by ${order}`,

@@ -65,6 +65,52 @@ test("people are found by place and distance, role and nickname", async () => {
     expect([query, (await found(query)).includes(anna.account)]).toEqual([query, isFound]);
 });
 
+test("one and the same territory must meet country, city, district and circle; a whole one includes its parts", async () => {
+  const sochi = { ...territory, city: "Сочи", districts: [], lat: 43.6, lng: 39.73 };
+  const turkey = { ...territory, country: "Турция", city: "", districts: [], lat: null, lng: null };
+  const off = { ...territory, city: "Пермь", active: false };
+  await anna.post("/api/profile", { ...profile, territories: [territory, sochi, turkey, off] });
+  const kazan = { lat: "55.8", lng: "49.1", radius: "20" };
+  const cases: [Record<string, string>, boolean][] = [
+    [{ country: "турция" }, true],
+    [{ country: "Турция", city: "Анталья", district: "Лара" }, true],
+    [{ country: "Россия", city: "Сочи", district: "Адлер" }, true],
+    [{ country: "Россия", city: "Казань", district: "Адлер" }, false],
+    [{ country: "Весь мир", city: "казань" }, true],
+    [{ city: "Пермь" }, false],
+    [kazan, true],
+    [{ ...kazan, city: "Казань" }, true],
+    [{ ...kazan, city: "Сочи" }, false],
+    [{ ...kazan, country: "Турция" }, false],
+  ];
+  for (const [query, isFound] of cases) {
+    const found = (await boris.get(`/api/people?${new URLSearchParams(query)}`)).body as { id: string }[];
+    expect([query, found.some(({ id }) => id === anna.account)]).toEqual([query, isFound]);
+  }
+});
+
+test("without a radius an own territory is searched, unless a place is named", async () => {
+  const places = [
+    { ...territory, active: false },
+    { ...territory, districts: [] },
+    { ...territory, city: "Сочи", districts: [] },
+  ];
+  await boris.post("/api/profile", { ...profile, territories: places });
+  await anna.post("/api/profile", profile);
+  const post = (client_id: string, city: string) =>
+    anna.post("/api/posts", { kind: "post", client_id, body: city, audience: "all", country: "", city });
+  await post("kazan", "Казань");
+  await post("nowhere", "");
+  const found = async (list: string, query: string) =>
+    (await boris.get(`/api/${list}${query}`)).body.map((one: { id: string }) => one.id);
+  expect(await found("posts", "?kind=post&area=0")).toEqual(["kazan"]);
+  expect(await found("posts", "?kind=post&area=1")).toEqual([]);
+  expect(await found("posts", `?kind=post&area=1&city=${encodeURIComponent("Казань")}`)).toEqual(["kazan"]);
+  expect(await found("people", "?area=0")).toContain(anna.account);
+  expect(await found("people", "?area=1")).not.toContain(anna.account);
+  expect(await found("people", "?area=1&lat=55.8&lng=49.1&radius=20")).toContain(anna.account);
+});
+
 test("distances do not tell where somebody lives, only about where", async () => {
   const answers = async (lat: number, lng: number) => {
     await anna.post("/api/profile", { ...profile, lat, lng, territories: [{ ...territory, lat, lng }] });

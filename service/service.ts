@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type Database from "better-sqlite3";
 import { openDatabase } from "./database";
 import { addMatches } from "./matches";
+import { addIsInside } from "./searched-place";
 import type { Settings } from "./settings";
 
 /** What every route gets. */
@@ -24,6 +25,7 @@ export interface Service {
 export function openService(settings: Settings, now: () => number = Date.now): Service {
   const db = openDatabase(settings.data);
   addMatches(db);
+  addIsInside(db);
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

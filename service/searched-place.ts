@@ -1,0 +1,87 @@
+import type Database from "better-sqlite3";
+import { isRecord, readList, textOf } from "../src/kit/records";
+import { fold } from "./matches";
+import type { Service } from "./service";
+
+/** One answer for every list that is searched by place: is this one inside what is looked for? */
+
+export interface NamedPlace {
+  country: string;
+  city: string;
+  /** None means all of it. */
+  districts: readonly string[];
+}
+
+export interface Territory extends NamedPlace {
+  lat: unknown;
+  lng: unknown;
+}
+
+/** The words of a name, each with a space before it. "The whole world" is no name. */
+function wordsOf(name: string): string {
+  const words = fold(name)
+    .replaceAll("ё", "е")
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
+  return words === "" || words === "весь мир" ? "" : ` ${words}`;
+}
+
+const levelsOf = ({ country, city, districts }: NamedPlace) =>
+  [[country], [city], districts].map((names) => names.map(wordsOf).filter(Boolean));
+
+export const namesNothing = (place: NamedPlace): boolean => levelsOf(place).every((names) => names.length === 0);
+
+/**
+ * Nothing that both of them name may differ, and something must be the same: so a whole country or city includes its
+ * parts, and a city is found whether or not its country stands there.
+ */
+export function isInside(place: NamedPlace, wanted: NamedPlace): boolean {
+  const own = levelsOf(place);
+  const both = levelsOf(wanted).flatMap((names, level) => {
+    const its = own[level] ?? [];
+    return names.length > 0 && its.length > 0 ? [{ names, its }] : [];
+  });
+  return both.length > 0 && both.every(({ names, its }) => names.some((name) => its.some((one) => one.includes(name))));
+}
+
+/** Where somebody works, by his stored profile. One from before the list of territories has a single place. */
+export function activeTerritories(profile: Record<string, unknown>): Territory[] {
+  const list = readList(profile.territories).filter(isRecord);
+  const { district, ...flat } = profile;
+  const places = list.length > 0 ? list : [{ ...flat, districts: [district], active: flat.country || flat.city }];
+  return places
+    .filter(({ active }) => active)
+    .map(({ country, city, districts, lat, lng }) => ({
+      ...{ country: textOf(country), city: textOf(city), lat, lng },
+      districts: Array.isArray(districts) ? districts.map(textOf) : [],
+    }));
+}
+
+/** What the search names, else the chosen one of the reader's own territories. Null: the place doesn't matter. */
+export function readPlace(
+  { one }: Pick<Service, "one">,
+  account: string,
+  { country = "", city = "", district = "", area = "", radius = "" }: Record<string, string>,
+): NamedPlace | null {
+  const named = { country, city, districts: [district] };
+  if (!namesNothing(named)) return named;
+  // around a point the territory has only given the point
+  if (!/^\d+$/.test(area) || radius) return null;
+  const row = one<{ profile: string | null }>("select profile from accounts where id = ?", account);
+  const profile: unknown = JSON.parse(row?.profile ?? "null");
+  const own = isRecord(profile) ? activeTerritories(profile)[Number(area)] : undefined;
+  return own && !namesNothing(own) ? own : null;
+}
+
+/** `is_inside(place, country, city, district)` in SQL, where `place` is the searched one as JSON. */
+export function addIsInside(db: Database.Database): void {
+  db.function(
+    "is_inside",
+    { deterministic: true },
+    (wanted: unknown, country: unknown, city: unknown, district: unknown) => {
+      const place = JSON.parse(String(wanted)) as NamedPlace | null;
+      const own = { country: textOf(country), city: textOf(city), districts: [textOf(district)] };
+      return !place || isInside(own, place) ? 1 : 0;
+    },
+  );
+}
