@@ -7,6 +7,7 @@ import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
 import { sendNews } from "./push";
 import { Refusal } from "./refusal";
+import { publishSampleStatuses } from "./sample-statuses";
 import { addSamples } from "./samples";
 import { openService, type Service } from "./service";
 import * as serviceSections from "./service-sections";
@@ -92,6 +93,7 @@ if (process.argv[1]?.endsWith("server.ts")) {
   const service = openService(settings);
   const { fetch } = createServer(service);
   addSamples(service);
+  publishSampleStatuses(service);
   runHourly(service);
   setInterval(runHourly, 3_600_000, service);
   // a push service that doesn't answer holds up no other; but many at once would leave no time for anything else

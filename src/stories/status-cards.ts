@@ -21,8 +21,10 @@ export function mountStatusCards({ list, card, ...screen }: StatusCardsOptions) 
   let waiting: readonly FeedPost[] | null = null;
 
   const isCovered = () => document.querySelector("dialog[open]") !== null;
+  const isSameCard = (one: FeedPost, other?: FeedPost) =>
+    one.id === other?.id && one.name === other.name && one.city === other.city;
   const hasSameCards = (posts: readonly FeedPost[]) =>
-    posts.length === drawn.length && posts.every(({ id }, index) => id === drawn[index]?.id);
+    posts.length === drawn.length && posts.every((post, index) => isSameCard(post, drawn[index]));
 
   /** The viewer has put them in an order of its own. */
   function update(posts: readonly FeedPost[]): void {

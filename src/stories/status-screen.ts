@@ -1,6 +1,9 @@
 import type { Lifetime } from "../kit/lifetime";
 import type { App } from "../shell/app";
 import type { FeedPost } from "./feed-post";
+import { bindStatusPreview } from "./status-preview";
+import { createStatusReplies, removeOldReplies } from "./status-replies";
+import { createStatusSeenStore } from "./status-seen";
 import { resumeQueuedStories } from "./story-publisher";
 import { mountWaitingStories } from "./story-waiting";
 
@@ -18,7 +21,13 @@ export interface StatusScreen {
 }
 
 /** What statuses have beyond other publications: the viewer, the drafts, and what is on its way. A line each. */
-export function openStatusScreen({ app, owner, root, life, isCurrent }: StatusScreen): void {
+export function openStatusScreen({ app, owner, root, posts, life, isCurrent }: StatusScreen): void {
+  const list = root.querySelector(".posts") as HTMLElement;
+  const viewState = createStatusSeenStore({ owner });
+  const createReplyForm = createStatusReplies(app, owner);
+  bindStatusPreview({ list, posts, viewState, createReplyForm, life, isCurrent });
+  // room on the device can wait for another time
+  removeOldReplies(owner).catch(() => undefined);
   const showNew = () => void app.route("stories");
   mountWaitingStories({ app, owner, root, life, isCurrent, onPublished: showNew });
   resumeQueuedStories(app).then(

@@ -1,0 +1,131 @@
+import type { Lifetime } from "../kit/lifetime";
+import { isCallInProgress } from "../kit/media-in-use";
+
+export interface StatusPlaybackOptions {
+  dialog: HTMLDialogElement;
+  /** The photo, the film or the text that the dialog shows. */
+  content: HTMLElement;
+  /** How long a photo or a text is shown. */
+  durationMs: number;
+  /** Ends with this status, not with the dialog. */
+  life: Lifetime;
+  onLoaded: () => void;
+  /** From 0 to 100. */
+  onProgress: (percent: number) => void;
+  onEnd: () => void;
+}
+
+/** A page that stands still for a while must not skip a status. */
+const longestStepMs = 100;
+
+/** Shows one status for as long as it takes. Time stands still while somebody holds or answers it, or can't see it. */
+export function playStatus(options: StatusPlaybackOptions): void {
+  const { dialog, content, durationMs, life, onLoaded, onProgress, onEnd } = options;
+  const pauseButton = dialog.querySelector(".viewer-pause") as HTMLButtonElement;
+  const soundButton = dialog.querySelector(".viewer-sound") as HTMLButtonElement;
+  const video = content instanceof HTMLVideoElement ? content : null;
+  let isLoaded = false;
+  let isPaused = false;
+  let isHeld = false;
+  /** The film stands still because of us, not by its own controls. */
+  let isStopped = false;
+  let elapsedMs = 0;
+  let lastFrame: number | null = null;
+
+  function pause(next: boolean, isCalling = false): void {
+    isPaused = next;
+    pauseButton.disabled = isCalling;
+    pauseButton.ariaPressed = String(next);
+    pauseButton.textContent = isCalling ? "Пауза во время звонка" : next ? "Продолжить просмотр" : "Пауза просмотра";
+  }
+
+  function isAnswering(): boolean {
+    const form = dialog.querySelector("form");
+    if (!form) return false;
+    const { replyBusy, replyAttachment } = form.dataset;
+    return replyBusy === "1" || replyAttachment === "1" || form.contains(document.activeElement);
+  }
+
+  async function start(): Promise<void> {
+    soundButton.hidden = true;
+    try {
+      await video?.play();
+    } catch (error) {
+      // others mean that it was stopped again, or can't be shown
+      soundButton.hidden = life.ended || !(error instanceof DOMException && error.name === "NotAllowedError");
+    }
+  }
+
+  function stop(): void {
+    if (!video || video.paused) return;
+    video.pause();
+    isStopped = !video.ended;
+  }
+
+  function loaded(): void {
+    isLoaded = true;
+    onLoaded();
+  }
+
+  /** Of a status that has come to its end: 1. */
+  function share(): number {
+    if (!video) return elapsedMs / durationMs;
+    if (video.ended) return 1;
+    return Number.isFinite(video.duration) && video.duration > 0
+      ? Math.min(0.999, video.currentTime / video.duration)
+      : 0;
+  }
+
+  function frame(at: number): void {
+    if (life.ended) return;
+    const stepMs = Math.min(Math.max(at - (lastFrame ?? at), 0), longestStepMs);
+    lastFrame = at;
+    const isCalling = isCallInProgress();
+    // whoever has talked goes on when he likes
+    if (isCalling !== pauseButton.disabled) pause(true, isCalling);
+    const isCovered = document.querySelector("dialog[open]:not(.viewer)") !== null;
+    const stands = isPaused || isHeld || isCovered || document.hidden || isAnswering();
+    if (stands) stop();
+    else if (isStopped) {
+      isStopped = false;
+      void start();
+    }
+    if (!stands && isLoaded) elapsedMs += stepMs;
+    onProgress(Math.min(100, share() * 100));
+    if (!stands && isLoaded && share() >= 1) onEnd();
+    else requestAnimationFrame(frame);
+  }
+
+  pause(false);
+  soundButton.hidden = true;
+  pauseButton.onclick = () => pause(!isPaused);
+  soundButton.onclick = () => void start();
+  // no frame comes while the page is out of sight
+  life.listen(document, "visibilitychange", () => document.hidden && stop());
+
+  if (video) {
+    life.listen(video, "loadeddata", loaded);
+    life.listen(video, "play", () => isCallInProgress() && stop());
+    life.own(() => {
+      video.pause();
+      video.removeAttribute("src");
+      video.load();
+    });
+    if (!isCallInProgress()) void start();
+  } else {
+    life.listen(content, "pointerdown", ({ button, target, pointerId }: PointerEvent) => {
+      if (button !== 0 || (target as Element).closest("a")) return;
+      isHeld = true;
+      content.setPointerCapture(pointerId);
+    });
+    const release = () => {
+      isHeld = false;
+    };
+    for (const type of ["pointerup", "pointercancel"]) life.listen(dialog, type, release);
+    // a phone would offer to save the photo, and forget the finger
+    life.listen(content, "contextmenu", (event: Event) => isHeld && event.preventDefault());
+    if (content instanceof HTMLImageElement) life.listen(content, "load", loaded);
+    else loaded();
+  }
+  requestAnimationFrame(frame);
+}

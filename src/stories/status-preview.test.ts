@@ -1,0 +1,189 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { patchList } from "../kit/keyed-list";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { cardId, postCard } from "./feed-card";
+import type { FeedPost } from "./feed-post";
+import { bindStatusPreview } from "./status-preview";
+
+const status = (id: string, created: number, more: Partial<FeedPost> = {}): FeedPost => ({
+  ...{ id, created, kind: "story", author: "boris", name: "Борис Ильин", city: "Казань", body: `Статус ${id}` },
+  ...{ expires: created + 86_400_000, allow_messages: true, ...more },
+});
+const vera = { author: "vera", name: "Вера" };
+const own = { author: "anna", name: "Анна" };
+
+let life: Lifetime;
+let list: HTMLElement;
+let seen: Set<string>;
+
+beforeEach(() => {
+  life = createLifetime();
+  seen = new Set();
+  document.body.innerHTML = `<main><div class="posts"></div></main>`;
+  list = document.querySelector(".posts") as HTMLElement;
+});
+afterEach(() => {
+  life.end();
+  delete window.quilbaCallInProgress;
+});
+
+async function bind(posts: FeedPost[], photoDurationMs = 60_000) {
+  patchList(
+    list,
+    posts,
+    "id",
+    ({ id }) => cardId(id),
+    (post) => postCard(post, "anna", "stories"),
+  );
+  const viewState = {
+    owner: "anna",
+    read: async () => new Set(seen),
+    mark: vi.fn(async ({ id }: { id: string }) => Boolean(seen.add(id))),
+  };
+  const createReplyForm = ({ author }: FeedPost) => {
+    const form = document.createElement("form");
+    form.innerHTML = "<input>";
+    return author === "anna" ? null : form;
+  };
+  bindStatusPreview({ list, posts, viewState, life, createReplyForm, photoDurationMs, isCurrent: () => true });
+  await vi.waitFor(() => expect(entries()[0]?.label).toMatch(/\d/));
+}
+
+const heads = () => [...list.querySelectorAll<HTMLElement>(".post:not([hidden]) .post-head")];
+const entries = () =>
+  heads().map((head) => ({
+    name: head.querySelector("b")?.textContent,
+    label: head.querySelector("[data-status-viewed]")?.textContent,
+    ring: head.querySelector<HTMLElement>(".avatar")?.dataset.ring,
+  }));
+const viewer = () => document.querySelector(".viewer") as HTMLDialogElement;
+const shown = () => viewer()?.querySelector(".viewer-content")?.textContent;
+const control = (name: string) => viewer().querySelector(`.viewer-${name}`) as HTMLButtonElement;
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+test.each<[string[], string, string, string]>([
+  [[], "Новый статус · 3 из 3", "new", "Статус b1"],
+  [["b2"], "Новый статус · 2 из 3", "new", "Статус b1"],
+  [["b1"], "Новый статус · 2 из 3", "new", "Статус b2"],
+  [["b1", "b2", "b3"], "Просмотрено на этом устройстве · 3", "seen", "Статус b1"],
+])("of three statuses %j were seen", async (ids, label, ring, first) => {
+  seen = new Set(ids);
+  await bind([status("b3", 30), status("b1", 10), status("b2", 20)]);
+  expect(entries()).toEqual([{ name: "Борис Ильин", label, ring }]);
+  heads()[0]?.click();
+  expect(shown()).toBe(first);
+});
+
+test("everybody's statuses follow one another, and what was watched counts as seen", async () => {
+  await bind([status("v", 50, vera), status("b", 90), status("a", 10, own), status("b0", 5)], 50);
+  expect(entries()).toEqual([
+    { name: "Анна", label: "Мой статус · 1", ring: "seen" },
+    { name: "Борис Ильин", label: "Новый статус · 2 из 2", ring: "new" },
+    { name: "Вера", label: "Новый статус · 1 из 1", ring: "new" },
+  ]);
+  const order: unknown[] = [];
+  const watch = new MutationObserver(() => order.at(-1) !== shown() && shown() && order.push(shown()));
+  watch.observe(document.body, { childList: true, subtree: true });
+  heads()[0]?.click();
+  await vi.waitFor(() => expect(viewer()).toBeNull());
+  watch.disconnect();
+  expect(order).toEqual(["Статус a", "Статус b0", "Статус b", "Статус v"]);
+  expect(entries().map(({ ring }) => ring)).toEqual(["seen", "seen", "seen"]);
+});
+
+const standstills: Record<string, () => () => void> = {
+  "a finger on it"() {
+    const content = control("content");
+    content.setPointerCapture = () => undefined;
+    const touch = (type: string) => content.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerId: 1 }));
+    touch("pointerdown");
+    return () => touch("pointerup");
+  },
+  "the answer being typed"() {
+    const input = viewer().querySelector("input") as HTMLInputElement;
+    input.focus();
+    return () => input.blur();
+  },
+  "a photo in the answer"() {
+    const form = viewer().querySelector("form") as HTMLFormElement;
+    form.dataset.replyAttachment = "1";
+    return () => {
+      form.dataset.replyAttachment = "0";
+    };
+  },
+  "another dialog over it"() {
+    const dialog = document.body.appendChild(document.createElement("dialog"));
+    dialog.showModal();
+    return () => dialog.close();
+  },
+  "the pause button"() {
+    control("pause").click();
+    expect(control("pause").textContent).toBe("Продолжить просмотр");
+    return () => control("pause").click();
+  },
+};
+
+test.each(Object.entries(standstills))("time stands still for %s", async (_, begin) => {
+  await bind([status("b1", 10), status("b2", 20)], 400);
+  heads()[0]?.click();
+  const end = begin();
+  await pause(900);
+  expect(shown()).toBe("Статус b1");
+  end();
+  await vi.waitFor(() => expect(shown()).toBe("Статус b2"));
+});
+
+test("after a call the viewer waits until somebody goes on", async () => {
+  await bind([status("b1", 10), status("b2", 20)], 300);
+  heads()[0]?.click();
+  window.quilbaCallInProgress = () => true;
+  await vi.waitFor(() => expect(control("pause").textContent).toBe("Пауза во время звонка"));
+  expect(control("pause").disabled).toBe(true);
+  delete window.quilbaCallInProgress;
+  await vi.waitFor(() => expect(control("pause").textContent).toBe("Продолжить просмотр"));
+  await pause(600);
+  expect(shown()).toBe("Статус b1");
+  control("pause").click();
+  await vi.waitFor(() => expect(shown()).toBe("Статус b2"));
+});
+
+test("arrows turn the page, but not in the answer", async () => {
+  await bind([status("b1", 10), status("b2", 20)]);
+  heads()[0]?.click();
+  const press = (key: string, target: Element = viewer(), more = {}) =>
+    target.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, ...more }));
+  press("ArrowRight", viewer().querySelector("input") as Element);
+  press("ArrowRight", viewer(), { shiftKey: true });
+  expect(shown()).toBe("Статус b1");
+  expect(control("previous").hidden).toBe(true);
+  press("ArrowRight");
+  expect([shown(), control("next").hidden]).toEqual(["Статус b2", true]);
+  press("ArrowRight");
+  press("ArrowLeft");
+  expect(shown()).toBe("Статус b1");
+});
+
+test("what one does with a status is done by its card", async () => {
+  await bind([status("b1", 10), status("b2", 20), status("a", 5, own)]);
+  const pressed: unknown[] = [];
+  list.addEventListener("click", ({ target }) => {
+    const { postAction, postId } = (target as HTMLElement).dataset;
+    if (postAction) pressed.push(`${postAction} ${postId}`);
+  });
+  const names = () => [...viewer().querySelectorAll(".viewer-actions button")].map(({ textContent }) => textContent);
+  heads()[0]?.click();
+  expect(names()).toEqual(["Нравится", "Ответы к статусу", "Удалить статус", "В Актуальное"]);
+  control("next").click();
+  control("next").click();
+  expect(names()).toEqual(["Нравится", "Ответы к статусу", "Написать автору"]);
+  viewer().querySelector<HTMLElement>(".viewer-actions button")?.click();
+  expect(pressed).toEqual(["like b2"]);
+  expect(viewer()?.open ?? false).toBe(false);
+});
+
+test("the viewer goes with its screen", async () => {
+  await bind([status("b1", 10)]);
+  heads()[0]?.click();
+  life.end();
+  await vi.waitFor(() => expect(viewer()).toBeNull());
+});

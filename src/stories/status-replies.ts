@@ -1,0 +1,57 @@
+import { isId } from "../kit/ids";
+import type { Lifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import type { App } from "../shell/app";
+import * as offlineStore from "../store/offline-store";
+import type { FeedPost } from "./feed-post";
+import { createStatusReplyAttachments, photoFolder } from "./status-reply-attachment";
+import { createStatusReplyDrafts, textFolder } from "./status-reply-draft";
+import { createStatusReplyForm } from "./status-reply-form";
+import { createStatusReplySender } from "./status-reply-sender";
+
+/** By then no status that was answered is left. */
+const longestKeptMs = 4 * 86_400_000;
+
+/** Answers to the statuses of others, as messages to their authors. */
+export function createStatusReplies({ api, state, queue, notice, getOwner }: App, owner: string) {
+  const drafts = createStatusReplyDrafts();
+  const attachments = createStatusReplyAttachments();
+
+  async function resolveChat(peer: string): Promise<string> {
+    const known = state.chats.find((row) => row.scope === "chat" && row.peer === peer);
+    const chat = known ?? (await api("chats", { peer }, owner));
+    if (!isRecord(chat) || !isId(chat.id)) throw new Error("Сервер не подтвердил переписку");
+    return chat.id;
+  }
+
+  // what was sent arrives wherever its sender has gone meanwhile
+  const isCurrent = () => getOwner() === owner;
+  const sender = createStatusReplySender({ owner, drafts, attachments, queue, resolveChat, isCurrent });
+
+  return (post: FeedPost, life: Lifetime): HTMLFormElement | null =>
+    post.author !== owner && post.allow_messages
+      ? createStatusReplyForm({ owner, post, drafts, attachments, sender, life, notice, onQueued: queue.sendNow })
+      : null;
+}
+
+/** Deletes answers that were begun to statuses which have ended since. */
+export async function removeOldReplies(
+  owner: string,
+  store: Pick<
+    offlineStore.OfflineStore,
+    "offlineEpoch" | "listSnapshots" | "loadSnapshot" | "removeSnapshot"
+  > = offlineStore,
+  now = Date.now(),
+): Promise<void> {
+  const epoch = await store.offlineEpoch();
+  const folders = [textFolder, photoFolder].map((folder) => store.listSnapshots(owner, folder));
+  const paths = (await Promise.all(folders)).flat().sort();
+  const recordOf = (path: string) => path.split("/blob/")[0];
+  for (const record of new Set(paths.map(recordOf))) {
+    // the record comes before its photos, which then needn't be opened
+    const own = paths.filter((path) => recordOf(path) === record);
+    const saved = (await store.loadSnapshot(owner, own[0] ?? ""))?.saved;
+    if (saved === undefined || saved > now - longestKeptMs) continue;
+    for (const path of own) await store.removeSnapshot(owner, path, epoch);
+  }
+}

@@ -1,0 +1,86 @@
+import { isId } from "../kit/ids";
+import { isRecord } from "../kit/records";
+import { accountChanged, changeRecord, isCurrentIdentity } from "../store/device-record";
+import * as offlineStore from "../store/offline-store";
+import type { FeedPost } from "./feed-post";
+
+const path = "ui/status-seen/v1";
+const mostMarks = 10_000;
+/** A status lives for three days at most; the clocks of device and server may differ. */
+const furthestEndMs = 4 * 86_400_000;
+
+interface SeenMark {
+  /** Of the status. */
+  id: string;
+  /** ms; with the status its mark goes, too. */
+  expires: number;
+}
+
+type SeenDevice = Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
+
+export interface StatusSeenOptions {
+  owner: string;
+  store?: SeenDevice;
+  clock?: () => number;
+}
+
+const isMark = (value: unknown, now: number): value is SeenMark =>
+  isRecord(value) &&
+  isId(value.id) &&
+  Number.isSafeInteger(value.expires) &&
+  Number(value.expires) > now &&
+  Number(value.expires) <= now + furthestEndMs;
+
+interface SeenRecord {
+  version: 1;
+  entries: SeenMark[];
+}
+
+/** What has ended is left out. */
+const readRecord =
+  (now: number) =>
+  (stored: unknown): SeenRecord | null => {
+    if (!isRecord(stored) || stored.version !== 1 || !Array.isArray(stored.entries)) return null;
+    return { version: 1, entries: stored.entries.filter((entry) => isMark(entry, now)).slice(-mostMarks) };
+  };
+
+/** Which statuses an account has watched on this device. The server never hears of it. */
+export function createStatusSeenStore({ owner, store = offlineStore, clock = Date.now }: StatusSeenOptions) {
+  let epoch: number | undefined;
+
+  /** It serves the account that it was first used under. */
+  async function isCurrent(): Promise<boolean> {
+    epoch ??= (await store.offlineIdentity()).epoch;
+    return isCurrentIdentity(store, { owner, epoch });
+  }
+
+  return {
+    owner,
+
+    async read(): Promise<Set<string>> {
+      if (!(await isCurrent())) throw accountChanged();
+      const record = (await store.loadSnapshot(owner, path))?.value;
+      if (!(await isCurrent())) throw accountChanged();
+      return new Set(readRecord(clock())(record)?.entries.map(({ id }) => id));
+    },
+
+    /** Answers whether the device knows it now. */
+    async mark({ id, expires }: Pick<FeedPost, "id" | "expires">): Promise<boolean> {
+      const now = clock();
+      const mark = { id, expires: Number(expires) };
+      if (!isMark(mark, now) || !(await isCurrent()) || epoch === undefined) return false;
+      const isKnown = (marks: readonly SeenMark[]) =>
+        marks.some((one) => one.id === id && one.expires === mark.expires);
+      const change = await changeRecord<SeenRecord>(store, { owner, epoch }, path, readRecord(now), (old) => {
+        const before = old?.entries ?? [];
+        if (isKnown(before)) return undefined;
+        // those that end last stay
+        const entries = [...before.filter((one) => one.id !== id), mark].sort((a, b) => a.expires - b.expires);
+        return { version: 1, entries: entries.slice(-mostMarks) };
+      });
+      return change !== null && isKnown(change.value?.entries ?? []) && isCurrent();
+    },
+  };
+}
+
+export type StatusSeenStore = ReturnType<typeof createStatusSeenStore>;

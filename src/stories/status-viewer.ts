@@ -1,0 +1,145 @@
+import { openDialog } from "../kit/dialogs";
+import { elementOf, fill, html, type Markup } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { messageTextHtml } from "../kit/message-text";
+import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
+import type { AuthorStatuses, StatusItem } from "./status-entries";
+import { playStatus } from "./status-playback";
+
+export interface StatusViewerOptions {
+  authors: readonly AuthorStatuses[];
+  isCurrent: () => boolean;
+  /** Somebody has seen it. */
+  onSeen: (post: FeedPost) => void;
+  /** For whom it can be answered; it lives as long as the status is shown. */
+  createReplyForm?: (post: FeedPost, life: Lifetime) => HTMLElement | null;
+  photoDurationMs?: number;
+}
+
+const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="Просмотр статуса">
+  <div class="viewer-progress" role="group" aria-label="Статусы автора"></div>
+  <button class="viewer-close icon-only" type="button" data-icon="close" data-close>Закрыть</button>
+  <span class="viewer-position"></span>
+  <h2></h2>
+  <div class="viewer-content"></div>
+  <p class="viewer-caption" dir="auto"></p>
+  <button class="viewer-sound" type="button" data-icon="sound" hidden>Включить звук</button>
+  <button class="viewer-pause icon-only" type="button" data-icon="pause"></button>
+  <button class="viewer-previous icon-only" type="button" data-icon="back">Предыдущий статус</button>
+  <button class="viewer-next icon-only" type="button" data-icon="back">Следующий статус</button>
+  <div class="viewer-actions"></div></dialog>`;
+
+/** The buttons that the card of a status may have, and what they are called here. */
+const actions: [control: string, icon: string, name: string][] = [
+  ['[data-post-action="like"]', "heart", "Нравится"],
+  ['[data-post-action="comments"]', "chats", "Ответы к статусу"],
+  ["[data-peer]", "edit", "Написать автору"],
+  ['[data-post-action="delete"]', "trash", "Удалить статус"],
+  ['[data-post-action="highlight"]', "star", "В Актуальное"],
+];
+
+function material(post: FeedPost): Markup {
+  if (!post.media) return html`<div class="viewer-content"><p dir="auto">${messageTextHtml(post.body)}</p></div>`;
+  const source = mediaAddress(post.media);
+  return isVideo(post)
+    ? html`<video class="viewer-content" src="${source}" controls playsinline></video>`
+    : html`<img class="viewer-content" src="${source}" draggable="false" alt="Фото статуса">`;
+}
+
+function heading({ post, card }: StatusItem): Markup {
+  const line = card.querySelector(".post-head small")?.textContent;
+  return html`${post.name && html`<b dir="auto">${post.name}</b>`}${post.name && line && html`<span class="glyph"> · </span>`}${line}`;
+}
+
+/** Shows the statuses of everybody one after another, on the whole screen, from `first` on. */
+export function openStatusViewer(first: StatusItem, options: StatusViewerOptions): HTMLDialogElement {
+  const { authors, isCurrent, onSeen, createReplyForm, photoDurationMs = 5000 } = options;
+  const all = authors.flatMap(({ items }) => items);
+  const dialog = openDialog(viewer);
+  const part = <Kind extends HTMLElement>(name: string) => dialog.querySelector(`.viewer-${name}`) as Kind;
+  const [previous, next] = [part<HTMLButtonElement>("previous"), part<HTMLButtonElement>("next")];
+  let shown = first;
+  let life = createLifetime();
+
+  function move(step: number): void {
+    const item = all[all.indexOf(shown) + step];
+    if (item && isCurrent()) show(item);
+  }
+
+  function end(): void {
+    if (all.at(-1) === shown || !isCurrent()) dialog.close();
+    else move(1);
+  }
+
+  /** Of a photo that comes next nobody should have to wait for the line. */
+  function loadNext(): void {
+    const { post } = all[all.indexOf(shown) + 1] ?? {};
+    if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
+  }
+
+  function showActions({ card }: StatusItem): void {
+    const offered = actions.filter(([control]) => card.querySelector(control));
+    fill(
+      part("actions"),
+      html`${offered.map(([control, icon, name]) => html`<button type="button" data-control="${control}" data-icon="${icon}">${name}</button>`)}`,
+    );
+  }
+
+  function show(item: StatusItem): void {
+    life.end();
+    life = createLifetime();
+    shown = item;
+    const { post } = item;
+    const own = authors.find(({ items }) => items.includes(item))?.items ?? [];
+    const [place, at] = [own.indexOf(item), all.indexOf(item)];
+    fill(
+      part("progress"),
+      html`${own.map((_, index) => html`<progress max="100" value="${index < place ? 100 : 0}" aria-label="Статус ${index + 1} из ${own.length}"${index === place && html` aria-current="step"`}></progress>`)}`,
+    );
+    const bar = dialog.querySelector<HTMLProgressElement>("[aria-current]");
+    part("position").textContent = `${place + 1} / ${own.length}`;
+    fill(dialog.querySelector("h2") as HTMLElement, heading(item));
+    const content = elementOf(material(post));
+    part("content").replaceWith(content);
+    const caption = part("caption");
+    caption.hidden = !post.media || !post.body;
+    fill(caption, messageTextHtml(post.body));
+    previous.hidden = at === 0;
+    next.hidden = at === all.length - 1;
+    showActions(item);
+    dialog.querySelector("form")?.remove();
+    const form = createReplyForm?.(post, life);
+    if (form) dialog.append(form);
+    // the keys are heard where the focus is
+    if (!dialog.contains(document.activeElement)) part("close").focus();
+    playStatus({
+      ...{ dialog, content, life, durationMs: photoDurationMs, onEnd: end },
+      onProgress: (percent) => {
+        if (bar) bar.value = percent;
+      },
+      onLoaded: () => {
+        if (!document.hidden && isCurrent()) onSeen(post);
+        loadNext();
+      },
+    });
+  }
+
+  previous.onclick = () => move(-1);
+  next.onclick = () => move(1);
+  part("actions").onclick = ({ target }) => {
+    const control = (target as Element).closest<HTMLElement>("[data-control]")?.dataset.control;
+    if (!control) return;
+    dialog.close();
+    if (isCurrent()) shown.card.querySelector<HTMLElement>(control)?.click();
+  };
+  dialog.addEventListener("keydown", (event) => {
+    const { key, target, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const isMeant = !event.defaultPrevented && !event.isComposing && !(altKey || ctrlKey || metaKey || shiftKey);
+    if (step && isMeant && !(target as Element).closest("input, textarea, select, video, [contenteditable]"))
+      move(step);
+  });
+  dialog.addEventListener("close", () => life.end());
+  show(first);
+  return dialog;
+}
