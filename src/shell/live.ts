@@ -21,6 +21,7 @@ import { createAccountDeparture } from "../offline/account-departure";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
 import * as offlineStore from "../store/offline-store";
+import { setupNearbyLocation, startLocation } from "../territory/nearby-location";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -218,6 +219,7 @@ const boot = createBoot({
   settle() {
     conversation.prepare();
     queueTriggers.resume();
+    startLocation();
     void sections.openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
     greetNewAccount();
@@ -245,6 +247,7 @@ const boot = createBoot({
 /* ---------- Listeners and timers ---------- */
 
 const queueTriggers = outbox.bind();
+setupNearbyLocation(getOwner);
 bindScreenLifecycle({ document, events: window, save: () => departure.hasBegun() || screenResume.save() });
 router.bindHistory();
 setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });

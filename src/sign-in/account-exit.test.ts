@@ -71,7 +71,7 @@ async function keptOwners(): Promise<string[]> {
   database.close();
   const places = [...Object.keys(localStorage), ...(await indexedDB.databases()).map(({ name = "" }) => name)];
   const others = places.flatMap(
-    (place) => /^quilba-(?:section-\w+-v1:|screen-|live-search-)(\w+)/.exec(place)?.[1] ?? [],
+    (place) => /^quilba-(?:section-\w+-v1:|screen-|live-search-|location-)(\w+)/.exec(place)?.[1] ?? [],
   );
   return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records, ...others])].sort();
 }
@@ -86,6 +86,7 @@ beforeEach(async () => {
     await store.saveSnapshot(owner, "/api/inbox", []);
     localStorage.setItem(`${soundStoragePrefix(owner, "market")}quilba-sounds-enabled`, "off");
     saveFilter(owner, "people", { q: "врач" });
+    localStorage.setItem(`quilba-location-${owner}`, '{"mode":"once","lat":55.8,"lng":49.1}');
     createScreenResume({
       getOwner: () => owner,
       getScreen: () => ({ route: "chats", chat: "c1" }),
@@ -134,7 +135,8 @@ const exits = [
 
 const counted =
   "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись и 1 публикация.";
-const uncounted = "Неотправленные сообщения, вложения, голосовые записи, видеозаписи и публикации тоже будут удалены.";
+const uncounted =
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации и Stories тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

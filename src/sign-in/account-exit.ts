@@ -7,6 +7,7 @@ import { forgetNotifications } from "../push/forget-notifications";
 import { forgetSectionSounds } from "../sounds/section-sound-places";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
+import { forgetLocation } from "../territory/nearby-location";
 import type { AuthCall } from "./auth-request";
 import { confirmAccountExit } from "./confirm-account-exit";
 import { loadSavedAccounts } from "./saved-accounts";
@@ -79,7 +80,8 @@ export function createAccountExit({
 
     /** `exit` asks the server. Fails while the account is still signed in here. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
-      const kept = [store.forgetOfflineOwner, forgetSectionSounds, forgetNotifications, forgetFilters, forgetScreen];
+      const places = [forgetFilters, forgetLocation, forgetScreen];
+      const kept = [store.forgetOfflineOwner, forgetSectionSounds, forgetNotifications, ...places];
       const forget = () => Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
       // first: a lost answer or a closed page must leave nothing behind
       await forget();
