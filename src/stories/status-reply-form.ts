@@ -25,7 +25,7 @@ export interface StatusReplyFormOptions {
 
 const emojis = ["😍", "😂", "😮", "😢", "❤️", "👏", "🔥", "💐"];
 
-const replyForm = () => html`<form class="message-form status-reply">
+const replyForm = () => html`<form class="message-form status-reply" data-draft>
   <button type="button" data-icon="smile" aria-label="Выбрать эмодзи для ответа" aria-expanded="false" disabled>☺</button>
   <input name="reply" maxlength="${longestReply}" placeholder="Ответить на статус" aria-label="Ответить на статус" autocomplete="off" enterkeyhint="send" dir="auto" disabled>
   <button type="button" data-icon="photo" aria-label="Прикрепить фото к ответу" disabled>Фото</button><input type="file" accept="image/jpeg,image/png,image/webp" hidden>
