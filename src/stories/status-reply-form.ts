@@ -124,10 +124,15 @@ export function createStatusReplyForm({
     refresh();
     tell("Сохраняем ответ…");
     const saving = save();
-    const tellNewest = (text: string) => saving === newestSave && !isBusy && tell(text);
+    const tellNewest = (text: string, isSaved: boolean) => {
+      if (saving !== newestSave) return;
+      // whoever closes the form is asked about words that would be lost with it
+      root.toggleAttribute("data-draft", isSaved);
+      if (!isBusy) tell(text);
+    };
     saving.then(
-      () => tellNewest("Ответ сохранён на устройстве"),
-      (error: unknown) => tellNewest(messageOf(error)),
+      () => tellNewest("Ответ сохранён на устройстве", true),
+      (error: unknown) => tellNewest(messageOf(error), false),
     );
   }
 

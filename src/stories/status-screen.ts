@@ -29,6 +29,12 @@ export function openStatusScreen({ app, owner, root, posts, life, isCurrent }: S
   // room on the device can wait for another time
   removeOldReplies(owner).catch(() => undefined);
   const showNew = () => void app.route("stories");
+  // nobody finds what has ended, however long he has looked at the list
+  const nextEnd = Math.min(...posts.flatMap(({ expires }) => (expires && expires > Date.now() ? expires : [])));
+  if (Number.isFinite(nextEnd)) {
+    const timer = setTimeout(showNew, nextEnd - Date.now());
+    life.own(() => clearTimeout(timer));
+  }
   mountWaitingStories({ app, owner, root, life, isCurrent, onPublished: showNew });
   resumeQueuedStories(app).then(
     (isNew) => isNew && isCurrent() && showNew(),

@@ -1,10 +1,10 @@
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { messageTextHtml } from "../kit/message-text";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
 import type { AuthorStatuses, StatusItem } from "./status-entries";
 import { playStatus } from "./status-playback";
+import { appendStoryCaption } from "./story-caption";
 
 export interface StatusViewerOptions {
   authors: readonly AuthorStatuses[];
@@ -29,6 +29,8 @@ const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="
   <button class="viewer-next icon-only" type="button" data-icon="back">Следующий статус</button>
   <div class="viewer-actions"></div></dialog>`;
 
+const unavailable = html`<p class="viewer-content" role="status">Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.</p>`;
+
 /** The buttons that the card of a status may have, and what they are called here. */
 const actions: [control: string, icon: string, name: string][] = [
   ['[data-post-action="like"]', "heart", "Нравится"],
@@ -39,11 +41,11 @@ const actions: [control: string, icon: string, name: string][] = [
 ];
 
 function material(post: FeedPost): Markup {
-  if (!post.media) return html`<div class="viewer-content"><p dir="auto">${messageTextHtml(post.body)}</p></div>`;
+  if (!post.media) return html`<div class="viewer-content"><p dir="auto"></p></div>`;
   const source = mediaAddress(post.media);
   return isVideo(post)
     ? html`<video class="viewer-content" src="${source}" controls playsinline></video>`
-    : html`<img class="viewer-content" src="${source}" draggable="false" alt="Фото статуса">`;
+    : html`<img class="viewer-content" src="${source}" aria-busy="true" draggable="false" alt="Фото статуса">`;
 }
 
 function heading({ post, card }: StatusItem): Markup {
@@ -103,7 +105,8 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
     part("content").replaceWith(content);
     const caption = part("caption");
     caption.hidden = !post.media || !post.body;
-    fill(caption, messageTextHtml(post.body));
+    caption.replaceChildren();
+    appendStoryCaption(content.querySelector("p") ?? caption, post.body);
     previous.hidden = at === 0;
     next.hidden = at === all.length - 1;
     showActions(item);
@@ -112,12 +115,14 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
     if (form) dialog.append(form);
     // the keys are heard where the focus is
     if (!dialog.contains(document.activeElement)) part("close").focus();
+    life.listen(content, "error", () => content.replaceWith(elementOf(unavailable)));
     playStatus({
       ...{ dialog, content, life, durationMs: photoDurationMs, onEnd: end },
       onProgress: (percent) => {
         if (bar) bar.value = percent;
       },
       onLoaded: () => {
+        content.ariaBusy = null;
         if (!document.hidden && isCurrent()) onSeen(post);
         loadNext();
       },
