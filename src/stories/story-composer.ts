@@ -9,11 +9,13 @@ import type { App } from "../shell/app";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { bindLocationFields } from "../territory/location-fields";
+import { storyAudience } from "./demo-header-context";
 import { demoStoryDrafts, isStoryVideo, storyAudiences } from "./demo-story-drafts";
 import { bindStoryFormDraft, type StoryFormState, storyRadius } from "./demo-story-form-draft";
 import { createDirectPublication } from "./direct-publication";
 import type { FeedPost } from "./feed-post";
 import { bindPublicationMaterial, type Material } from "./publication-material";
+import { bindPublicationPrivacy } from "./publication-privacy-form";
 import { postForm, showKind, storyForm } from "./story-composer-form";
 import { bindStoryComposerTools } from "./story-composer-tools";
 import { storyPublisher } from "./story-publisher";
@@ -60,10 +62,15 @@ export function openSection(app: App) {
       // the draft of the form has no file
       onChange: () => form.toggleAttribute("data-draft", !material.get().file),
     });
+    // the choice of this device comes before the draft, or it would count as an edit; the setting of the account ends it
+    (form.elements.namedItem("audience") as HTMLSelectElement).value = storyAudience(owner);
     const draft = bindStoryFormDraft(form, form.querySelector("[data-draft-status]") as HTMLElement, {
       ...{ owner, isCurrent },
       isQueued: async (id) => (await publisher.list(owner)).some((entry) => entry.id === id),
     });
+    const privacy = draft.then(() =>
+      bindPublicationPrivacy(form, { request: (path, body) => api(path, body, owner), isCurrent }),
+    );
 
     formRun("#postForm", async ({ body }) => {
       await material.needClip();
@@ -72,6 +79,7 @@ export function openSection(app: App) {
       if (!chosen.file && !String(body).trim())
         throw new FieldError("Добавьте текст, фото или видео.", form.elements.namedItem("body") as HTMLElement);
       const { submit } = await draft;
+      await (await privacy).needSaved();
       if (!isCurrent()) throw new Error("Аккаунт изменился");
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
       const { id } = await submit((values) => queueStory(owner, form, chosen, values));
