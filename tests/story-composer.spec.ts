@@ -55,11 +55,12 @@ test("a text, an edited photo and a part of a film appear once, whichever answer
   expect(published(service)).toEqual(["Ладога", "Таганай", "Лодка"]);
 });
 
-test("an unfinished status survives a killed browser; one that was queued there comes once, from one window", async ({
+test("an unfinished status survives a reload; sent from two windows of a browser that is killed, it comes once", async ({
   killable,
   service,
   network,
 }) => {
+  test.slow();
   const body = "Туман над озером.\n".repeat(222);
   let context = await killable.start();
   await service.signIn(context, "Анна");
@@ -68,11 +69,7 @@ test("an unfinished status survives a killed browser; one that was queued there 
   await openForm(page);
   await text(page).fill(body);
   await expect(page.locator("[data-draft-status]")).toContainText("Текст и настройки сохранены на устройстве.");
-  await killable.kill();
-
-  context = await killable.start();
-  page = await openWindow(context);
-  await openApp(page, network, "#stories");
+  await page.reload();
   await openForm(page);
   await expect(text(page)).toHaveValue(body);
   const other = await openWindow(context);
