@@ -71,8 +71,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       run("update highlight_folders set title = ?, visibility = ? where id = ?", title, visibility, id);
       return context.json({ ok: true, id });
     }
-    const reply = once(service, { account, call: "highlight-folder", key: idOf(requestId), body: form }, () => {
-      const id = randomUUID();
+    // a page shows and fills the folder before it has the answer
+    const id = idOf(requestId);
+    const reply = once(service, { account, call: "highlight-folder", key: id, body: form }, () => {
+      if (one("select 1 from highlight_folders where id = ?", id))
+        throw new Refusal(409, "Такая папка уже есть.", { code: "request-taken" });
       run(
         "insert into highlight_folders (id, owner, title, visibility, created) values (?, ?, ?, ?, ?)",
         ...[id, account, title, visibility, now()],
@@ -80,6 +83,22 @@ export function routes(app: Hono<Env>, service: Service): void {
       return { ok: true, id };
     });
     return context.json(reply);
+  });
+
+  /** Its files stay in the person's own archive, like one that is taken out alone. Who asks twice gets the same answer. */
+  app.post("/api/highlights/delete", async (context) => {
+    const id = idOf((await readBody(context)).id);
+    const { account } = context.var;
+    atomic(() => {
+      run(
+        `insert or ignore into archived_files (file) select media from highlight_items
+           join highlight_folders on highlight_folders.id = folder join posts on posts.id = post
+         where folder = ? and owner = ? and media is not null`,
+        ...[id, account],
+      );
+      run("delete from highlight_folders where id = ? and owner = ?", id, account);
+    });
+    return context.json({ ok: true });
   });
 
   app.post("/api/highlights/save", async (context) => {

@@ -124,6 +124,23 @@ test("a status ends, and its file with it; a folder keeps it for those to whom t
   expect((await anna.get("/api/highlights")).body).toMatchObject([{ items: [] }]);
 });
 
+test("a folder is made once, and deleted by its owner; what was in it stays in his archive", async () => {
+  const media = await upload(anna);
+  await publish(anna, "a", { kind: "story", media });
+  const create = () => anna.post("/api/highlights/folder", { requestId: "f1", title: "Ладога", visibility: "public" });
+  for (const _ of [1, 2]) expect((await create()).body).toEqual({ ok: true, id: "f1" });
+  const taken = await boris.post("/api/highlights/folder", { requestId: "f1", title: "Моя", visibility: "public" });
+  expect(taken).toMatchObject({ status: 409, body: { code: "request-taken" } });
+  await anna.post("/api/highlights/save", { post: "a", folder: "f1" });
+  await boris.post("/api/highlights/delete", { id: "f1" });
+  expect((await anna.get("/api/highlights")).body).toMatchObject([{ id: "f1", items: [{ media }] }]);
+  for (const _ of [1, 2]) expect((await anna.post("/api/highlights/delete", { id: "f1" })).status).toBe(200);
+  expect((await anna.get("/api/highlights")).body).toEqual([]);
+  world.clock.now += dayMs;
+  runHourly(world.service);
+  expect((await anna.get("/api/storage")).body.files).toMatchObject([{ id: media, archived: true, referenced: false }]);
+});
+
 test("the storage says which files may go, and refuses the others", async () => {
   const [used, free] = [await upload(anna), await upload(anna)];
   await publish(anna, "a", { media: used });

@@ -1,17 +1,7 @@
-import { isRecord } from "../kit/records";
-import { type Fetcher, requestJson } from "../kit/request-json";
-import type { CurrentAccount } from "../shell/app";
-
-/** A refusal of the server, in its own words. */
-export class AccountApiError extends Error {
-  constructor(
-    message: string,
-    readonly status: number,
-    readonly code: string | undefined,
-  ) {
-    super(message);
-  }
-}
+import { isSavedCopy, networkFirst } from "../kit/fresh-read";
+import { isRecord, textOf } from "../kit/records";
+import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
+import type { ApiCallOptions, CurrentAccount } from "../shell/app";
 
 export interface AccountApiOptions {
   fetcher?: Fetcher;
@@ -42,23 +32,22 @@ export function createAccountApi({
   if (!/^\/api\/([a-z0-9-]+\/)*$/.test(prefix)) throw new Error("Неверный адрес кабинета");
   let reading: Promise<CurrentAccount> | null = null;
 
-  async function request(url: string, options: RequestInit): Promise<unknown> {
+  async function request(url: string, options: RequestInit, onCopy?: () => void): Promise<unknown> {
     const timeoutMs = options.method === "POST" ? writeTimeoutMs : readTimeoutMs;
     const ownSite: RequestInit = { ...options, credentials: "same-origin", cache: "no-store" };
     const { response, data } = await requestJson(url, ownSite, { fetcher, timeoutMs });
     if (response.status === 401) onUnauthorized();
+    if (isSavedCopy(response)) onCopy?.();
     if (response.ok) return data;
     const { error, code }: Record<string, unknown> = isRecord(data) ? data : {};
-    const text = typeof error === "string" && error ? error : "Не удалось выполнить запрос";
-    throw new AccountApiError(text, response.status, typeof code === "string" ? code : undefined);
+    throw new ApiError(textOf(error) || "Не удалось выполнить запрос", response.status, textOf(code));
   }
 
   async function readIdentity(): Promise<CurrentAccount> {
     try {
       const account = await request("/api/me", {});
       if (!isAccount(account)) throw new Error("Не удалось определить аккаунт кабинета");
-      if (known !== null && account.id !== known)
-        throw new AccountApiError("Аккаунт изменился. Обновите экран.", 409, undefined);
+      if (known !== null && account.id !== known) throw new ApiError("Аккаунт изменился. Обновите экран.", 409);
       return account;
     } catch (error) {
       reading = null; // the next call asks again
@@ -71,14 +60,19 @@ export function createAccountApi({
     return reading;
   }
 
-  /** Reads the prefix plus `path`; with a body, null too, posts it. What `outlivesPage` arrives although the page goes. */
-  async function api(path: string, body?: unknown, { outlivesPage = false } = {}): Promise<unknown> {
+  /** Reads the prefix plus `path`; with a body, null too, posts it. */
+  async function api(
+    path: string,
+    body?: unknown,
+    { outlivesPage = false, serverFirst = false, onCopy }: ApiCallOptions = {},
+  ): Promise<unknown> {
     if (prefix === "/api/" && path === "me" && body === undefined) return identity();
     if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {
       throw new Error("Неверный адрес запроса");
     }
     const headers = { "x-quilba-account": known ?? (await identity()).id };
-    if (body === undefined) return request(prefix + path, { headers });
+    if (body === undefined)
+      return request(prefix + path, { headers: serverFirst ? { ...networkFirst, ...headers } : headers }, onCopy);
     return request(prefix + path, {
       method: "POST",
       headers: { ...headers, "content-type": "application/json" },

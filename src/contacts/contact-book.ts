@@ -1,9 +1,9 @@
+import type { PageAccount } from "../account/page-account";
 import { readFormData } from "../forms/form-data";
 import { readFresh } from "../kit/fresh-read";
 import { isInsideApp } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { type AddressBookContact, readContact, readContacts } from "./address-book";
-import type { PageAccount } from "./contact-account";
 import { demoContactBook } from "./demo-contact-book";
 import { formatPhoneInput } from "./phone-format";
 

@@ -1,7 +1,7 @@
+import type { PageAccount } from "../account/page-account";
 import { readFresh } from "../kit/fresh-read";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { readMatches } from "./address-book";
-import type { PageAccount } from "./contact-account";
 import { matchPublicContactProfiles } from "./demo-contact-matching";
 
 /** What is known of the members among the entries. */

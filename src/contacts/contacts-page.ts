@@ -1,5 +1,5 @@
+import type { PageAccount } from "../account/page-account";
 import type { AddressBookContact } from "./address-book";
-import type { PageAccount } from "./contact-account";
 import type { ContactBook } from "./contact-book";
 
 /** What the parts of the contacts page share. */

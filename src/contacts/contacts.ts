@@ -1,4 +1,5 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
+import { openPageAccount } from "../account/page-account";
 import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
@@ -10,7 +11,6 @@ import { createTickets } from "../kit/ticket";
 import { followConnectivity } from "../offline/connectivity";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { mountContactForm } from "./address-book-form";
-import { openPageAccount } from "./contact-account";
 import { createContactBook, isTriedOut } from "./contact-book";
 import { mountContactList } from "./contact-list";
 import { createContactLoader } from "./contact-loader";

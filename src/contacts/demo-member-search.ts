@@ -1,10 +1,10 @@
+import type { PageAccount } from "../account/page-account";
 import { mountLongList } from "../forms/long-list";
 import { initials } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf, textOf } from "../kit/records";
-import type { PageAccount } from "./contact-account";
 import { type PublicPerson, readPeople } from "./person-card";
 
 /** What is typed into the search of the address book also looks for members who are not in it. */

@@ -1,7 +1,7 @@
+import type { PageAccount } from "../account/page-account";
 import { isRecord, statusOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";
-import type { PageAccount } from "./contact-account";
 
 async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string | undefined> {
   const rows = await api("inbox").catch(() => []);

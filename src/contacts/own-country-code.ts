@@ -1,6 +1,6 @@
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+import type { PageAccount } from "../account/page-account";
 import { isRecord } from "../kit/records";
-import type { PageAccount } from "./contact-account";
 
 /** People write the numbers around them without a country: it is that of their own number. */
 export async function readOwnCountryCode({ api }: Pick<PageAccount, "api">): Promise<string> {

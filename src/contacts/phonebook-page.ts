@@ -1,7 +1,7 @@
+import { openPageAccount, type PageAccount } from "../account/page-account";
 import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
-import { openPageAccount, type PageAccount } from "./contact-account";
 import { createContactCalls } from "./contact-calls";
 import { openMemberChat } from "./member-chat";
 import { collectPhonebookMatches, type PhonebookMatch } from "./phonebook-batches";

@@ -29,8 +29,11 @@ const shortcuts = (here: FeedRoute): Markup =>
 function search(route: FeedRoute, owner: string): Markup {
   const filter = readFilter(owner, route);
   // whoever sees a part of the list must see why
-  const isOpen = Object.values(filter).some(Boolean);
-  return html`<details${isOpen && html` open`}><summary>Поиск и фильтры</summary>${searchForm(filter)}</details>`;
+  const open = Object.values(filter).some(Boolean) && html` open`;
+  const name = html`<span>Поиск и фильтры</span>`;
+  return route === "stories"
+    ? html`<details data-status-search="true"${open}><summary>${name}<span>Поиск и территория</span></summary>${searchForm(filter)}</details>`
+    : html`<details${open}><summary>${name}</summary>${searchForm(filter)}</details>`;
 }
 
 export function feedFrame(route: FeedRoute, owner: string): Markup {

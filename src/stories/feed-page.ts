@@ -55,6 +55,8 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
   let placeToFind = readingPlace;
 
   main.replaceChildren(root);
+  // a map in the fold was without a size
+  root.querySelector("[data-status-search]")?.addEventListener("toggle", () => dispatchEvent(new Event("resize")));
   const card = (post: FeedPost) => postCard(post, owner, route);
   const statuses = route === "stories" ? mountStatusCards({ app, owner, root, list, card, life, isCurrent }) : null;
   const cards = statuses ? null : mountFeedCards({ list, scrollers: [main, pane], card, life });

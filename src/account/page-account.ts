@@ -1,4 +1,3 @@
-import { createAccountApi } from "../account/account-api";
 import { demoOfflineRequest } from "../kit/demo-offline-request";
 import { readFresh } from "../kit/fresh-read";
 import { statusOf } from "../kit/records";
@@ -6,6 +5,7 @@ import { createAccountDeparture } from "../offline/account-departure";
 import { isPageOffline } from "../offline/connectivity";
 import type { Api } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
+import { createAccountApi } from "./account-api";
 
 export interface PageAccount {
   /** Its id. */

@@ -1,0 +1,65 @@
+import { createFormRun } from "../forms/form-run";
+import { keepFields } from "../forms/kept-fields";
+import { uuid } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+
+export interface NewFolder {
+  /** Also the id of the folder. */
+  requestId: string;
+  title: string;
+  visibility: "private" | "public";
+}
+
+export interface FolderFormOptions {
+  owner: string;
+  create: (folder: NewFolder) => Promise<unknown>;
+  /** Hears of every failure; an empty text when a new attempt begins. */
+  tell: (text: string) => void;
+}
+
+const readVisibility = (value: unknown) => (value === "public" ? "public" : "private");
+
+function readForm(value: unknown): NewFolder {
+  if (!isRecord(value)) throw new Error("Сохранённое название папки не читается");
+  const { requestId, title, visibility } = value;
+  return {
+    requestId: textOf(requestId) || uuid(),
+    title: textOf(title).slice(0, 80),
+    visibility: readVisibility(visibility),
+  };
+}
+
+/** A folder whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
+export async function bindFolderForm(form: HTMLFormElement, { owner, create, tell }: FolderFormOptions): Promise<void> {
+  const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement;
+  const valuesOf = (): NewFolder => ({
+    requestId: field("requestId").value,
+    title: field("title").value,
+    visibility: readVisibility(field("visibility").value),
+  });
+  function fillForm(_: HTMLFormElement, values: NewFolder): void {
+    for (const [name, value] of Object.entries(values)) field(name).value = value;
+  }
+  const clear = () => fillForm(form, { requestId: uuid(), title: "", visibility: "private" });
+
+  clear();
+  form.hidden = false;
+  const draft = keepFields<NewFolder>(form, {
+    ...{ owner, scope: "chat", target: "highlight-folder", maxLength: 1_000, read: readForm, valuesOf, fillForm },
+    renew: (values) => ({ ...values, requestId: uuid() }),
+    onRenewed: (values) => {
+      field("requestId").value = values.requestId;
+    },
+    // a device that keeps nothing still makes folders
+    onSaved: () => undefined,
+  }).catch(() => null);
+
+  createFormRun(tell)(`#${form.id}`, async () => {
+    tell("");
+    const kept = await draft;
+    await kept?.takeOver();
+    await (kept ? kept.submit(create) : create(valuesOf()));
+    clear();
+  });
+  await draft;
+}

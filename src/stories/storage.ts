@@ -1,0 +1,200 @@
+import { openPageAccount } from "../account/page-account";
+import { createServerList } from "../forms/server-list";
+import { showStatus } from "../forms/status-line";
+import { createChain } from "../kit/chain";
+import { ask } from "../kit/dialogs";
+import { fill, html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
+import { followConnectivity } from "../offline/connectivity";
+import { bindFolderForm, type NewFolder } from "./highlight-folder-form";
+import { fileCard, folderCard, summaryCard } from "./storage-cards";
+import { type HighlightFolder, readFolders, readStorage, type StorageSummary } from "./storage-records";
+
+/** The storage page: what the account's files take up, and the folders in which its statuses stay. */
+
+type Folders = readonly HighlightFolder[];
+
+const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
+const query = new URLSearchParams(location.search);
+/** Whose public folders are looked at; null: these are the reader's own things. */
+const author = query.get("owner");
+/** A status that is to go into a folder. */
+let waitingStory = author === null ? query.get("save") : null;
+
+const tell = (text: string) => showStatus(part("#error"), text, text !== "");
+
+function showSummary(storage: StorageSummary): void {
+  const next = summaryCard(storage);
+  const card = part("#summary");
+  if (card.dataset.shown === next.text) return;
+  card.dataset.shown = next.text;
+  fill(card, next);
+}
+
+function showStorage(storage: StorageSummary): void {
+  showSummary(storage);
+  part("#files").hidden = false;
+  patchList(part("#files > div"), storage.files, "data-file", ({ id }) => id, fileCard);
+  part("#files > div + p").hidden = storage.files.length > 0;
+}
+
+function showFolderChoice(folders: Folders): void {
+  const block = part("#saveStory");
+  const isNew = block.hidden && waitingStory !== null;
+  block.hidden = waitingStory === null;
+  const choice = part<HTMLSelectElement>("#saveStory select");
+  const chosen = choice.value;
+  fill(choice, html`${folders.map(({ id, title }) => html`<option value="${id}">${title}</option>`)}`);
+  if (folders.some(({ id }) => id === chosen)) choice.value = chosen;
+  part<HTMLButtonElement>("#saveStory button").disabled = folders.length === 0;
+  // it is what the page was opened for
+  if (isNew) block.scrollIntoView({ block: "center" });
+}
+
+function showFolders(folders: Folders): void {
+  patchList(part("#folders"), folders, "data-folder", ({ id }) => id, folderCard(author === null));
+  if (author === null) showFolderChoice(folders);
+}
+
+async function start(): Promise<void> {
+  const { owner, api } = await openPageAccount();
+  const isCurrent = () => !document.body.hidden;
+  let shown: Folders = [];
+  const folders = createServerList<Folders>({
+    ...{ api, owner, isCurrent, read: readFolders },
+    show(all) {
+      shown = all;
+      showFolders(all);
+    },
+    path: () => (author === null ? "highlights" : `highlights?${new URLSearchParams({ owner: author })}`),
+  });
+  const storage = createServerList<StorageSummary>({
+    ...{ api, owner, isCurrent, read: readStorage, show: showStorage },
+    path: () => "storage",
+  });
+  /** What one does reaches the server in that order: a folder is there before something goes into it. */
+  const inTurn = createChain();
+  const write = (path: string, body: object) => inTurn(() => api(path, body, owner));
+
+  async function load(): Promise<void> {
+    await Promise.all([folders.refresh(), author === null && storage.refresh()]);
+  }
+  const reload = () => load().catch((error: unknown) => tell(failureText(error)));
+  /** It is done and shown: when nothing can be read now, nothing is missing. */
+  const follow = () => void load().catch(() => undefined);
+
+  async function run(work: () => Promise<unknown>): Promise<void> {
+    tell("");
+    try {
+      await work();
+    } catch (error) {
+      tell(messageOf(error));
+    }
+    // also after a lost answer: it may have happened
+    follow();
+  }
+
+  const changeFolder = (id: string, change: (folder: HighlightFolder) => HighlightFolder) => (all: Folders) =>
+    all.map((folder) => (folder.id === id ? change(folder) : folder));
+
+  async function createFolder({ requestId: id, title, visibility }: NewFolder): Promise<void> {
+    const folder = { id, title, isPublic: visibility === "public", owner, items: [] };
+    const add = (all: Folders) => (all.some((one) => one.id === id) ? all : [folder, ...all]);
+    try {
+      await folders.change(add, () => write("highlights/folder", { requestId: id, title, visibility }));
+      // it was most likely made for the status that waits
+      part<HTMLSelectElement>("#saveStory select").value = id;
+    } finally {
+      follow();
+    }
+  }
+
+  const actions: Record<string, (id: string) => Promise<unknown>> = {
+    async turnFolder(id) {
+      const folder = shown.find((one) => one.id === id);
+      if (!folder) return;
+      const isPublic = !folder.isPublic;
+      await folders.change(
+        changeFolder(id, (one) => ({ ...one, isPublic })),
+        () => write("highlights/folder", { id, title: folder.title, visibility: isPublic ? "public" : "private" }),
+      );
+    },
+    async deleteFolder(id) {
+      const isSure = await ask({
+        title: "Удалить папку?",
+        text: "Её сторис больше никто не увидит, если их срок закончился. Файлы останутся в вашем личном архиве.",
+        ...{ yes: "Удалить папку", isHarmful: true },
+      });
+      if (!isSure) return;
+      await folders.change(
+        (all) => all.filter((folder) => folder.id !== id),
+        () => write("highlights/delete", { id }),
+      );
+    },
+    removeItem: (id) =>
+      folders.change(
+        (all) => all.map((folder) => ({ ...folder, items: folder.items.filter((item) => item.id !== id) })),
+        () => write("highlights/remove", { id }),
+      ),
+    archiveFile: (id) =>
+      storage.change(
+        (all) => ({ ...all, files: all.files.map((file) => (file.id === id ? { ...file, archived: true } : file)) }),
+        () => write("storage/archive", { id }),
+      ),
+    async deleteFile(id) {
+      const isSure = await ask({
+        title: "Удалить файл?",
+        text: "Удалить файл с сервера? Восстановить его из этой страницы нельзя.",
+        ...{ yes: "Удалить файл", isHarmful: true },
+      });
+      if (!isSure) return;
+      await storage.change(
+        (all) => ({ ...all, files: all.files.filter((file) => file.id !== id) }),
+        () => write("storage/delete", { id, confirm: true }),
+      );
+    },
+  };
+
+  document.addEventListener("click", ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const [name, id] = Object.entries(button?.dataset ?? {}).find(([key]) => key in actions) ?? [];
+    if (name && id) void run(async () => actions[name]?.(id));
+  });
+
+  const save = part<HTMLButtonElement>("#saveStory button");
+  save.onclick = () =>
+    run(async () => {
+      save.disabled = true;
+      try {
+        await write("highlights/save", {
+          post: waitingStory,
+          folder: part<HTMLSelectElement>("#saveStory select").value,
+        });
+      } finally {
+        save.disabled = false;
+      }
+      waitingStory = null;
+      part("#saveStory").hidden = true;
+      // neither a reload nor Back offers it again
+      history.replaceState(null, "", "/storage.html");
+    });
+
+  window.addEventListener("quilba-online", follow);
+  // Back can revive the page just as it was left
+  window.addEventListener("pageshow", ({ persisted }) => {
+    if (persisted) void reload();
+  });
+  if (author === null) void bindFolderForm(part("#folderForm"), { owner, create: createFolder, tell });
+  else {
+    fill(part("#summary"), html`<p>Публичные папки автора</p>`);
+    part("#summary + section > .hint").hidden = true;
+  }
+  await reload();
+}
+
+// the app opens where it was left
+window.quilbaBack = async () => location.replace("/app");
+followConnectivity();
+start().catch((error: unknown) => tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));
