@@ -1,7 +1,7 @@
-import { createSearchScreen, type SearchScreenOptions } from "../forms/search-screen";
 import { html, type Markup } from "../kit/html";
 import { head, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
+import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
 import { type PublicPerson, personCard, readPeople } from "./person-card";
 
 /** The members that the signed-in account may see, on three routes: everybody, the couriers, the masters. */

@@ -1,7 +1,6 @@
 import { needOwner } from "../account/need-owner";
 import { createProfileNeed } from "../account/profile-need";
 import { openPanel } from "../forms/panel";
-import { createSearchScreen } from "../forms/search-screen";
 import { html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
@@ -9,6 +8,7 @@ import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
+import { createSearchScreen } from "../territory/search-screen";
 import { communityCard } from "./community-card";
 import { accessEnded, discussionsOf, type ForumPage, openForumPage } from "./forum-page";
 import { openGroupInfo } from "./group-info";

@@ -22,6 +22,7 @@ import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
 import * as offlineStore from "../store/offline-store";
 import { setupNearbyLocation, startLocation } from "../territory/nearby-location";
+import { loadSearchPreferences } from "../territory/search-preferences";
 import { clearDeletedMessageCaches } from "../worker/deleted-message-cache";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -202,6 +203,7 @@ const boot = createBoot({
   app,
   main,
   async prepare({ id }) {
+    loadSearchPreferences(id);
     // The worker opens the device for the account that the server names. Until there is one, the page does.
     if (!navigator.serviceWorker?.controller)
       await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);

@@ -1,7 +1,6 @@
 import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
-import { saveFilter } from "../forms/search-filter";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
 import { createScreenResume } from "../kit/screen-resume";
@@ -13,6 +12,7 @@ import { forgetSectionSounds, soundStoragePrefix, toneDatabaseName } from "../so
 import { attachmentDraft } from "../store/attachment-draft";
 import { liveSessionsPath } from "../store/live-sessions";
 import * as store from "../store/offline-store";
+import { savePreference } from "../territory/search-preferences";
 import { startAccountPage } from "./account-page";
 import { createAccountRequest } from "./account-request";
 import { createAuthRetryStorage } from "./auth-retry-storage";
@@ -85,7 +85,7 @@ beforeEach(async () => {
     await store.activateOfflineOwner(owner, undefined, true);
     await store.saveSnapshot(owner, "/api/inbox", []);
     localStorage.setItem(`${soundStoragePrefix(owner, "market")}quilba-sounds-enabled`, "off");
-    saveFilter(owner, "people", { q: "врач" });
+    savePreference(owner, "people", { q: "врач" });
     localStorage.setItem(`quilba-location-${owner}`, '{"mode":"once","lat":55.8,"lng":49.1}');
     createScreenResume({
       getOwner: () => owner,

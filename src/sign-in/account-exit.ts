@@ -1,4 +1,3 @@
-import { forgetFilters } from "../forms/search-filter";
 import { withDeadline } from "../kit/deadline";
 import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
@@ -8,6 +7,7 @@ import { forgetSectionSounds } from "../sounds/section-sound-places";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
 import { forgetLocation } from "../territory/nearby-location";
+import { forgetFilters } from "../territory/search-preferences";
 import type { AuthCall } from "./auth-request";
 import { confirmAccountExit } from "./confirm-account-exit";
 import { loadSavedAccounts } from "./saved-accounts";

@@ -1,7 +1,6 @@
-import { readFilter } from "../forms/search-filter";
-import { searchForm } from "../forms/search-screen";
 import { html, type Markup } from "../kit/html";
 import { head, showEmpty } from "../kit/screen-parts";
+import type { SearchFilter } from "../territory/search-preferences";
 import { type FeedMode, type FeedRoute, feedScreens } from "./feed-screens";
 
 /** What stands round the publications of a screen, from its heading to the small print. */
@@ -26,25 +25,27 @@ const shortcuts = (here: FeedRoute): Markup =>
       html`<button type="button" data-route="${route}"${route === here && html` class="active" aria-current="page"`}>${sign && html`<span class="glyph">${sign} </span>`}${shortcut}</button>`,
   )}</nav>`;
 
-function search(route: FeedRoute, owner: string): Markup {
-  const filter = readFilter(owner, route);
-  // whoever sees a part of the list must see why
-  const open = Object.values(filter).some(Boolean) && html` open`;
-  const name = html`<span>Поиск и фильтры</span>`;
-  return route === "stories"
-    ? html`<details data-status-search="true"${open}><summary>${name}<span>Поиск и территория</span></summary>${searchForm(filter)}</details>`
-    : html`<details${open}><summary>${name}</summary>${searchForm(filter)}</details>`;
+export const loading = html`<p>Загружаем публикации…</p>`;
+
+/** Whoever sees a part of the list learns why. On a phone the search of the statuses has a name of its own. */
+export function searchSummary(route: FeedRoute, filter: SearchFilter): Markup {
+  const more = Object.values(filter).some(Boolean) && " · настроены";
+  return html`<span>Поиск и фильтры${more}</span>${route === "stories" && html`<span>Поиск и территория${more}</span>`}`;
 }
 
-export function feedFrame(route: FeedRoute, owner: string): Markup {
+const search = (route: FeedRoute, filter: SearchFilter, form: Markup): Markup =>
+  html`<details${route === "stories" && html` data-status-search="true"`}><summary>${searchSummary(route, filter)}</summary>${form}</details>`;
+
+/** `form` finds something in them, and was last sent with `filter`. */
+export function feedFrame(route: FeedRoute, filter: SearchFilter, form: Markup): Markup {
   const { title, kind } = feedScreens[route];
   const isStatuses = route === "stories";
   return html`<section class="feed" data-feed="${route}">
     ${head(title, kind && html`<button class="primary" type="button" data-icon="plus" data-compose-post="${kind}"><span class="glyph">＋ </span>Опубликовать</button>`)}
     ${!isStatuses && shortcuts(route)}
-    ${route === "vb" ? modeTools : search(route, owner)}
+    ${route === "vb" ? modeTools : search(route, filter, form)}
     ${!isStatuses && reachNote}
-    <div class="feed-list" aria-busy="true"><p role="status">Загружаем публикации…</p>
+    <div class="feed-list" aria-busy="true"><div role="status">${loading}</div>
       <div class="pins" hidden></div>
       <div class="posts"></div>
       <div hidden>${showEmpty("Пока нет публикаций", "Начните общение первым.")}</div>

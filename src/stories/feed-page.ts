@@ -1,16 +1,17 @@
-import { readFilter, saveFilter } from "../forms/search-filter";
-import { settle } from "../forms/search-screen";
+import { showListFailure } from "../forms/list-failure";
 import { createServerList } from "../forms/server-list";
-import { elementOf } from "../kit/html";
+import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
-import { failureText } from "../kit/request-json";
 import { keepSame } from "../kit/same-data";
 import type { App } from "../shell/app";
+import { bindSearch, filterForm } from "../territory/search-form";
+import { readFilter } from "../territory/search-preferences";
+import { query as searchQuery } from "../territory/search-query";
 import { pinnedCard, postCard } from "./feed-card";
 import { mountFeedCards, type ReadingPlace } from "./feed-cards";
-import { feedFrame } from "./feed-frame";
+import { feedFrame, loading, searchSummary } from "./feed-frame";
 import { bindFeedMedia } from "./feed-media";
 import { type FeedPost, readPosts } from "./feed-post";
 import { type FeedPlace, type FeedRoute, feedScreens } from "./feed-screens";
@@ -45,9 +46,11 @@ export interface FeedPageOptions {
 
 /** One of the screens of publications. Brought up to date it keeps its place, what plays in it and what was typed. */
 export function openFeedPage(app: App, { owner, route, place, readingPlace = null }: FeedPageOptions) {
-  const { main, api, notice } = app;
+  const { main, api } = app;
   const life: Lifetime = createLifetime();
-  const root = elementOf(feedFrame(route, owner));
+  const profile = app.state.me?.profile ?? null;
+  let filter = readFilter(owner, route);
+  const root = elementOf(feedFrame(route, filter, filterForm({ scope: route, filter, profile })));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [pane, pins, list] = [part(".feed-list"), part(".pins"), part(".posts")];
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
@@ -65,8 +68,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
   function path(): string {
     const { query } = feedScreens[route];
     if (!query) return `feed?${new URLSearchParams({ mode: place.mode, offset: String(place.offset) })}`;
-    const fields = Object.entries(readFilter(owner, route)).filter(([, value]) => value !== "");
-    return `posts?${new URLSearchParams([...Object.entries(query), ...fields])}`;
+    return `posts?${new URLSearchParams([...Object.entries(query), ...searchQuery(route, filter, profile)])}`;
   }
 
   function read(reply: unknown): Shown {
@@ -104,13 +106,33 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
 
   const publications = createServerList<Shown>({ api, owner, path, read, show, isCurrent });
 
+  /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
+  async function refresh(): Promise<void> {
+    statuses?.expect();
+    try {
+      await publications.refresh();
+    } catch (error) {
+      const line = pane.querySelector<HTMLElement>(":scope > [role=status]");
+      if (!line || !isCurrent()) throw error;
+      pane.ariaBusy = null;
+      showListFailure(line, error, () => {
+        pane.ariaBusy = "true";
+        fill(line, loading);
+        void refresh();
+      });
+    }
+  }
+
   const form = root.querySelector<HTMLFormElement>("#searchForm");
   if (form)
-    form.onsubmit = (event) => {
-      event.preventDefault();
-      saveFilter(owner, route, settle(form));
-      publications.refresh().catch((error: unknown) => isCurrent() && notice(failureText(error)));
-    };
+    bindSearch(form, {
+      ...{ app, scope: route, owner, life },
+      async redraw(wanted) {
+        filter = wanted;
+        fill(form.previousElementSibling as Element, searchSummary(route, filter));
+        await refresh();
+      },
+    });
 
   /** Goes to other recommendations, or stays where it is when they can't be had. */
   async function turn(next: Partial<FeedPlace>): Promise<void> {
@@ -128,13 +150,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
   }
 
   return {
-    ...{ route, owner, life, isCurrent, turn },
-
-    /** The newest that the service has. */
-    async refresh(): Promise<void> {
-      statuses?.expect();
-      await publications.refresh();
-    },
+    ...{ route, owner, life, isCurrent, turn, refresh },
     turnPage: (isBack: boolean): Promise<void> =>
       turn({ offset: isBack ? Math.max(0, place.offset - pageSize) : (shown.next ?? place.offset) }),
 

@@ -40,11 +40,8 @@ export function openSection(app: App) {
         followRoute(route);
         page.life.own(() => followRoute(state.route));
       }
-      await page?.refresh().catch((error: unknown) => {
-        // what stands there can still be read
-        if (!standing) throw error;
-        notice(messageOf(error));
-      });
+      // what stands there can still be read
+      await page?.refresh().catch((error: unknown) => notice(messageOf(error)));
     };
 
   return {

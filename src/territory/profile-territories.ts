@@ -73,3 +73,7 @@ export function primaryPlace(territories: ProfileTerritory[]) {
   const { country, city, districts, lat, lng, radius } = territories.find(({ active }) => active) ?? emptyTerritory;
   return { country, city, district: districts[0] ?? "", lat, lng, radius };
 }
+
+/** Those where he works now: searches and forms offer them. */
+export const activeTerritories = (profile: Partial<OwnProfile> | null): ProfileTerritory[] =>
+  profile ? readTerritories(profile).filter(({ active }) => active) : [];

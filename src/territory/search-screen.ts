@@ -1,10 +1,13 @@
+import { showListFailure } from "../forms/list-failure";
+import { mountNearCards } from "../forms/near-cards";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
-import { mountNearCards } from "./near-cards";
-import { readFilter, type SearchFilter, saveFilter } from "./search-filter";
+import { bindSearch, filterForm } from "./search-form";
+import { readFilter, type SearchFilter } from "./search-preferences";
+import { query as queryOf } from "./search-query";
 
 /** A screen that finds something by words and place: people, communities. */
 export interface SearchScreenOptions<Item extends { id: string }> {
@@ -28,28 +31,6 @@ export interface SearchScreenOptions<Item extends { id: string }> {
   nothing: Markup;
 }
 
-export function searchForm(filter: SearchFilter, choices?: Markup): Markup {
-  const field = (name: string, label: string, placeholder: string) =>
-    html`<input name="${name}" maxlength="100" enterkeyhint="search" autocomplete="off" value="${filter[name]}" aria-label="${label}" placeholder="${placeholder}">`;
-  return html`<form id="searchForm" role="search">
-    ${field("q", "Что ищем", "Что ищем? Имя, @ник или предложение")}
-    ${field("country", "Страна поиска", "Весь мир / страна")}
-    ${field("city", "Город поиска", "Город / везде")}
-    ${field("district", "Район поиска", "Район / любой")}
-    ${choices}
-    <button id="demoFindPerson" type="submit">Найти</button></form>`;
-}
-
-/** What is looked for now is what the form is drawn with: only what was typed since waits for a press. */
-export function settle(form: HTMLFormElement): SearchFilter {
-  for (const field of form.elements) {
-    if (field instanceof HTMLInputElement) field.defaultValue = field.value;
-    if (field instanceof HTMLSelectElement)
-      for (const option of field.options) option.defaultSelected = option.selected;
-  }
-  return Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]));
-}
-
 /** The screen as it stands there. Drawn anew, as when the connection is back, it keeps its place and what was typed. */
 interface Page<Item> {
   owner: string;
@@ -59,7 +40,10 @@ interface Page<Item> {
   life: Lifetime;
   /** Where it was left when something else took the screen for a while. */
   place: number;
+  /** Something has been found, or nobody: it stays until there is something newer. */
+  hasList: boolean;
   show(items: readonly Item[]): void;
+  fail(error: unknown): void;
 }
 
 interface Found<Item> {
@@ -69,6 +53,9 @@ interface Found<Item> {
   items: readonly Item[];
   isWhole: boolean;
 }
+
+const silence = html``;
+const busy = html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`;
 
 export function createSearchScreen<Item extends { id: string }>(
   { main, state, api, getOwner, notice }: Pick<App, "main" | "state" | "api" | "getOwner" | "notice">,
@@ -91,7 +78,7 @@ export function createSearchScreen<Item extends { id: string }>(
   /** Null: somebody has gone on, or looks for something else by now. */
   async function find(filter: SearchFilter, life: Lifetime): Promise<readonly Item[] | null> {
     const ticket = searches.take();
-    const fields = Object.entries(filter).filter(([, value]) => value !== "");
+    const fields = queryOf(route, filter, state.me?.profile ?? null);
     const query = String(new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]));
     const reply = await ask(query);
     if (life.ended || !ticket.isCurrent()) return null;
@@ -128,40 +115,61 @@ export function createSearchScreen<Item extends { id: string }>(
     standing = null;
   }
 
+  async function refresh(page: Page<Item>, life: Lifetime): Promise<void> {
+    try {
+      const items = await find(page.filter, life);
+      if (items) page.show(items);
+    } catch (error) {
+      if (life.ended) return;
+      // what stands there can still be read
+      if (page.hasList) notice(messageOf(error));
+      else page.fail(error);
+    }
+  }
+
   function open(owner: string, filter: SearchFilter): Page<Item> {
     close();
     const life = createLifetime();
-    fill(
-      main,
-      html`${options.head()}${searchForm(filter, options.choices?.(filter))}
-        <div class="${options.className}"></div><div hidden>${options.nothing}</div>`,
-    );
+    const form = filterForm({
+      ...{ scope: route, filter, profile: state.me?.profile ?? null, choices: options.choices?.(filter) },
+    });
+    fill(main, html`${options.head()}${form}<div class="${options.className}"></div><div>${busy}</div>`);
     const root = main.querySelector(`.${options.className}`) as HTMLElement;
+    const rest = root.nextElementSibling as HTMLElement;
+    let told: Markup | undefined = busy;
+    const tell = (markup: Markup) => {
+      if (markup !== told) fill(rest, markup);
+      told = markup;
+    };
     const list = mountNearCards<Item>({
       ...{ root, scroller: main, life, attribute: options.attribute },
       key: ({ id }) => id,
       card: (item) => options.card(item, owner),
       onEnd: readOn,
     });
-    const form = main.querySelector("#searchForm") as HTMLFormElement;
     const page: Page<Item> = {
-      ...{ owner, filter, life, form, parts: [...main.children], place: 0 },
+      ...{ owner, filter, life, parts: [...main.children], place: 0, hasList: false },
+      form: main.querySelector("#searchForm") as HTMLFormElement,
       show(items) {
+        page.hasList = true;
         list.set(items);
-        (root.nextElementSibling as HTMLElement).hidden = items.length > 0;
+        tell(items.length > 0 ? silence : options.nothing);
+      },
+      fail(error) {
+        told = undefined;
+        showListFailure(rest, error, () => {
+          tell(busy);
+          void refresh(page, life);
+        });
       },
     };
-    form.onsubmit = async (event) => {
-      event.preventDefault();
-      page.filter = settle(form);
-      saveFilter(owner, route, page.filter);
-      try {
-        const found = await find(page.filter, life);
-        if (found) page.show(found);
-      } catch (error) {
-        if (!life.ended) notice(messageOf(error));
-      }
-    };
+    bindSearch(page.form, {
+      ...{ app: { state, notice }, scope: route, owner, life },
+      async redraw(wanted) {
+        page.filter = wanted;
+        await refresh(page, life);
+      },
+    });
     standing = page;
     return page;
   }
@@ -187,11 +195,7 @@ export function createSearchScreen<Item extends { id: string }>(
       closeAfter(life);
       const before = stand(owner);
       if (!before) found = nothing;
-      const filter = before?.filter ?? readFilter(owner, route);
-      const items = await find(filter, life);
-      if (!items) return;
-      const page = stand(owner) ?? open(owner, filter);
-      page.show(items);
+      await refresh(before ?? open(owner, readFilter(owner, route)), life);
     },
 
     /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */

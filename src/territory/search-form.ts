@@ -1,0 +1,139 @@
+import { html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { App, OwnProfile } from "../shell/app";
+import { activeTerritories, defaultRadius, type ProfileTerritory, territoryCity } from "./profile-territories";
+import { type SearchFilter, savePreference } from "./search-preferences";
+import { hasRadius, pointOfArea, searchPoint } from "./search-query";
+
+/** The form above a list: words, a place, and how far around it. */
+
+export interface FilterFormOptions {
+  /** The route of the list. */
+  scope: string;
+  filter: SearchFilter;
+  profile: OwnProfile | null;
+  /** More to choose from, beside the words and the place. */
+  choices?: Markup | undefined;
+}
+
+const placeNames = ["country", "city", "district", "area", "lat", "lng"] as const;
+
+const nameOf = ({ districts, ...territory }: ProfileTerritory): string =>
+  [[territory.country, territoryCity(territory)].filter(Boolean).join(" · ") || "Весь мир", districts.join(", ")]
+    .filter(Boolean)
+    .join(" · ");
+
+function areas({ scope, filter, profile }: FilterFormOptions): Markup | false {
+  const territories = activeTerritories(profile);
+  // where one is now has no name to search by
+  const here = hasRadius(scope) ? [["current", "Моя текущая локация"] as const] : [];
+  const own = territories.map((territory, index) => [String(index), nameOf(territory)] as const);
+  // a position that was kept isn't the present one
+  const chosen = filter.area === "current" && !pointOfArea("current", profile) ? "" : filter.area;
+  return (
+    territories.length > 0 &&
+    html`<select name="area" aria-label="От какой территории искать" autocomplete="off"><option value="">Выбранная точка / основная рабочая</option>${[
+      ...here,
+      ...own,
+    ].map(
+      ([value, name]) => html`<option value="${value}"${value === chosen && html` selected`}>${name}</option>`,
+    )}</select>`
+  );
+}
+
+export function filterForm(options: FilterFormOptions): Markup {
+  const { scope, filter, profile, choices } = options;
+  const mode = filter.geo_mode || (filter.radius ? "radius" : "territory");
+  const point = searchPoint(filter, profile);
+  const field = (name: string, label: string, placeholder: string) =>
+    html`<input name="${name}" maxlength="100" enterkeyhint="search" autocomplete="off" value="${filter[name]}" aria-label="${label}" placeholder="${placeholder}">`;
+  return html`<form id="searchForm" role="search" data-geo-mode="${mode}">
+    ${field("q", "Что ищем", "Что ищем? Имя, @ник или предложение")}
+    ${field("country", "Страна поиска", "Весь мир / страна")}
+    ${field("city", "Город поиска", "Город / везде")}
+    ${field("district", "Район поиска", "Район / любой")}
+    ${choices}
+    ${areas(options)}
+    <button type="submit">Найти</button>
+    <button id="worldSearch" type="button">Весь мир · сбросить территорию</button>
+    <p class="hint">Настройки сохраняются отдельно для этой вкладки и вашего аккаунта. Без территории — весь мир. Страна без города — вся страна. Радиус считается от точки. Чтобы искать там, где вы сейчас, выберите «Моя текущая локация» и разрешите её определение.</p>
+    <input type="hidden" name="lat" value="${point?.lat}"><input type="hidden" name="lng" value="${point?.lng}">
+    ${
+      hasRadius(scope) &&
+      html`<label>Радиус поиска, км<input name="radius" type="number" min="1" max="40000" step="1" autocomplete="off" value="${filter.radius || defaultRadius}"${mode === "territory" && html` disabled`}></label>`
+    }</form>`;
+}
+
+/** What is looked for now is what the form is drawn with: only what was typed since waits for a press. */
+function settle(form: HTMLFormElement): SearchFilter {
+  for (const field of form.elements) {
+    if (field instanceof HTMLInputElement) field.defaultValue = field.value;
+    if (field instanceof HTMLSelectElement)
+      for (const option of field.options) option.defaultSelected = option.selected;
+  }
+  return Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]));
+}
+
+/** A point is kept only where the list is searched by it, and the profile doesn't have it: there it may still move. */
+function withoutPoint({ lat, lng, ...filter }: SearchFilter, scope: string, profile: OwnProfile | null): SearchFilter {
+  const own = filter.area === "current" ? null : pointOfArea(filter.area ?? "", profile);
+  const isOwn = own && Number(lat) === own.lat && Number(lng) === own.lng;
+  return lat && lng && hasRadius(scope) && !isOwn ? { ...filter, lat, lng } : filter;
+}
+
+export interface BindSearchOptions {
+  app: Pick<App, "state" | "notice">;
+  scope: string;
+  owner: string;
+  life: Lifetime;
+  /** Shows what is found now. Its failure is told, and the form stays as it is. */
+  redraw: (filter: SearchFilter) => Promise<void>;
+}
+
+export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, redraw }: BindSearchOptions): void {
+  const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement | null;
+  const write = (name: string, value: unknown = "") => {
+    const field = fieldOf(name);
+    if (field) field.value = String(value ?? "");
+  };
+  const profile = () => app.state.me?.profile ?? null;
+
+  async function search(): Promise<void> {
+    const filter = withoutPoint(settle(form), scope, profile());
+    savePreference(owner, scope, filter);
+    try {
+      await redraw(filter);
+    } catch (error) {
+      if (!life.ended) app.notice(messageOf(error));
+    }
+  }
+
+  const area = fieldOf("area");
+  area?.addEventListener("change", () => {
+    const point = pointOfArea(area.value, profile());
+    write("lat", point?.lat);
+    write("lng", point?.lng);
+    if (point) form.dispatchEvent(new CustomEvent("territory-point", { detail: point }));
+    else form.dispatchEvent(new Event("territory-clear-point"));
+    const mode = fieldOf("geo_mode");
+    if (point || area.value !== "current" || !mode) return;
+    // the search then says that the phone's position is missing
+    mode.value = "radius";
+    mode.dispatchEvent(new Event("change", { bubbles: true }));
+  });
+
+  (form.querySelector("#worldSearch") as HTMLButtonElement).onclick = () => {
+    for (const name of placeNames) write(name);
+    // the suggestions below them belong to what was typed
+    for (const name of ["city", "district"]) fieldOf(name)?.dispatchEvent(new Event("input", { bubbles: true }));
+    write("radius", defaultRadius);
+    form.dispatchEvent(new Event("territory-clear-point"));
+    void search();
+  };
+
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    void search();
+  };
+}
