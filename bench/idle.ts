@@ -1,4 +1,4 @@
-// What the open app costs while nothing happens: on the chat list, and with a conversation open.
+// What the open app costs while nothing happens: on the chat list, with a conversation open, and on the statuses.
 // `npx tsx bench/idle.ts [seconds]`: how long each of them is watched.
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
@@ -9,6 +9,7 @@ import { setTimeout } from "node:timers/promises";
 import { chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { countCard } from "../service/chat-cards";
+import { addFile } from "../service/files";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
@@ -105,6 +106,24 @@ function addGroup(service: Service, owner: string): string {
   return group;
 }
 
+/** Everybody whom one knows has published a photo, and somebody a film. */
+function addStatuses(service: Service, owner: string): void {
+  const people = service.all<{ peer: string }>(
+    "select account as peer from members where account <> ? group by account limit 20",
+    owner,
+  );
+  for (const [index, { peer }] of people.entries()) {
+    const [file, mime] = index === 0 ? ["snow.webm", "video/webm"] : ["lake.jpg", "image/jpeg"];
+    const bytes = readFileSync(`service/samples/${file}`);
+    const media = addFile(service, peer, bytes, { name: file, mime });
+    const now = Date.now();
+    service.run(
+      "insert into posts (id, author, kind, audience, media, created, expires) values (?, ?, 'story', 'all', ?, ?, ?)",
+      ...[randomUUID(), peer, media, now - index, now + 86_400_000],
+    );
+  }
+}
+
 interface Watched {
   profile: string;
   counter: { bytes: number };
@@ -151,6 +170,7 @@ async function openInstalled(count: number) {
   const owner = await site.signIn(context, "Анна");
   const group = site.change((service) => {
     addConversations(service, owner, count - 1, 100);
+    addStatuses(service, owner);
     return addGroup(service, owner);
   });
   await openApp(page, counter);
@@ -160,7 +180,13 @@ async function openInstalled(count: number) {
     await page.waitForSelector(".chat-poll-card");
     await page.waitForSelector(".chat-event-card");
   };
-  return { profile, counter, openGroup };
+  const openStatuses = async () => {
+    await page.evaluate(() => {
+      location.hash = "stories";
+    });
+    await page.waitForSelector(".post");
+  };
+  return { profile, counter, openGroup, openStatuses };
 }
 
 const results: Record<string, Record<string, string | number>> = {};
@@ -187,6 +213,8 @@ try {
   report("list", await watch(all));
   for (const { openGroup } of apps) await openGroup();
   report("one open", await watch(all));
+  for (const { openStatuses } of apps) await openStatuses();
+  report("statuses", await watch(all));
   console.log("A minute in which nothing happens:");
   console.table(results);
 } finally {

@@ -116,7 +116,7 @@ test("the recommendations follow subscriptions and interests, and leave out whom
   await expect(anna.locator(".post")).toHaveCount(2);
   await anna.getByRole("button", { name: "Мои интересы" }).tap();
   await anna.getByText("Дом", { exact: true }).tap();
-  await anna.getByRole("button", { name: "Сохранить", exact: true }).tap();
+  await anna.locator("#feedSettings [type=submit]").tap();
   await anna.getByRole("button", { name: "Для вас" }).tap();
   await expect(anna.locator("#post-skis")).toBeVisible();
   await act(anna, "snow", "mute").tap();

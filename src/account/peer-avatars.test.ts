@@ -56,6 +56,16 @@ test("only what is near the screen is loaded, four at a time", async () => {
   expect(asked).toHaveLength(5);
 });
 
+test("somebody who stands in many places is asked for once", async () => {
+  root.append(avatar("a"));
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+  const first = root.querySelector("img");
+  root.append(avatar("a"), avatar("a"));
+  await vi.waitFor(() => expect(photos()).toEqual([1, 1, 1]));
+  expect(asked).toEqual(["a"]);
+  expect(root.querySelector("img")).toBe(first);
+});
+
 test("a new revision brings the new photo, an empty one takes it away", async () => {
   root.append(avatar("a"));
   await vi.waitFor(() => expect(photos()).toEqual([1]));

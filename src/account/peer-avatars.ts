@@ -1,5 +1,6 @@
 import type { InboxRow } from "../chats/chat-records";
 import { createLifetime } from "../kit/lifetime";
+import { RecentMap } from "../kit/recent-map";
 import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
 
 export interface PeerAvatarsOptions {
@@ -26,6 +27,9 @@ const attribute = "data-peer-avatar";
 const mostLoads = 4;
 const mostPeers = 10_000;
 const pauseMs = 60_000;
+/** So long nobody asks again for a photo that has come: the chat list tells at once when it changes. */
+const photoMs = 600_000;
+const mostPhotos = 50;
 
 const isShort = (value: unknown, length: number): value is string =>
   typeof value === "string" && value.length <= length;
@@ -40,6 +44,8 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const life = createLifetime();
   const photos = new Map<Element, PeerPhoto>();
   const revisions = new Map<string, string>();
+  /** Of somebody who stands in many places, as in a feed, the photo comes once. */
+  const known = new RecentMap<Blob>(mostPhotos);
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
   let rowsBefore: readonly InboxRow[] = [];
@@ -69,6 +75,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   function takeOwner(owner: string | null): void {
     if (owner === revisionsOf) return;
     revisions.clear();
+    known.clear();
     rowsBefore = [];
     revisionsOf = owner;
   }
@@ -116,7 +123,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   function bind(node: HTMLElement, owner: string): void {
     const peer = node.getAttribute(attribute) ?? "";
     if (peer.length === 0 || peer.length > 200) return;
-    const load = createPhotoLoad({ node, peer, owner, fetcher });
+    const load = createPhotoLoad({ node, peer, owner, fetcher, known });
     const state = { isOnScreen: false, retryAt: 0, isBusy: false, isQueued: false, again: false };
     photos.set(node, Object.assign(load, state, { revision: revisions.get(peer) }));
     sight.observe(node);
@@ -143,8 +150,8 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   changes.observe(root, { childList: true, subtree: true, attributeFilter: [attribute] });
   life.own(() => changes.disconnect());
   life.own(() => sight.disconnect());
-  const timer = setInterval(scan, pauseMs);
-  life.own(() => clearInterval(timer));
+  const timers = [setInterval(scan, pauseMs), setInterval(() => known.clear(), photoMs)];
+  life.own(() => timers.forEach(clearInterval));
 
   function startAfresh(): void {
     dropAll();
@@ -177,6 +184,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
         if (revisions.get(peer) === revision) continue;
         revisions.delete(peer);
         revisions.set(peer, revision);
+        known.delete(peer);
         changed.add(peer);
       }
       for (const peer of revisions.keys()) {

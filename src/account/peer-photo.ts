@@ -3,6 +3,8 @@ export interface PhotoLoadOptions {
   peer: string;
   owner: string;
   fetcher: typeof fetch;
+  /** What has just been loaded for other elements, by peer. */
+  known: Map<string, Blob>;
 }
 
 const timeoutMs = 12_000;
@@ -11,15 +13,17 @@ const mostBytes = 3 * 1024 * 1024;
 const closed = new Set([401, 403, 404, 410]);
 
 /** The photo of one member on one element: fetched, decoded, and only then laid over what stands there. */
-export function createPhotoLoad({ node, peer, owner, fetcher }: PhotoLoadOptions) {
+export function createPhotoLoad({ node, peer, owner, fetcher, known }: PhotoLoadOptions) {
   let request: AbortController | null = null;
   let shown: HTMLImageElement | null = null;
+  let shownPhoto: Blob | null = null;
 
   function clear(): void {
     if (!shown) return;
     URL.revokeObjectURL(shown.src);
     shown.remove();
     shown = null;
+    shownPhoto = null;
   }
 
   async function show(photo: Blob, isCurrent: () => boolean): Promise<void> {
@@ -36,6 +40,7 @@ export function createPhotoLoad({ node, peer, owner, fetcher }: PhotoLoadOptions
     }
     clear();
     shown = image;
+    shownPhoto = photo;
     node.append(image);
   }
 
@@ -48,6 +53,8 @@ export function createPhotoLoad({ node, peer, owner, fetcher }: PhotoLoadOptions
 
     /** A failure changes nothing: the initials or the old photo stay. */
     async load(isWanted: () => boolean): Promise<void> {
+      const loaded = known.get(peer);
+      if (loaded) return loaded === shownPhoto ? undefined : show(loaded, isWanted);
       const own = new AbortController();
       request = own;
       const timer = setTimeout(() => own.abort(), timeoutMs);
@@ -63,7 +70,9 @@ export function createPhotoLoad({ node, peer, owner, fetcher }: PhotoLoadOptions
         const type = response.headers.get("content-type") ?? "";
         if (!response.ok || !/^image\/(jpeg|png)(;|$)/i.test(type)) return;
         const photo = await response.blob();
-        if (isCurrent() && photo.size <= mostBytes) await show(photo, isCurrent);
+        if (!isCurrent() || photo.size > mostBytes) return;
+        known.set(peer, photo);
+        await show(photo, isCurrent);
       } catch {
         // no network: tried again after the pause
       } finally {

@@ -30,9 +30,9 @@ const grouped = (count = 0): string => String(count).replace(/\B(?=(\d{3})+$)/g,
 function counts({ id, liked = false, likes, comments, saved = false }: FeedPost): Markup {
   const action = (name: string) => html`type="button" data-post-action="${name}" data-post-id="${id}"`;
   return html`<div class="post-counts">
-    <button ${action("like")} data-icon="heart" aria-label="Нравится · ${grouped(likes)}" aria-pressed="${liked}"><span class="glyph">${liked ? "♥" : "♡"} </span>${grouped(likes)}</button>
+    <button ${action("like")} data-icon="heart" aria-label="Нравится · ${grouped(likes)}" aria-pressed="${String(liked)}"><span class="glyph">${liked ? "♥" : "♡"} </span>${grouped(likes)}</button>
     <button ${action("comments")} data-icon="chats">Ответы · ${grouped(comments)}</button>
-    <button ${action("save")} class="icon-only" data-icon="star" title="Сохранить" aria-pressed="${saved}"><span class="glyph">${saved ? "★" : "☆"} </span>Сохранить</button>
+    <button ${action("save")} class="icon-only" data-icon="star" title="Сохранить" aria-pressed="${String(saved)}"><span class="glyph">${saved ? "★" : "☆"} </span>Сохранить</button>
     <button ${action("repost")} class="icon-only" data-icon="repost" title="Репост">Репост</button></div>`;
 }
 

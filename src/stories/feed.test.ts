@@ -112,6 +112,7 @@ test("a like is seen before the server has it, and goes back when it refuses", a
   expect(document.activeElement).toBe(heart);
   first.reject(new ApiError("Публикация недоступна.", 404));
   await vi.waitFor(() => expect(button("a", "like").textContent).toBe("♡ 2"));
+  expect(button("a", "like").ariaPressed).toBe("false");
   expect(notice).toHaveBeenCalledWith("Публикация недоступна.");
 });
 
