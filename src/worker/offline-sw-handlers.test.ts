@@ -68,6 +68,17 @@ test("without a network the saved copy answers, and the pages learn its time", a
   });
 });
 
+test("of all that was searched for the newest thirty lists stay, and every plain one", async () => {
+  await save("/api/people", ["Борис"]);
+  for (let step = 0; step < 32; step += 1) await save(`/api/people?lat=55.${step}&lng=49.1&radius=5`, []);
+  await save("/api/posts?kind=post&city=Казань", []);
+  const kept = await store.listSnapshots("anna", "/api/");
+  expect(kept).toHaveLength(31);
+  expect(kept).toContain("/api/people");
+  expect(kept.filter((path) => /lat=55\.[012]&/.test(path))).toEqual([]);
+  expect(kept).toContain("/api/people?lat=55.3&lng=49.1&radius=5");
+});
+
 test("a device that says it is offline asks the network only for the account itself", async () => {
   online = false;
   await ask("/api/people");

@@ -4,6 +4,7 @@ import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
 import { offlineMediaPath } from "./offline-policy";
 import { conversationOfRead, type SavedRead } from "./saved-read";
+import { isSearch, keepNewestSearches } from "./search-copies";
 import { followStatuses, type StatusFileStore } from "./status-files";
 
 /** Keeps the worker alive for a promise. */
@@ -69,6 +70,7 @@ export async function updateSavedCopy(
     return false;
   }
   if (!owner) return false;
+  if (isSearch(url)) await keepNewestSearches(store, read, owner);
   const isSaved = await store.saveSnapshot(owner, key, data, epoch);
   if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
   // a search says nothing of the others

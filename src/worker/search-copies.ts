@@ -1,0 +1,32 @@
+import type { OfflineStore } from "../store/offline-store";
+import type { SavedRead } from "./saved-read";
+
+/**
+ * Each search leaves a copy of what it has found, under its own words and place. A phone that moves would make new ones
+ * all day: the newest stay.
+ */
+const searchesPath = "/local/searches-v1";
+const mostSearches = 30;
+const searchFields = ["q", "country", "city", "district", "area", "lat"];
+
+export const isSearch = ({ searchParams }: URL): boolean => searchFields.some((name) => searchParams.get(name));
+
+/** Before the copy is saved: so none is forgotten. */
+export async function keepNewestSearches(
+  store: Pick<OfflineStore, "updateSnapshot" | "removeSnapshot">,
+  { key, epoch }: Pick<SavedRead, "key" | "epoch">,
+  owner: string,
+): Promise<void> {
+  let old: string[] = [];
+  const note = (saved: unknown): string[] | undefined => {
+    const keys = Array.isArray(saved) ? saved.filter((one) => typeof one === "string") : [];
+    old = [];
+    // those that are asked in turns change nothing
+    if (keys.slice(0, mostSearches / 2).includes(key)) return undefined;
+    const all = [key, ...keys.filter((one) => one !== key)];
+    old = all.slice(mostSearches);
+    return all.slice(0, mostSearches);
+  };
+  await store.updateSnapshot(owner, searchesPath, note, epoch);
+  for (const path of old) await store.removeSnapshot(owner, path, epoch);
+}
