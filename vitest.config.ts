@@ -11,7 +11,7 @@ export default defineConfig({
       {
         define: operatorConstants,
         // found late, they would reload the page in the middle of a test
-        optimizeDeps: { include: ["hash-wasm", "idb", "libphonenumber-js/min"] },
+        optimizeDeps: { include: ["hash-wasm", "idb", "leaflet", "libphonenumber-js/min"] },
         test: {
           name: "browser",
           include: ["src/**/*.test.ts"],

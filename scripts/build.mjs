@@ -1,6 +1,15 @@
 // Source to site: one graph of modules for all pages, flat, and the workers with the digests of all files inside them.
 import { createHash } from "node:crypto";
-import { appendFileSync, cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, extname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { rolldown } from "rolldown";
@@ -59,6 +68,18 @@ function findAssets(source) {
     files.filter((file) => !parts.has(file)),
     (file) => (file.startsWith(pages) ? relative(pages, file) : basename(file)),
   );
+}
+
+/** The library of the maps comes as it is, with its pictures, and with the license that has to go along. */
+function findMapLibrary(project) {
+  const folder = join(project, "node_modules/leaflet");
+  const built = join(folder, "dist");
+  if (!existsSync(built)) return new Map();
+  const files = filesBelow(built).filter((file) => /leaflet\.(js|css)$|\.png$/.test(file));
+  return new Map([
+    ["leaflet-license.txt", join(folder, "LICENSE")],
+    ...files.map((file) => [relative(built, file), file]),
+  ]);
 }
 
 const scriptTag = /<script\b[^>]*\bsrc="\/([a-z0-9-]+)\.js[^"]*"/g;
@@ -169,6 +190,10 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     else if (extname(file) === ".html") writeFileSync(target, nameOperator(readFileSync(file, "utf8")));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
+  }
+  for (const [name, file] of findMapLibrary(from)) {
+    cpSync(file, join(out, name));
+    heavy.add(name);
   }
   writeFileSync(join(out, "demo-country-codes.json"), JSON.stringify(countryCodes()));
 

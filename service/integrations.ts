@@ -14,6 +14,8 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
       e2ee: false,
       yandex_key: settings.maps?.key ?? "",
       yandex_maps: settings.maps?.address ?? "",
+      geocoder: settings.places?.geocoder ?? "",
+      map_tiles: settings.places?.tiles ?? "",
     }),
   );
 }

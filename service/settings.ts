@@ -16,6 +16,8 @@ export interface Settings {
   relays?: { addresses: string[]; secret: string };
   /** The key to the maps of Yandex, and where their script comes from. Without a key there are none. */
   maps?: { key: string; address: string };
+  /** Who finds places by their names, and the address of one piece of the map. Without them the app knows no places. */
+  places?: { geocoder: string; tiles: string };
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
   pushCertificate?: string;
   /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
@@ -53,6 +55,15 @@ function readMaps({ MAP_KEY, MAP_API }: NodeJS.ProcessEnv): Settings["maps"] {
   return MAP_KEY ? { key: MAP_KEY, address } : undefined;
 }
 
+function readPlaces({ GEOCODER, TILES }: NodeJS.ProcessEnv): Settings["places"] {
+  const geocoder = (GEOCODER || "https://photon.komoot.io").replace(/\/+$/, "");
+  const tiles = TILES || "https://tile.openstreetmap.org/{z}/{x}/{y}.png";
+  if (!/^https?:\/\/./.test(geocoder)) refuseStart(`GEOCODER=${GEOCODER} must begin with http:// or https://.`);
+  if (!/^https?:\/\/./.test(tiles) || !["{z}", "{x}", "{y}"].every((part) => tiles.includes(part)))
+    refuseStart(`TILES=${TILES} must be an address with {z}, {x} and {y} in it.`);
+  return { geocoder, tiles };
+}
+
 export function readSettings(env = process.env): Settings {
   const { PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = env;
   const port = Number(PORT || 8080);
@@ -68,6 +79,6 @@ export function readSettings(env = process.env): Settings {
   }
   const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
   const files = resolve(FILES || "dist/site");
-  const given = { owner: readOwner(env), relays: readRelays(env), maps: readMaps(env) };
+  const given = { owner: readOwner(env), relays: readRelays(env), maps: readMaps(env), places: readPlaces(env) };
   return { port, data, site, files, ...given, ...forTests };
 }

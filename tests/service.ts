@@ -33,7 +33,9 @@ export class TestService {
 
   async start(): Promise<void> {
     const own = { PORT: String(this.port), DATA: this.data, SITE: "", FILES: this.files };
-    const env = { ...process.env, ...own, ...this.settings };
+    // no test asks anybody outside this machine
+    const outside = { GEOCODER: "http://127.0.0.1:9", TILES: "http://127.0.0.1:9/{z}/{x}/{y}.png" };
+    const env = { ...process.env, ...own, ...outside, ...this.settings };
     const child = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], {
       env,
       stdio: ["ignore", "pipe", "inherit"],

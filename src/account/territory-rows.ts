@@ -1,6 +1,8 @@
 import { FieldError } from "../forms/field-error";
 import { elementOf, html, type Markup } from "../kit/html";
-import { countryNames, type ProfileTerritory, territoryCity } from "../territory/profile-territories";
+import { countryNames } from "../territory/location-countries";
+import { type ProfileTerritory, territoryCity } from "../territory/profile-territories";
+import { bindTerritory } from "../territory/territory";
 
 /** The rows of the profile form in which people say where they work. */
 
@@ -98,6 +100,8 @@ export function createTerritoryRows(rows: HTMLElement, notice: (text: string) =>
       const row = elementOf(territoryRow(territory));
       rows.append(row);
       for (const name of territory.districts) addDistrict(row, name);
+      // old copies are only there to be read
+      if (!row.matches(":disabled")) bindTerritory(row);
     },
     read(): ProfileTerritory[] {
       const all = [...rows.children];

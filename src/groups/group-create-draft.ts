@@ -24,6 +24,8 @@ function fillForm(form: HTMLFormElement, values: GroupForm): void {
     const field = fieldOf(form, name);
     if (field) field.value = value;
   }
+  // the map shows what the form holds
+  fieldOf(form, "lat")?.dispatchEvent(new Event("territory-restored", { bubbles: true }));
 }
 
 function readGroupForm(value: unknown): GroupForm {

@@ -32,8 +32,9 @@ const groupForm = (profile: OwnProfile | null): Markup => html`<form id="groupFo
 
 function bindNoPoint(form: HTMLFormElement): void {
   (form.querySelector("[data-no-point]") as HTMLButtonElement).onclick = () => {
-    for (const name of ["lat", "lng"]) (form.elements.namedItem(name) as HTMLInputElement).value = "";
-    form.dispatchEvent(new Event("input", { bubbles: true }));
+    const [lat, lng] = ["lat", "lng"].map((name) => form.elements.namedItem(name) as HTMLInputElement);
+    for (const field of [lat, lng]) if (field) field.value = "";
+    for (const event of ["territory-clear-point", "input"]) lat?.dispatchEvent(new Event(event, { bubbles: true }));
     (form.querySelector("[data-place-status]") as HTMLElement).textContent = "Ограничение по точке и радиусу выключено";
   };
 }

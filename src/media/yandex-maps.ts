@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { loadScript } from "../kit/load-script";
 
 /** The maps of Yandex, as far as this app uses them. Coordinates come longitude first. */
 export type MapCoordinates = [lng: number, lat: number];
@@ -47,26 +48,15 @@ export async function waitMapReady(maps: YandexMaps | undefined, limitMs = longe
   return maps;
 }
 
-async function addScript(address: string): Promise<void> {
-  const script = document.createElement("script");
-  script.src = address;
-  script.referrerPolicy = "origin";
-  try {
-    await withDeadline(
-      longestWait,
-      () =>
-        new Promise<void>((resolve, reject) => {
-          script.onload = () => resolve();
-          script.onerror = () => reject(new Error("Не удалось загрузить Яндекс Карты. Проверьте подключение."));
-          document.head.append(script);
-        }),
-      late,
-    );
-  } catch (error) {
-    script.remove();
-    throw error;
-  }
-}
+const addScript = (address: string): Promise<void> =>
+  withDeadline(
+    longestWait,
+    (stop) =>
+      loadScript(address, stop, "origin").catch(() => {
+        throw new Error("Не удалось загрузить Яндекс Карты. Проверьте подключение.");
+      }),
+    late,
+  );
 
 let loading: Promise<void> | undefined;
 

@@ -1,6 +1,8 @@
 import { html, type Markup } from "../kit/html";
 import type { App, OwnProfile } from "../shell/app";
-import { countryNames, type ProfileTerritory, readTerritories, territoryCity } from "./profile-territories";
+import { countryNames } from "./location-countries";
+import { type ProfileTerritory, readTerritories, territoryCity } from "./profile-territories";
+import { bindTerritory } from "./territory";
 
 /** Where something is: a place in words, and if one likes a point on the earth. */
 
@@ -36,13 +38,18 @@ export function locationFields(profile: OwnProfile | null, { place, more }: Loca
 
 const fieldOf = (form: HTMLFormElement, name: string) => form.elements.namedItem(name) as HTMLInputElement;
 
-/** Whoever keeps the form as a draft hears of what is filled in for him, too. */
+/** Whoever keeps the form as a draft hears of what is filled in for him, and so does the map. */
 function fillPlace(form: HTMLFormElement, values: Record<string, string>): void {
   for (const [name, value] of Object.entries(values)) fieldOf(form, name).value = value;
-  form.dispatchEvent(new Event("input", { bubbles: true }));
+  const lat = fieldOf(form, "lat");
+  for (const event of [lat.value ? "change" : "territory-clear-point", "input"])
+    lat.dispatchEvent(new Event(event, { bubbles: true }));
 }
 
+/** Call it before the form is bound to its draft: what it adds is nobody's edit. */
 export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pick<App, "state" | "notice">): void {
+  bindTerritory(fieldOf(form, "city").closest("fieldset") ?? form);
+
   const picker = form.querySelector<HTMLSelectElement>("[data-area-picker]");
   picker?.addEventListener("change", () => {
     const territory =
@@ -57,10 +64,12 @@ export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pic
   button?.addEventListener("click", () => {
     if (!("geolocation" in navigator)) return notice("Геолокация недоступна. Укажите точку вручную.");
     button.disabled = true;
+    const before = fieldOf(form, "lat").value;
     navigator.geolocation.getCurrentPosition(
       ({ coords }) => {
         button.disabled = false;
-        if (!form.isConnected) return;
+        // a point that was chosen meanwhile counts more
+        if (!form.isConnected || fieldOf(form, "lat").value !== before) return;
         fillPlace(form, { lat: coords.latitude.toFixed(5), lng: coords.longitude.toFixed(5) });
         notice("Точка определена. Город и район укажите отдельно.");
       },

@@ -27,12 +27,6 @@ export const emptyTerritory: ProfileTerritory = {
   active: true,
 };
 
-/** Suggestions: any other country can be written. */
-export const countryNames =
-  "Россия, Беларусь, Казахстан, Кыргызстан, Армения, Азербайджан, Грузия, Узбекистан, Таджикистан, Турция, ОАЭ, Китай, Индия, Таиланд, Германия, Франция, Италия, Испания, Великобритания, США, Канада, Украина, Молдова, Израиль".split(
-    ", ",
-  );
-
 /** Stored cities may carry their country in front, even several times. */
 export function territoryCity({ country, city }: Pick<ProfileTerritory, "country" | "city">): string {
   if (city === "Весь мир") return "";

@@ -1,0 +1,32 @@
+import type { CountryCode } from "./location-countries";
+
+/** Cities that can be chosen without the map and without a network, by their countries. */
+const cities: Partial<Record<CountryCode, string>> = {
+  ru: "Москва, Санкт-Петербург, Казань, Екатеринбург, Новосибирск, Краснодар, Сочи, Уфа, Самара, Нижний Новгород, Ростов-на-Дону, Пермь",
+  by: "Минск",
+  kz: "Алматы, Астана",
+  kg: "Бишкек",
+  uz: "Ташкент",
+  am: "Ереван",
+  ge: "Тбилиси",
+  az: "Баку",
+  tr: "Стамбул",
+  ae: "Дубай",
+  de: "Берлин",
+  fr: "Париж",
+  gb: "Лондон",
+  us: "Нью-Йорк",
+};
+
+const knownCities = new Map(
+  Object.entries(cities).flatMap(([code, names]) => names.split(", ").map((name) => [name, code])),
+);
+
+const lower = (text: string) => text.toLocaleLowerCase("ru");
+
+/** The known cities that begin so. */
+export const cityPrefixes = (text: string): string[] =>
+  [...knownCities.keys()].filter((name) => lower(name).startsWith(lower(text.trim())));
+
+/** The code of the country in which a known city lies. */
+export const countryOfCity = (name: string): string => knownCities.get(name) ?? "";

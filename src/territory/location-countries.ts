@@ -1,0 +1,60 @@
+/** The countries that place fields offer, by their codes. Any other one can be written. */
+const countries = {
+  ru: "Россия",
+  by: "Беларусь",
+  kz: "Казахстан",
+  kg: "Кыргызстан",
+  am: "Армения",
+  az: "Азербайджан",
+  ge: "Грузия",
+  uz: "Узбекистан",
+  tj: "Таджикистан",
+  tr: "Турция",
+  ae: "ОАЭ",
+  cn: "Китай",
+  in: "Индия",
+  th: "Таиланд",
+  de: "Германия",
+  fr: "Франция",
+  it: "Италия",
+  es: "Испания",
+  gb: "Великобритания",
+  us: "США",
+  ca: "Канада",
+  ua: "Украина",
+  md: "Молдова",
+  il: "Израиль",
+};
+
+export type CountryCode = keyof typeof countries;
+
+export const countryNames: readonly string[] = Object.values(countries);
+
+/** Names are the same whatever their case, and with "е" for "ё". */
+export const plainName = (name: unknown): string =>
+  (typeof name === "string" ? name : "").trim().toLocaleLowerCase("ru").replaceAll("ё", "е");
+
+const codes = new Map([
+  ...Object.entries(countries).map(([code, name]) => [plainName(name), code] as const),
+  ...([
+    ["russia", "ru"],
+    ["russian federation", "ru"],
+    ["belarus", "by"],
+    ["kazakhstan", "kz"],
+  ] as const),
+]);
+
+/** The code of a country that one knows by this name; "" for all others. */
+export const countryCode = (name: unknown): string => codes.get(plainName(name)) ?? "";
+
+const namesInRussian = new Intl.DisplayNames("ru", { type: "region", fallback: "none" });
+
+/** How the fields write a country, whatever it calls itself: so a search for it finds all that is there. */
+export function countryName(code: string, itsOwn = ""): string {
+  const known = code.toLowerCase();
+  if (known in countries) return countries[known as CountryCode];
+  return (/^[a-z]{2}$/.test(known) && namesInRussian.of(known.toUpperCase())) || itsOwn;
+}
+
+/** The whole world is no country: it limits nothing. */
+export const limitingCountry = (country: string): string => (plainName(country) === "весь мир" ? "" : country.trim());
