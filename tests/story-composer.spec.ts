@@ -13,7 +13,9 @@ const test = base.extend<{ network: FaultyNetwork }>({
 
 const published = (service: TestService) =>
   service.change(({ all }) =>
-    all<{ body: string }>("select body from posts where kind = 'story' order by created").map(({ body }) => body),
+    all<{ body: string }>(
+      "select body from posts where kind = 'story' and author not like 'sample-%' order by created",
+    ).map(({ body }) => body),
   );
 const openForm = async (page: Page) => {
   await page.locator("[data-compose-post]").click();
@@ -37,7 +39,7 @@ test("a text, an edited photo and a part of a film appear once, whichever answer
     { body: "Таганай", lost: "POST /api/upload", file: "src/pages/quilba-icon-192.png", done: "Применить" },
     { body: "Лодка", lost: "POST /api/posts", file: "tests/media/film.webm", done: "Готово" },
   ];
-  for (const { body, lost, file, done } of materials) {
+  for (const [index, { body, lost, file, done }] of materials.entries()) {
     await openForm(page);
     if (file && done) {
       await page.locator("#postForm [type=file]").setInputFiles(file);
@@ -49,7 +51,7 @@ test("a text, an edited photo and a part of a film appear once, whichever answer
     await publish(page);
     await expect(waiting(page)).toContainText("Отправка приостановлена: ");
     await waiting(page).getByRole("button", { name: "Продолжить отправку" }).click();
-    await expect(page.locator(".posts")).toContainText(body);
+    await expect(page.locator(".posts")).toContainText(`Мой статус · ${index + 1}`);
     await expect(waiting(page)).toBeHidden();
   }
   expect(published(service)).toEqual(["Ладога", "Таганай", "Лодка"]);
@@ -88,7 +90,7 @@ test("an unfinished status survives a reload; sent from two windows of a browser
   context = await killable.start();
   page = await openWindow(context);
   await openApp(page, network, "#stories");
-  await expect(page.locator(".posts")).toContainText("Туман над озером.");
+  await expect(page.locator(".posts")).toContainText("Мой статус · 1");
   expect(published(service)).toEqual([body.trim()]);
   await openForm(page);
   await expect(text(page)).toHaveValue("");

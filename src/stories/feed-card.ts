@@ -8,12 +8,11 @@ import type { FeedRoute } from "./feed-screens";
 /** The element of a card. */
 export const cardId = (id: string): string => `post-${id}`;
 
-function material(post: FeedPost, route: FeedRoute): Markup | false {
+function material(post: FeedPost): Markup | false {
   if (!post.media) return false;
   const source = mediaAddress(post.media);
-  // the viewer of the statuses plays them
   return isVideo(post)
-    ? html`<video src="${source}" data-feed-media${route !== "stories" && html` controls`} playsinline preload="none" aria-label="Видео публикации — нажмите воспроизвести"></video>`
+    ? html`<video src="${source}" data-feed-media controls playsinline preload="none" aria-label="Видео публикации — нажмите воспроизвести"></video>`
     : html`<img src="${source}" loading="lazy" decoding="async" alt="Материал публикации">`;
 }
 
@@ -69,7 +68,7 @@ export function postCard(post: FeedPost, owner: string, route: FeedRoute): Marku
     <header class="post-head"><span class="avatar" data-peer-avatar="${author}">${initials(name)}</span><div><b dir="auto">${name}</b><small>${line}</small></div></header>
     ${body && html`<p class="post-body" dir="auto">${body}</p>`}
     ${why && html`<p class="post-note">${why}</p>`}
-    ${material(post, route)}
+    ${material(post)}
     <p class="post-note">${reach(post)}</p>
     ${counts(post)}
     ${links(post, owner, route)}</article>`;

@@ -15,17 +15,25 @@ export interface ReadingPlace {
   top: number;
 }
 
-export interface FeedCardsOptions {
+export interface FeedCardsOptions<Item> {
   list: HTMLElement;
   /** On a phone the screen scrolls, on a wide one the list beside its tools. */
   scrollers: readonly HTMLElement[];
-  card: (post: FeedPost) => Markup;
+  card: (item: Item) => Markup;
   life: Lifetime;
+  /** Some of them may be new. */
+  onDrawn?: () => void;
 }
 
 /** The cards of a screen. Those that stay keep their place and what plays in them. */
-export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions) {
-  let posts: readonly FeedPost[] = [];
+export function mountFeedCards<Item extends { id: string } = FeedPost>({
+  list,
+  scrollers,
+  card,
+  life,
+  onDrawn,
+}: FeedCardsOptions<Item>) {
+  let posts: readonly Item[] = [];
   let limit = cardsAtOnce;
 
   const view = () => (scrollers[0] ?? list).getBoundingClientRect();
@@ -33,6 +41,7 @@ export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions
 
   function draw(): void {
     patchList(list, posts.slice(0, limit), "id", ({ id }) => cardId(id), card, Object.is);
+    onDrawn?.();
     // whoever sees the first ones needn't wait for more
     if (limit < posts.length) requestAnimationFrame(drawFurther);
   }
@@ -56,7 +65,7 @@ export function mountFeedCards({ list, scrollers, card, life }: FeedCardsOptions
   for (const scroller of scrollers) life.listen(scroller, "scroll", drawFurther, { passive: true });
 
   return {
-    show(next: readonly FeedPost[]): void {
+    show(next: readonly Item[]): void {
       posts = next;
       draw();
     },

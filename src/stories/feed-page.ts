@@ -15,7 +15,7 @@ import { feedFrame, loading, searchSummary } from "./feed-frame";
 import { bindFeedMedia } from "./feed-media";
 import { type FeedPost, readPosts } from "./feed-post";
 import { type FeedPlace, type FeedRoute, feedScreens } from "./feed-screens";
-import { mountStatusCards } from "./status-cards";
+import { openStatusScreen } from "./status-screen";
 
 type Posts = readonly FeedPost[];
 
@@ -61,9 +61,11 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
   // a map in the fold was without a size
   root.querySelector("[data-status-search]")?.addEventListener("toggle", () => dispatchEvent(new Event("resize")));
   const card = (post: FeedPost) => postCard(post, owner, route);
-  const statuses = route === "stories" ? mountStatusCards({ app, owner, root, list, card, life, isCurrent }) : null;
-  const cards = statuses ? null : mountFeedCards({ list, scrollers: [main, pane], card, life });
-  if (cards) life.own(bindFeedMedia({ root, isCurrent }).destroy);
+  const scrollers = [main, pane];
+  const statuses =
+    route === "stories" ? openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent }) : null;
+  const cards = statuses ?? mountFeedCards({ list, scrollers, card, life });
+  if (!statuses) life.own(bindFeedMedia({ root, isCurrent }).destroy);
 
   function path(): string {
     const { query } = feedScreens[route];
@@ -96,11 +98,11 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
     pane.ariaBusy = null;
     pane.querySelector(":scope > [role=status]")?.remove();
     const posts = arrange[route]?.(next.posts) ?? next.posts;
-    (statuses ?? cards)?.show(posts);
+    cards.show(posts);
     (list.nextElementSibling as HTMLElement).hidden = posts.length > 0;
     if (route === "myposts") showPins(posts);
     markTools();
-    if (placeToFind) cards?.returnTo(placeToFind);
+    if (placeToFind) cards.returnTo(placeToFind);
     placeToFind = null;
   }
 
@@ -108,7 +110,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
 
   /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
   async function refresh(): Promise<void> {
-    statuses?.expect();
+    statuses?.resume();
     try {
       await publications.refresh();
     } catch (error) {
@@ -146,7 +148,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
       markTools();
       throw error;
     }
-    cards?.showFromTop();
+    cards.showFromTop();
   }
 
   return {
@@ -159,7 +161,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
     async change(apply: (posts: Posts) => Posts, write: () => Promise<unknown>): Promise<void> {
       await publications.change(({ posts, next }) => ({ posts: apply(posts), next }), write);
     },
-    readingPlace: (): ReadingPlace | null => cards?.readingPlace() ?? null,
+    readingPlace: (): ReadingPlace | null => cards.readingPlace(),
   };
 }
 

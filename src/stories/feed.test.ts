@@ -228,19 +228,6 @@ test("a late answer leaves the next screen alone", async () => {
   expect(ids()).toEqual(["reel"]);
 });
 
-test("other statuses wait until nobody watches one", async () => {
-  answers["posts?kind=story"] = () => [post("a", { kind: "story" })];
-  await open("stories");
-  const watched = card("a");
-  dialog.showModal();
-  answers["posts?kind=story"] = () => [post("b", { kind: "story" }), post("a", { kind: "story" })];
-  await open("stories");
-  expect(ids()).toEqual(["a"]);
-  expect(card("a")).toBe(watched);
-  dialog.close();
-  await vi.waitFor(() => expect(ids()).toEqual(["b", "a"]));
-});
-
 test("nothing but the folders is open to somebody without a profile", async () => {
   answers["posts?kind=post"] = () => [post("a")];
   await open("feed");

@@ -3,14 +3,11 @@ import { isCallInProgress } from "../kit/media-in-use";
 
 const shownShare = 0.6;
 
-export interface MutedPreviewsOptions {
-  videos: readonly HTMLVideoElement[];
-  life: Lifetime;
-}
-
-/** Small films play by themselves while they can be seen: one at a time, and none while something else is looked at. */
-export function playMutedPreviews({ videos, life }: MutedPreviewsOptions): void {
-  if (videos.length === 0) return;
+/**
+ * The small films of a list play by themselves while they can be seen: one at a time, and none while something else is
+ * looked at.
+ */
+export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
   const isBlocked = () => document.hidden || document.querySelector("dialog[open]") !== null || isCallInProgress();
   let wasBlocked = isBlocked();
   let playing: HTMLVideoElement | null = null;
@@ -19,8 +16,10 @@ export function playMutedPreviews({ videos, life }: MutedPreviewsOptions): void 
     if (playing === next) return;
     playing?.pause();
     playing = next;
+    if (!next) return;
+    next.muted = true;
     // a phone that saves power refuses
-    next?.play().catch(() => undefined);
+    next.play().catch(() => undefined);
   }
 
   const sight = new IntersectionObserver(
@@ -34,24 +33,24 @@ export function playMutedPreviews({ videos, life }: MutedPreviewsOptions): void 
     { threshold: [0, shownShare] },
   );
 
-  function look(): void {
-    sight.disconnect();
-    for (const video of videos) sight.observe(video);
+  /** One that is watched already costs nothing. */
+  function watch(): void {
+    for (const video of list.querySelectorAll("video")) sight.observe(video);
   }
 
   function follow(): void {
     const isNow = isBlocked();
-    if (isNow === wasBlocked) return;
-    wasBlocked = isNow;
     if (isNow) play(null);
-    else look();
+    else if (wasBlocked) sight.disconnect();
+    wasBlocked = isNow;
+    watch();
   }
 
-  // dialogs and calls show themselves in the page
+  // dialogs and calls show themselves in the page, and so do new films
   const changes = new MutationObserver(follow);
   changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["open"] });
   life.listen(document, "visibilitychange", follow);
-  look();
+  watch();
   life.own(() => {
     changes.disconnect();
     sight.disconnect();

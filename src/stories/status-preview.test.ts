@@ -1,7 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { cardId, postCard } from "./feed-card";
 import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
 
@@ -15,6 +13,7 @@ const own = { author: "anna", name: "Анна" };
 let life: Lifetime;
 let list: HTMLElement;
 let seen: Set<string>;
+let screen: ReturnType<typeof bindStatusPreview>;
 
 beforeEach(() => {
   life = createLifetime();
@@ -28,13 +27,6 @@ afterEach(() => {
 });
 
 async function bind(posts: FeedPost[], photoDurationMs = 60_000) {
-  patchList(
-    list,
-    posts,
-    "id",
-    ({ id }) => cardId(id),
-    (post) => postCard(post, "anna", "stories"),
-  );
   const viewState = {
     owner: "anna",
     read: async () => new Set(seen),
@@ -45,11 +37,14 @@ async function bind(posts: FeedPost[], photoDurationMs = 60_000) {
     form.innerHTML = "<input>";
     return author === "anna" ? null : form;
   };
-  bindStatusPreview({ list, posts, viewState, life, createReplyForm, photoDurationMs, isCurrent: () => true });
+  const scrollers = [document.body];
+  const more = { viewState, life, createReplyForm, photoDurationMs, isCurrent: () => true };
+  screen = bindStatusPreview({ list, scrollers, ...more });
+  screen.show(posts);
   await vi.waitFor(() => expect(entries()[0]?.label).toMatch(/\d/));
 }
 
-const heads = () => [...list.querySelectorAll<HTMLElement>(".post:not([hidden]) .post-head")];
+const heads = () => [...list.querySelectorAll<HTMLElement>(".post-head")];
 const entries = () =>
   heads().map((head) => ({
     name: head.querySelector("b")?.textContent,
@@ -163,13 +158,14 @@ test("arrows turn the page, but not in the answer", async () => {
   expect(shown()).toBe("Статус b1");
 });
 
-test("what one does with a status is done by its card", async () => {
+test("what one does with a status closes the viewer first", async () => {
   await bind([status("b1", 10), status("b2", 20), status("a", 5, own)]);
   const pressed: unknown[] = [];
-  list.addEventListener("click", ({ target }) => {
+  const hear = ({ target }: Event) => {
     const { postAction, postId } = (target as HTMLElement).dataset;
-    if (postAction) pressed.push(`${postAction} ${postId}`);
-  });
+    if (postAction) pressed.push([postAction, postId, document.querySelector("dialog[open]")]);
+  };
+  document.addEventListener("click", hear);
   const names = () => [...viewer().querySelectorAll(".viewer-actions button")].map(({ textContent }) => textContent);
   heads()[0]?.click();
   expect(names()).toEqual(["Нравится", "Ответы к статусу", "Удалить статус", "В Актуальное"]);
@@ -177,8 +173,24 @@ test("what one does with a status is done by its card", async () => {
   control("next").click();
   expect(names()).toEqual(["Нравится", "Ответы к статусу", "Написать автору"]);
   viewer().querySelector<HTMLElement>(".viewer-actions button")?.click();
-  expect(pressed).toEqual(["like b2"]);
-  expect(viewer()?.open ?? false).toBe(false);
+  document.removeEventListener("click", hear);
+  expect(pressed).toEqual([["like", "b2", null]]);
+});
+
+test("new statuses come into the list while somebody watches, and change nothing for him", async () => {
+  const posts = [status("b1", 10), status("b2", 20)];
+  await bind(posts, 300);
+  const entry = heads()[0];
+  entry?.click();
+  screen.show([status("v", 50, vera), status("b3", 30), ...posts.slice(1)]);
+  expect(entries().map(({ name, label }) => [name, label])).toEqual([
+    ["Вера", "Новый статус · 1 из 1"],
+    ["Борис Ильин", "Новый статус · 2 из 2"],
+  ]);
+  expect(shown()).toBe("Статус b1");
+  await vi.waitFor(() => expect(shown()).toBe("Статус b2"));
+  await vi.waitFor(() => expect(viewer()).toBeNull());
+  expect(entries()[1]?.label).toBe("Новый статус · 1 из 2");
 });
 
 test("the viewer goes with its screen", async () => {

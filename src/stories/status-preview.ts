@@ -1,68 +1,83 @@
 import type { Lifetime } from "../kit/lifetime";
+import { cardId } from "./feed-card";
+import { mountFeedCards } from "./feed-cards";
 import type { FeedPost } from "./feed-post";
 import { playMutedPreviews } from "./muted-previews";
-import { type AuthorStatuses, joinByAuthor, labelAuthor, type StatusItem } from "./status-entries";
+import { type AuthorStatuses, authorEntry, groupByAuthor, labelAuthor } from "./status-entries";
 import type { StatusSeenStore } from "./status-seen";
 import { openStatusViewer, type StatusViewerOptions } from "./status-viewer";
 
 export interface StatusPreviewOptions
   extends Pick<StatusViewerOptions, "isCurrent" | "createReplyForm" | "photoDurationMs"> {
-  /** Holds the cards of the statuses. */
   list: HTMLElement;
-  /** What the cards were drawn from. */
-  posts: readonly FeedPost[];
+  /** Of which one moves it. */
+  scrollers: readonly HTMLElement[];
   viewState: StatusSeenStore;
   life: Lifetime;
 }
 
-/** Makes a list of statuses one entry per author, which opens the viewer. */
-export function bindStatusPreview({ list, posts, viewState, life, isCurrent, ...more }: StatusPreviewOptions): void {
-  const authors = joinByAuthor(list, posts, viewState.owner);
-  const seen = new Set<string>();
-  const label = () => {
-    if (!life.ended) for (const author of authors) labelAuthor(author, seen);
-  };
-  // what can't be read counts as new
-  const readSeen = async () => {
-    for (const id of await viewState.read().catch(() => [])) seen.add(id);
-  };
-  void readSeen().then(label);
+/** The list of statuses, each entry of which opens the viewer. Whoever watches one isn't disturbed by what is new. */
+export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent, ...more }: StatusPreviewOptions) {
+  const { owner } = viewState;
+  let authors: readonly AuthorStatuses[] = [];
+  let seen: Set<string> | null = null;
+
+  function label(): void {
+    const entries = new Map([...list.children].map((entry) => [entry.id, entry]));
+    for (const author of authors) {
+      const entry = entries.get(cardId(author.id));
+      if (entry) labelAuthor(entry, author, seen);
+    }
+  }
+  const cards = mountFeedCards({ list, scrollers, life, card: authorEntry, onDrawn: label });
+
+  async function readSeen(): Promise<void> {
+    // what can't be read counts as new
+    seen = await viewState.read().catch(() => new Set<string>());
+    if (!life.ended) label();
+  }
+  void readSeen();
 
   async function markSeen(post: FeedPost): Promise<void> {
-    if (seen.has(post.id) || !(await viewState.mark(post))) return;
-    seen.add(post.id);
-    label();
+    if (seen?.has(post.id) || !(await viewState.mark(post))) return;
+    seen?.add(post.id);
+    if (!life.ended) label();
   }
 
-  function open(item: StatusItem): void {
+  function open(first: FeedPost): void {
     if (life.ended || !isCurrent()) return;
     const onSeen = (post: FeedPost) => void markSeen(post).catch(() => undefined);
-    const dialog = openStatusViewer(item, { ...more, authors, isCurrent, onSeen });
+    const dialog = openStatusViewer(first, { ...more, owner, authors, isCurrent, onSeen });
     life.own(() => dialog.close());
   }
 
   /** The name stands for all statuses of an author, a preview for its own one. */
-  function findItem(target: EventTarget | null): StatusItem | undefined {
-    const button = target instanceof Element ? target.closest('[role="button"]') : null;
-    if (!button) return undefined;
-    const isOf = ({ items }: AuthorStatuses) => items.some(({ card }) => card.contains(button));
-    const items = authors.find(isOf)?.items ?? [];
-    if (!button.matches(".post-head")) return items.find(({ preview }) => preview === button);
-    return items.find(({ post }) => !seen.has(post.id)) ?? items[0];
+  function findStatus(target: EventTarget | null): FeedPost | undefined {
+    const button = target instanceof Element ? target.closest<HTMLElement>('[role="button"]') : null;
+    const { status, statuses } = button?.dataset ?? {};
+    if (status) return authors.flatMap(({ posts }) => posts).find(({ id }) => id === status);
+    const posts = authors.find(({ id }) => id === statuses)?.posts;
+    return posts?.find(({ id }) => !seen?.has(id)) ?? posts?.[0];
   }
 
   life.listen(list, "click", ({ target }: MouseEvent) => {
-    const item = findItem(target);
-    if (item) open(item);
+    const post = findStatus(target);
+    if (post) open(post);
   });
   life.listen(list, "keydown", (event: KeyboardEvent) => {
-    const item = event.key === "Enter" || event.key === " " ? findItem(event.target) : undefined;
-    if (!item) return;
+    const post = event.key === "Enter" || event.key === " " ? findStatus(event.target) : undefined;
+    if (!post) return;
     // the page would scroll
     event.preventDefault();
-    open(item);
+    open(post);
   });
+  playMutedPreviews(list, life);
 
-  const previews = authors.map(({ items }) => items[0]?.preview);
-  playMutedPreviews({ videos: previews.filter((preview) => preview instanceof HTMLVideoElement), life });
+  return {
+    ...cards,
+    show(posts: readonly FeedPost[]): void {
+      authors = groupByAuthor(posts, owner);
+      cards.show(authors);
+    },
+  };
 }

@@ -2,11 +2,12 @@ import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
-import type { AuthorStatuses, StatusItem } from "./status-entries";
+import { type AuthorStatuses, lineOf } from "./status-entries";
 import { playStatus } from "./status-playback";
 import { appendStoryCaption } from "./story-caption";
 
 export interface StatusViewerOptions {
+  owner: string;
   authors: readonly AuthorStatuses[];
   isCurrent: () => boolean;
   /** Somebody has seen it. */
@@ -31,14 +32,16 @@ const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="
 
 const unavailable = html`<p class="viewer-content" role="status">Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.</p>`;
 
-/** The buttons that the card of a status may have, and what they are called here. */
-const actions: [control: string, icon: string, name: string][] = [
-  ['[data-post-action="like"]', "heart", "Нравится"],
-  ['[data-post-action="comments"]', "chats", "Ответы к статусу"],
-  ["[data-peer]", "edit", "Написать автору"],
-  ['[data-post-action="delete"]', "trash", "Удалить статус"],
-  ['[data-post-action="highlight"]', "star", "В Актуальное"],
-];
+/** What one does with a publication is done by the buttons of all its screens. */
+function actions({ id, author, allow_messages }: FeedPost, owner: string): Markup {
+  const action = (name: string, icon: string, text: string) =>
+    html`<button type="button" data-post-action="${name}" data-post-id="${id}" data-icon="${icon}">${text}</button>`;
+  const own = () => [action("delete", "trash", "Удалить статус"), action("highlight", "star", "В Актуальное")];
+  const foreign = () =>
+    allow_messages === true &&
+    html`<button type="button" data-peer="${author}" data-icon="edit">Написать автору</button>`;
+  return html`${action("like", "heart", "Нравится")}${action("comments", "chats", "Ответы к статусу")}${author === owner ? own() : foreign()}`;
+}
 
 function material(post: FeedPost): Markup {
   if (!post.media) return html`<div class="viewer-content"><p dir="auto"></p></div>`;
@@ -48,15 +51,13 @@ function material(post: FeedPost): Markup {
     : html`<img class="viewer-content" src="${source}" aria-busy="true" draggable="false" alt="Фото статуса">`;
 }
 
-function heading({ post, card }: StatusItem): Markup {
-  const line = card.querySelector(".post-head small")?.textContent;
-  return html`${post.name && html`<b dir="auto">${post.name}</b>`}${post.name && line && html`<span class="glyph"> · </span>`}${line}`;
-}
+const heading = (post: FeedPost): Markup =>
+  html`${post.name && html`<b dir="auto">${post.name}</b><span class="glyph"> · </span>`}${lineOf(post)}`;
 
 /** Shows the statuses of everybody one after another, on the whole screen, from `first` on. */
-export function openStatusViewer(first: StatusItem, options: StatusViewerOptions): HTMLDialogElement {
-  const { authors, isCurrent, onSeen, createReplyForm, photoDurationMs = 5000 } = options;
-  const all = authors.flatMap(({ items }) => items);
+export function openStatusViewer(first: FeedPost, options: StatusViewerOptions): HTMLDialogElement {
+  const { owner, authors, isCurrent, onSeen, createReplyForm, photoDurationMs = 5000 } = options;
+  const all = authors.flatMap(({ posts }) => posts);
   const dialog = openDialog(viewer);
   const part = <Kind extends HTMLElement>(name: string) => dialog.querySelector(`.viewer-${name}`) as Kind;
   const [previous, next] = [part<HTMLButtonElement>("previous"), part<HTMLButtonElement>("next")];
@@ -64,8 +65,8 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
   let life = createLifetime();
 
   function move(step: number): void {
-    const item = all[all.indexOf(shown) + step];
-    if (item && isCurrent()) show(item);
+    const post = all[all.indexOf(shown) + step];
+    if (post && isCurrent()) show(post);
   }
 
   function end(): void {
@@ -75,32 +76,23 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
 
   /** Of a photo that comes next nobody should have to wait for the line. */
   function loadNext(): void {
-    const { post } = all[all.indexOf(shown) + 1] ?? {};
+    const post = all[all.indexOf(shown) + 1];
     if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
   }
 
-  function showActions({ card }: StatusItem): void {
-    const offered = actions.filter(([control]) => card.querySelector(control));
-    fill(
-      part("actions"),
-      html`${offered.map(([control, icon, name]) => html`<button type="button" data-control="${control}" data-icon="${icon}">${name}</button>`)}`,
-    );
-  }
-
-  function show(item: StatusItem): void {
+  function show(post: FeedPost): void {
     life.end();
     life = createLifetime();
-    shown = item;
-    const { post } = item;
-    const own = authors.find(({ items }) => items.includes(item))?.items ?? [];
-    const [place, at] = [own.indexOf(item), all.indexOf(item)];
+    shown = post;
+    const own: readonly FeedPost[] = authors.find(({ id }) => id === post.author)?.posts ?? [];
+    const [place, at] = [own.indexOf(post), all.indexOf(post)];
     fill(
       part("progress"),
       html`${own.map((_, index) => html`<progress max="100" value="${index < place ? 100 : 0}" aria-label="Статус ${index + 1} из ${own.length}"${index === place && html` aria-current="step"`}></progress>`)}`,
     );
     const bar = dialog.querySelector<HTMLProgressElement>("[aria-current]");
     part("position").textContent = `${place + 1} / ${own.length}`;
-    fill(dialog.querySelector("h2") as HTMLElement, heading(item));
+    fill(dialog.querySelector("h2") as HTMLElement, heading(post));
     const content = elementOf(material(post));
     part("content").replaceWith(content);
     const caption = part("caption");
@@ -109,7 +101,7 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
     appendStoryCaption(content.querySelector("p") ?? caption, post.body);
     previous.hidden = at === 0;
     next.hidden = at === all.length - 1;
-    showActions(item);
+    fill(part("actions"), actions(post, owner));
     dialog.querySelector("form")?.remove();
     const form = createReplyForm?.(post, life);
     if (form) dialog.append(form);
@@ -131,12 +123,8 @@ export function openStatusViewer(first: StatusItem, options: StatusViewerOptions
 
   previous.onclick = () => move(-1);
   next.onclick = () => move(1);
-  part("actions").onclick = ({ target }) => {
-    const control = (target as Element).closest<HTMLElement>("[data-control]")?.dataset.control;
-    if (!control) return;
-    dialog.close();
-    if (isCurrent()) shown.card.querySelector<HTMLElement>(control)?.click();
-  };
+  // what it does needs the screen
+  part("actions").onclick = ({ target }) => (target as Element).closest("button") && dialog.close();
   dialog.addEventListener("keydown", (event) => {
     const { key, target, altKey, ctrlKey, metaKey, shiftKey } = event;
     const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
