@@ -4,7 +4,7 @@ import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { addFile } from "../service/files";
 import type { Service } from "../service/service";
-import { TestService } from "../tests/service";
+import { openApp, TestService } from "../tests/service";
 import { median } from "./_median";
 
 const publications = 300;
@@ -59,7 +59,12 @@ async function measure(page: Page, address: string): Promise<number> {
   for (let round = 0; round < rounds; round += 1) {
     const shown = page.waitForEvent("console", (message) => message.text().startsWith("shown "));
     await page.goto("about:blank");
-    await page.goto(`${address}/app#feed`);
+    await openApp(page, { address }, "#more");
+    // what comes behind the first screen has come
+    await page.waitForLoadState("networkidle");
+    await page.evaluate(() => {
+      location.hash = "feed";
+    });
     times.push(Number((await shown).text().slice("shown ".length)));
   }
   return median(times);

@@ -5,7 +5,7 @@ import { cardId } from "./feed-card";
 import type { FeedPost } from "./feed-post";
 
 /** Cards drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
-const cardsAtOnce = 12;
+const cardsAtOnce = 6;
 const nearEndPx = 1500;
 const framesToSettle = 3;
 

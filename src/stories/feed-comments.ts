@@ -48,7 +48,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
   const { panel } = opened;
   fill(
     panel.root,
-    html`<div data-comments></div>${
+    html`<div class="panel" data-comments></div>${
       allow_comments
         ? html`<form id="commentForm" class="message-form" data-draft><input type="hidden" name="requestId" value="${uuid()}"><textarea name="body" required maxlength="${mostCharacters}" rows="1" autocomplete="off" dir="auto" placeholder="Комментарий" aria-label="Комментарий"></textarea><p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`
         : html`<p class="hint">Автор отключил комментарии</p>`
