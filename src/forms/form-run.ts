@@ -17,11 +17,15 @@ export function createFormRun(notice: (text: string) => void) {
         [...form.elements].find((field): field is HTMLButtonElement => "type" in field && field.type === "submit") ??
         form.querySelector<HTMLButtonElement>("button.primary");
       if (submit?.disabled) return;
-      const line = form.querySelector(".form-error");
+      // a line with the role of a status belongs to a tool of the form
+      const line = form.querySelector(".form-error:not([role=status])");
       if (submit) submit.disabled = true;
       // what is on its way needs no question when its screen closes
       form.dataset.sending = "";
-      if (line) line.textContent = "";
+      if (line) {
+        line.textContent = "";
+        line.className = "form-error";
+      }
       try {
         await action(Object.fromEntries(new FormData(form)), form);
       } catch (error) {

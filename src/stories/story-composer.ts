@@ -46,7 +46,8 @@ export function openSection(app: App) {
       notice("Stories опубликована.");
       if (state.route === "stories") await app.route("stories");
     } catch (error) {
-      if (getOwner() === owner) notice(`Отправка приостановлена: ${messageOf(error)} Материал сохранён на устройстве.`);
+      const reason = messageOf(error).replace(/[^.!?…]$/, "$&.");
+      if (getOwner() === owner) notice(`Отправка приостановлена: ${reason} Материал сохранён на устройстве.`);
     }
   }
 
