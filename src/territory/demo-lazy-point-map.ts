@@ -11,8 +11,15 @@ export function lazyPointMap(
   options: PointMapOptions,
   { createMap = pointMap }: { createMap?: typeof pointMap } = {},
 ): LazyPointMap {
-  const latest = { ...options };
   let map: PointMap | undefined;
+  const latest = {
+    ...options,
+    onError(error?: unknown) {
+      // whoever opens it again gets another one
+      map = undefined;
+      options.onError(error);
+    },
+  };
   return {
     open() {
       if (!container.isConnected) return undefined;

@@ -129,6 +129,8 @@ export function pointMap(
       const [leaflet, { tiles }] = await Promise.all([loadLeaflet(), placeServices()]);
       if (container.isConnected && container.clientHeight > 0) show(leaflet, tiles);
     } catch (error) {
+      // the next map that is built here tries again
+      sizes.unobserve(container);
       events.onError(error);
     } finally {
       isLoading = false;
