@@ -37,6 +37,7 @@ test("a status goes into a folder that was made for it, on a slow line whose ans
   const network = await openFaultyNetwork(service);
   const page = await context.newPage();
   await openApp(page, network, "#stories");
+  await page.getByRole("button", { name: "Мои статусы" }).click();
   network.delayMs = 1500;
   await page.getByRole("button", { name: "В Актуальное" }).click();
   const save = page.getByRole("button", { name: "Сохранить в Актуальное" });

@@ -4,7 +4,7 @@ import type { Lifetime } from "../kit/lifetime";
 
 export interface NearCardsOptions<Item> {
   root: HTMLElement;
-  /** What scrolls the list: it has no scrolling of its own. */
+  /** What scrolls the list, which has no scrolling of its own: a part of the page, or its root. */
   scroller: HTMLElement;
   /** The attribute that carries the key of a card. */
   attribute: string;
@@ -44,6 +44,7 @@ export function mountNearCards<Item>({
   let width = 0;
   let items: readonly Item[] = [];
   let frame = 0;
+  const isPage = scroller === document.documentElement;
 
   const heightOf = (place: number) => heights[place] ?? usual;
 
@@ -79,7 +80,7 @@ export function mountNearCards<Item>({
     if (life.ended || !root.checkVisibility()) return;
     measure();
     const count = Math.ceil(items.length / blockSize);
-    const view = scroller.getBoundingClientRect();
+    const view = isPage ? { top: 0, height: innerHeight } : scroller.getBoundingClientRect();
     // half a screen ahead in both directions
     const from = view.top - root.getBoundingClientRect().top - view.height / 2;
     let [start, top] = [0, 0];
@@ -100,7 +101,7 @@ export function mountNearCards<Item>({
     frame = requestAnimationFrame(follow);
   }
 
-  life.listen(scroller, "scroll", schedule, { passive: true });
+  life.listen(isPage ? document : scroller, "scroll", schedule, { passive: true });
   const size = new ResizeObserver(() => {
     // in other columns the blocks have other heights
     if (width !== scroller.clientWidth) [heights, usual] = [[], 0];
@@ -129,7 +130,7 @@ export function mountNearCards<Item>({
     reveal(item: Item): void {
       const index = items.indexOf(item);
       if (index < 0) return;
-      let top = root.getBoundingClientRect().top - scroller.getBoundingClientRect().top;
+      let top = root.getBoundingClientRect().top - (isPage ? 0 : scroller.getBoundingClientRect().top);
       for (let place = 0; place < Math.floor(index / blockSize); place += 1) top += heightOf(place);
       scroller.scrollTop += top;
       follow();

@@ -1,16 +1,25 @@
 import { openPageAccount } from "../account/page-account";
+import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { createLifetime, endWithPage } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
+import { sameData } from "../kit/same-data";
 import { followConnectivity } from "../offline/connectivity";
 import { bindFolderForm, type NewFolder } from "./highlight-folder-form";
 import { fileCard, folderCard, summaryCard } from "./storage-cards";
-import { type HighlightFolder, readFolders, readStorage, type StorageSummary } from "./storage-records";
+import {
+  type HighlightFolder,
+  readFolders,
+  readStorage,
+  type StorageSummary,
+  type StoredFile,
+} from "./storage-records";
 
 /** The storage page: what the account's files take up, and the folders in which its statuses stay. */
 
@@ -23,6 +32,9 @@ const author = query.get("owner");
 /** A status that is to go into a folder. */
 let waitingStory = author === null ? query.get("save") : null;
 
+const life = createLifetime();
+endWithPage(life);
+
 const tell = (text: string) => showStatus(part("#error"), text, text !== "");
 
 function showSummary(storage: StorageSummary): void {
@@ -33,10 +45,16 @@ function showSummary(storage: StorageSummary): void {
   fill(card, next);
 }
 
+/** There may be thousands. */
+const files = mountNearCards<StoredFile>({
+  ...{ root: part("#files > div"), scroller: document.documentElement, life },
+  ...{ attribute: "data-file", key: ({ id }) => id, card: fileCard },
+});
+
 function showStorage(storage: StorageSummary): void {
   showSummary(storage);
   part("#files").hidden = false;
-  patchList(part("#files > div"), storage.files, "data-file", ({ id }) => id, fileCard);
+  files.set(storage.files);
   part("#files > div + p").hidden = storage.files.length > 0;
 }
 
@@ -44,17 +62,15 @@ function showFolderChoice(folders: Folders): void {
   const block = part("#saveStory");
   const isNew = block.hidden && waitingStory !== null;
   block.hidden = waitingStory === null;
-  const choice = part<HTMLSelectElement>("#saveStory select");
-  const chosen = choice.value;
-  fill(choice, html`${folders.map(({ id, title }) => html`<option value="${id}">${title}</option>`)}`);
-  if (folders.some(({ id }) => id === chosen)) choice.value = chosen;
+  const option = ({ id, title }: HighlightFolder) => html`<option value="${id}">${title}</option>`;
+  patchList(part("#saveStory select"), folders, "value", ({ id }) => id, option);
   part<HTMLButtonElement>("#saveStory button").disabled = folders.length === 0;
   // it is what the page was opened for
   if (isNew) block.scrollIntoView({ block: "center" });
 }
 
 function showFolders(folders: Folders): void {
-  patchList(part("#folders"), folders, "data-folder", ({ id }) => id, folderCard(author === null));
+  patchList(part("#folders"), folders, "data-folder", ({ id }) => id, folderCard(author === null), sameData);
   if (author === null) showFolderChoice(folders);
 }
 
@@ -90,7 +106,7 @@ async function start(): Promise<void> {
     try {
       await work();
     } catch (error) {
-      tell(messageOf(error));
+      tell(failureText(error));
     }
     // also after a lost answer: it may have happened
     follow();
