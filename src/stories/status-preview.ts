@@ -44,11 +44,13 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
     if (!life.ended) label();
   }
 
+  let viewer: HTMLDialogElement | undefined;
+  life.own(() => viewer?.close());
+
   function open(first: FeedPost): void {
     if (life.ended || !isCurrent()) return;
     const onSeen = (post: FeedPost) => void markSeen(post).catch(() => undefined);
-    const dialog = openStatusViewer(first, { ...more, owner, authors, isCurrent, onSeen });
-    life.own(() => dialog.close());
+    viewer = openStatusViewer(first, { ...more, owner, authors, isCurrent, onSeen });
   }
 
   /** The name stands for all statuses of an author, a preview for its own one. */
