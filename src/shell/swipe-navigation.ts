@@ -26,7 +26,7 @@ export function swipeDestination(
 }
 
 const ownGestures =
-  "input,select,textarea,button,a,video,audio,canvas,[contenteditable],.message-form,.chat-filters,.chat-space";
+  "input,select,textarea,button,a,video,audio,canvas,[contenteditable],.message-form,.chat-filters,.chat-space,.map-area";
 
 export function setupSwipeNavigation({
   main,

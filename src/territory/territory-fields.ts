@@ -28,13 +28,18 @@ export const mapPanel =
   <button class="text-button" type="button" hidden>Использовать выбранное место как рабочую точку</button>
   <button class="text-button" type="button" data-icon="locate"><span><span class="glyph">📍 </span>Определить мою локацию</span></button></details>`;
 
-/** The field for the radius, in its label before the map. A form that has none gets one for the circle alone. */
+/** For the circle alone: the form has no radius, and its draft nothing to keep. */
+function circleRadius(): HTMLInputElement {
+  const radius = elementOf(
+    html`<input type="number" min="1" max="40000" step="1" value="${defaultRadius}" autocomplete="off">`,
+  ) as HTMLInputElement;
+  radius.addEventListener("input", (event) => event.stopPropagation());
+  return radius;
+}
+
+/** The field for the radius, in its label before the map. */
 export function placeRadius(box: HTMLElement, panel: HTMLElement): HTMLInputElement {
-  const radius =
-    fieldOf(box, "radius") ??
-    (elementOf(
-      html`<input type="number" min="1" max="40000" step="1" value="${defaultRadius}" autocomplete="off">`,
-    ) as HTMLInputElement);
+  const radius = fieldOf(box, "radius") ?? circleRadius();
   const block = radius.closest("details");
   if (block && box.contains(block)) block.open = false;
   radius.ariaLabel = box.id === "searchForm" ? "Радиус поиска, км" : "Радиус, км";

@@ -93,7 +93,8 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
   }
 
   async function search(text: string, ticket: Ticket): Promise<void> {
-    const isCurrent = () => ticket.isCurrent() && field.isConnected;
+    // a draft or an own territory may have taken the place of what was typed
+    const isCurrent = () => ticket.isCurrent() && field.isConnected && field.value.trim() === text;
     if (!isCurrent()) return;
     request = new AbortController();
     const around = kind === "district" ? [city.value.trim()] : [];

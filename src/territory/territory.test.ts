@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { hasEditedForm } from "../kit/edited-forms";
 import { elementOf, html, type Markup } from "../kit/html";
+import { keepPosition, nearbyPoint, setupNearbyLocation } from "./nearby-location";
 import { bindTerritory, mapUrl } from "./territory";
 
 /** What the geocoder answers to a text; it fails for all others. */
@@ -22,6 +24,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
   document.body.replaceChildren();
 });
 
@@ -175,6 +178,27 @@ test("a late position of the phone replaces no newer choice", async () => {
   await press("Определить мою локацию");
   answers[1]?.(position);
   expect(values("lat", "lng", "area")).toEqual(["1", "2", "current"]);
+});
+
+test("whether the app may know where one is is chosen beside the form, and holds at once", async () => {
+  const located = vi.spyOn(navigator.geolocation, "getCurrentPosition").mockImplementation(() => undefined);
+  setupNearbyLocation(() => "anna");
+  const { form } = open(story());
+  const heard = vi.fn();
+  form.addEventListener("input", heard);
+  const choice = form.querySelector('[aria-label="Локация для предложений рядом"]') as HTMLSelectElement;
+  const choose = (mode: string) => {
+    choice.value = mode;
+    for (const event of ["input", "change"]) choice.dispatchEvent(new Event(event, { bubbles: true }));
+  };
+  expect([choice.value, located.mock.calls.length]).toEqual(["off", 0]);
+  choose("once");
+  keepPosition({ coords: { latitude: 1, longitude: 2, accuracy: 3 }, timestamp: Date.now() } as GeolocationPosition);
+  expect([located.mock.calls.length, nearbyPoint()]).toEqual([1, { lat: 1, lng: 2 }]);
+  expect(hasEditedForm(document)).toBe(false);
+  choose("off");
+  expect(nearbyPoint()).toBeNull();
+  expect(heard).not.toHaveBeenCalled();
 });
 
 test("a form without a radius has one for the circle alone, and nothing is bound twice", () => {

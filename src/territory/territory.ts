@@ -1,6 +1,8 @@
 import { elementOf, html } from "../kit/html";
 import { createTickets } from "../kit/ticket";
 import { lazyPointMap } from "./demo-lazy-point-map";
+import { placeNearbyChoice } from "./nearby-choice";
+import { keepPosition } from "./nearby-location";
 import { defaultRadius } from "./profile-territories";
 import {
   fieldOf,
@@ -31,6 +33,7 @@ export function bindTerritory(box: HTMLElement): void {
   box.append(panel);
   const radius = placeRadius(box, panel);
   const searchMode = isSearch ? placeSearchMode(box, panel, radius) : null;
+  const nearbyChoice = placeNearbyChoice(box);
   const line = panel.querySelector('[role="status"]') as HTMLElement;
   const [nearer, usePlace, locate] = panel.querySelectorAll("button") as unknown as [
     HTMLButtonElement,
@@ -95,9 +98,11 @@ export function bindTerritory(box: HTMLElement): void {
     const choice = choices.take();
     locate.disabled = true;
     navigator.geolocation.getCurrentPosition(
-      ({ coords }) => {
+      (position) => {
         locate.disabled = false;
-        if (choice.isCurrent() && box.isConnected) setPoint(coords.longitude, coords.latitude, true, "current");
+        keepPosition(position);
+        const { longitude, latitude } = position.coords;
+        if (choice.isCurrent() && box.isConnected) setPoint(longitude, latitude, true, "current");
       },
       () => {
         locate.disabled = false;
@@ -137,6 +142,8 @@ export function bindTerritory(box: HTMLElement): void {
     // it may come this time
     if (line.textContent === mapFailed) tell(mapHelp);
     map.open();
+    // each place of a profile has this choice
+    nearbyChoice.refresh();
   });
   nearer.onclick = () => map.focus();
   locate.onclick = findMe;
@@ -167,26 +174,6 @@ export function bindTerritory(box: HTMLElement): void {
   const rows = box.querySelector(".district-rows") ?? box;
   const watch = new MutationObserver(() => (box.isConnected ? bindNames() : watch.disconnect()));
   watch.observe(rows, { childList: true });
-}
-
-let isWatching = false;
-
-/** From now on every form with a country and a city gets its help by itself, in screens and dialogs. */
-export function watchLocationForms(): void {
-  if (isWatching) return;
-  isWatching = true;
-  const scan = () => {
-    for (const city of document.getElementsByName("city")) {
-      const box = city.closest("fieldset") ?? city.closest("form");
-      if (box?.querySelector('[name="country"]')) bindTerritory(box);
-    }
-  };
-  scan();
-  const watch = new MutationObserver(scan);
-  for (const id of ["main", "modalBody"]) {
-    const place = document.getElementById(id);
-    if (place) watch.observe(place, { childList: true, subtree: true });
-  }
 }
 
 const mapPage = "https://www.openstreetmap.org/export/embed.html";
