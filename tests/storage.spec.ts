@@ -1,4 +1,6 @@
+import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
+import { addFile } from "../service/files";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
@@ -141,4 +143,30 @@ test("the page can be read without a network, and leaves with its account", asyn
     .catch(() => undefined);
   await expect(page).not.toHaveURL(/storage/);
   expect(service.change(({ all }) => all("select file from archived_files"))).toEqual([]);
+});
+
+test("a status that has ended is still watched in its folder, without a network too", async ({
+  context,
+  browser,
+  service,
+}) => {
+  const author = await browser.newContext();
+  const anna = await service.signIn(author, "Анна");
+  await author.close();
+  service.change((world) => {
+    const photo = addFile(world, anna, readFileSync("service/samples/lake.jpg"), { name: "a.jpg", mime: "image/jpeg" });
+    const sql = `insert into posts (id, author, kind, body, media, audience, created, expires)
+      values ('s', ?, 'story', 'Ладога', ?, 'contacts', 1, 2)`;
+    world.run(sql, anna, photo);
+    world.run("insert into highlight_folders values ('f', ?, 'Озёра', 'public', 1)", anna);
+    world.run("insert into highlight_items values ('i', 'f', 's', 1)");
+  });
+  await service.signIn(context, "Вера");
+  const page = await install(context, service);
+  await page.goto(`${service.address}/storage.html?owner=${anna}`);
+  const isShown = () => page.getByAltText("Материал").evaluate((photo: HTMLImageElement) => photo.naturalWidth > 0);
+  await expect.poll(isShown).toBe(true);
+  await service.kill();
+  await page.reload();
+  await expect.poll(isShown).toBe(true);
 });
