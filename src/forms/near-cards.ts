@@ -102,6 +102,8 @@ export function mountNearCards<Item>({
   }
 
   life.listen(isPage ? document : scroller, "scroll", schedule, { passive: true });
+  // a fold above it moves the list without any scrolling
+  life.listen(scroller, "toggle", schedule, { capture: true });
   const size = new ResizeObserver(() => {
     // in other columns the blocks have other heights
     if (width !== scroller.clientWidth) [heights, usual] = [[], 0];

@@ -5,6 +5,7 @@ import type { App, OwnProfile } from "../shell/app";
 import { activeTerritories, defaultRadius, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { type SearchFilter, savePreference } from "./search-preferences";
 import { hasRadius, pointOfArea, searchPoint } from "./search-query";
+import { bindTerritory } from "./territory";
 
 /** The form above a list: words, a place, and how far around it. */
 
@@ -104,6 +105,8 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
     savePreference(owner, scope, filter);
     try {
       await redraw(filter);
+      // what was found is to be seen
+      if (panel) panel.open = false;
     } catch (error) {
       if (!life.ended) app.notice(messageOf(error));
     }
@@ -136,4 +139,6 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
     event.preventDefault();
     void search();
   };
+  bindTerritory(form);
+  const panel = form.querySelector<HTMLDetailsElement>(".point-map");
 }

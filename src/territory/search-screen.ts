@@ -115,15 +115,15 @@ export function createSearchScreen<Item extends { id: string }>(
     standing = null;
   }
 
+  /** Its failure stands in the place of the list, as long as there is none. */
   async function refresh(page: Page<Item>, life: Lifetime): Promise<void> {
     try {
       const items = await find(page.filter, life);
       if (items) page.show(items);
     } catch (error) {
       if (life.ended) return;
-      // what stands there can still be read
-      if (page.hasList) notice(messageOf(error));
-      else page.fail(error);
+      if (!page.hasList) page.fail(error);
+      throw error;
     }
   }
 
@@ -159,7 +159,7 @@ export function createSearchScreen<Item extends { id: string }>(
         told = undefined;
         showListFailure(rest, error, () => {
           tell(busy);
-          void refresh(page, life);
+          refresh(page, life).catch(() => undefined);
         });
       },
     };
@@ -195,7 +195,9 @@ export function createSearchScreen<Item extends { id: string }>(
       closeAfter(life);
       const before = stand(owner);
       if (!before) found = nothing;
-      await refresh(before ?? open(owner, readFilter(owner, route)), life);
+      const page = before ?? open(owner, readFilter(owner, route));
+      // what stands there can still be read
+      await refresh(page, life).catch((error: unknown) => page.hasList && notice(messageOf(error)));
     },
 
     /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */
