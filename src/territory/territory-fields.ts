@@ -17,6 +17,7 @@ export function readPoint(box: HTMLElement): { lat: number; lng: number } | null
 
 export const mapHelp =
   "Нажмите на карту, чтобы поставить точку, или найдите место по названию. Круг показывает радиус по прямой, не расстояние по дорогам. Точность текущей позиции зависит от устройства.";
+export const pointChosen = "Рабочая точка выбрана. Изменяйте радиус в километрах — круг на карте обновится.";
 export const mapFailed =
   "Карта временно недоступна. Введите город вручную или выберите подсказку. Для сохранения профиля карта не требуется.";
 
@@ -28,18 +29,13 @@ export const mapPanel =
   <button class="text-button" type="button" hidden>Использовать выбранное место как рабочую точку</button>
   <button class="text-button" type="button" data-icon="locate"><span><span class="glyph">📍 </span>Определить мою локацию</span></button></details>`;
 
-/** For the circle alone: the form has no radius, and its draft nothing to keep. */
-function circleRadius(): HTMLInputElement {
-  const radius = elementOf(
-    html`<input type="number" min="1" max="40000" step="1" value="${defaultRadius}" autocomplete="off">`,
-  ) as HTMLInputElement;
-  radius.addEventListener("input", (event) => event.stopPropagation());
-  return radius;
-}
-
-/** The field for the radius, in its label before the map. */
+/** The field for the radius, in its label before the map. A form that has none gets one for the circle alone. */
 export function placeRadius(box: HTMLElement, panel: HTMLElement): HTMLInputElement {
-  const radius = fieldOf(box, "radius") ?? circleRadius();
+  const radius =
+    fieldOf(box, "radius") ??
+    (elementOf(
+      html`<input type="number" min="1" max="40000" step="1" value="${defaultRadius}" autocomplete="off">`,
+    ) as HTMLInputElement);
   const block = radius.closest("details");
   if (block && box.contains(block)) block.open = false;
   radius.ariaLabel = box.id === "searchForm" ? "Радиус поиска, км" : "Радиус, км";

@@ -11,6 +11,7 @@ import {
   mapPanel,
   placeRadius,
   placeSearchMode,
+  pointChosen,
   readPoint,
   selectorOf,
 } from "./territory-fields";
@@ -67,6 +68,7 @@ export function bindTerritory(box: HTMLElement): void {
     box.classList.toggle("has-point", point !== null);
     if (point) map.setPoint(point.lng, point.lat, isFocused);
     else map.clearPoint();
+    tell(point ? pointChosen : mapHelp);
   }
 
   function setPoint(lng: number, lat: number, isFocused = true, area = ""): void {
@@ -77,7 +79,6 @@ export function bindTerritory(box: HTMLElement): void {
     write("lng", lng);
     showPoint(isFocused);
     if (searchMode && searchMode.get() !== "combined") searchMode.set("radius");
-    tell("Рабочая точка выбрана. Изменяйте радиус в километрах — круг на карте обновится.");
     // a draft hears of it
     field.dispatchEvent(new Event("input", { bubbles: true }));
   }
