@@ -5,7 +5,8 @@ import { cardId } from "./feed-card";
 import type { FeedPost } from "./feed-post";
 
 /** Cards drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
-const cardsAtOnce = 6;
+const firstCards = 6;
+const cardsAtOnce = 12;
 const nearEndPx = 1500;
 const framesToSettle = 3;
 
@@ -34,7 +35,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
   onDrawn,
 }: FeedCardsOptions<Item>) {
   let posts: readonly Item[] = [];
-  let limit = cardsAtOnce;
+  let limit = firstCards;
 
   const view = () => (scrollers[0] ?? list).getBoundingClientRect();
   const cardOf = (id: string) => list.querySelector(`#${CSS.escape(cardId(id))}`);
@@ -72,7 +73,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
 
     showFromTop(): void {
       for (const scroller of scrollers) scroller.scrollTop = 0;
-      limit = cardsAtOnce;
+      limit = firstCards;
       draw();
     },
 
