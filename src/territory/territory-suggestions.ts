@@ -31,7 +31,8 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
   const { kind, country, city, onCity, onPlace } = options;
   // the browser would lay a list of its own over this one
   field.removeAttribute("list");
-  const status = elementOf(html`<p class="hint" role="status"></p>`);
+  // a search hides its hints with the map; this line belongs to the field
+  const status = elementOf(html`<p class="tag" role="status"></p>`);
   const list = elementOf(
     html`<div class="suggestions" role="group" aria-label="${kind === "city" ? "Подсказки городов" : "Подсказки районов"}"></div>`,
   );
