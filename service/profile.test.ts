@@ -69,7 +69,8 @@ test("one and the same territory must meet country, city, district and circle; a
   const sochi = { ...territory, city: "Сочи", districts: [], lat: 43.6, lng: 39.73 };
   const turkey = { ...territory, country: "Турция", city: "", districts: [], lat: null, lng: null };
   const off = { ...territory, city: "Пермь", active: false };
-  await anna.post("/api/profile", { ...profile, territories: [territory, sochi, turkey, off] });
+  const samara = { ...territory, country: "РФ", city: "Самара" };
+  await anna.post("/api/profile", { ...profile, territories: [territory, sochi, turkey, off, samara] });
   const kazan = { lat: "55.8", lng: "49.1", radius: "20" };
   const cases: [Record<string, string>, boolean][] = [
     [{ country: "турция" }, true],
@@ -77,6 +78,10 @@ test("one and the same territory must meet country, city, district and circle; a
     [{ country: "Россия", city: "Сочи", district: "Адлер" }, true],
     [{ country: "Россия", city: "Казань", district: "Адлер" }, false],
     [{ country: "Весь мир", city: "казань" }, true],
+    [{ country: "Russia", city: "Казань" }, true],
+    [{ city: "Стамбул" }, true],
+    [{ city: "Самара" }, true],
+    [{ city: "Берлин" }, false],
     [{ city: "Пермь" }, false],
     [kazan, true],
     [{ ...kazan, city: "Казань" }, true],

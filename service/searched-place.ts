@@ -1,5 +1,7 @@
 import type Database from "better-sqlite3";
 import { isRecord, readList, textOf } from "../src/kit/records";
+import { countryOfCity } from "../src/territory/known-cities";
+import { countryCode } from "../src/territory/location-countries";
 import { fold } from "./matches";
 import type { Service } from "./service";
 
@@ -26,8 +28,16 @@ function wordsOf(name: string): string {
   return words === "" || words === "весь мир" ? "" : ` ${words}`;
 }
 
-const levelsOf = ({ country, city, districts }: NamedPlace) =>
-  [[country], [city], districts].map((names) => names.map(wordsOf).filter(Boolean));
+/** A country has one code in all languages. A well-known city tells its country. */
+function countryNames({ country, city }: NamedPlace, mayTell: boolean): string[] {
+  const code = countryCode(country) || (wordsOf(country) || !mayTell ? "" : countryOfCity(city));
+  return [wordsOf(country), code && ` ${code}`];
+}
+
+const levelsOf = (place: NamedPlace, mayTell = true) =>
+  [countryNames(place, mayTell), [wordsOf(place.city)], place.districts.map(wordsOf)].map((names) =>
+    names.filter(Boolean),
+  );
 
 export const namesNothing = (place: NamedPlace): boolean => levelsOf(place).every((names) => names.length === 0);
 
@@ -37,7 +47,8 @@ export const namesNothing = (place: NamedPlace): boolean => levelsOf(place).ever
  */
 export function isInside(place: NamedPlace, wanted: NamedPlace): boolean {
   const own = levelsOf(place);
-  const both = levelsOf(wanted).flatMap((names, level) => {
+  // a city that is searched by its name alone lies in a country, which matters for those that are whole countries
+  const both = levelsOf(wanted, !place.city).flatMap((names, level) => {
     const its = own[level] ?? [];
     return names.length > 0 && its.length > 0 ? [{ names, its }] : [];
   });

@@ -29,4 +29,5 @@ export const cityPrefixes = (text: string): string[] =>
   [...knownCities.keys()].filter((name) => lower(name).startsWith(lower(text.trim())));
 
 /** The code of the country in which a known city lies. */
-export const countryOfCity = (name: string): string => knownCities.get(name) ?? "";
+export const countryOfCity = (name: string): string =>
+  [...knownCities].find(([known]) => lower(known) === lower(name.trim()))?.[1] ?? "";

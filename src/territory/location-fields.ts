@@ -1,13 +1,10 @@
 import { html, type Markup } from "../kit/html";
 import type { App, OwnProfile } from "../shell/app";
-import { countryNames } from "./location-countries";
-import { type ProfileTerritory, readTerritories, territoryCity } from "./profile-territories";
+import { countryNames, plainName } from "./location-countries";
+import { activeTerritories, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { bindTerritory } from "./territory";
 
 /** Where something is: a place in words, and if one likes a point on the earth. */
-
-const activeTerritories = (profile: OwnProfile | null): ProfileTerritory[] =>
-  profile ? readTerritories(profile).filter(({ active }) => active) : [];
 
 const nameOf = (territory: ProfileTerritory): string =>
   [territoryCity(territory) || territory.country || "Весь мир", territory.districts.join(", ")]
@@ -58,6 +55,15 @@ export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pic
     const { country, city, districts, lat, lng } = territory;
     const point = lat === null || lng === null ? ["", ""] : [String(lat), String(lng)];
     fillPlace(form, { country, city, district: districts[0] ?? "", lat: point[0] ?? "", lng: point[1] ?? "" });
+  });
+
+  // who writes another city doesn't mean the point that his profile has for the first one
+  const city = fieldOf(form, "city");
+  city.addEventListener("change", () => {
+    const [lat, lng] = [fieldOf(form, "lat").value, fieldOf(form, "lng").value];
+    const isHere = (own: ProfileTerritory) => lat === String(own.lat) && lng === String(own.lng);
+    const taken = activeTerritories(state.me?.profile ?? null).find(isHere);
+    if (taken && plainName(territoryCity(taken)) !== plainName(city.value)) fillPlace(form, { lat: "", lng: "" });
   });
 
   const button = form.querySelector<HTMLButtonElement>("[data-point]");

@@ -20,6 +20,9 @@ export interface FilterFormOptions {
 
 const placeNames = ["country", "city", "district", "area", "lat", "lng"] as const;
 
+/** More than names limits the list: then the way back to the whole world is there, too. */
+const isPlaced = ({ area, radius }: SearchFilter) => Boolean(area || radius);
+
 const nameOf = ({ districts, ...territory }: ProfileTerritory): string =>
   [[territory.country, territoryCity(territory)].filter(Boolean).join(" · ") || "Весь мир", districts.join(", ")]
     .filter(Boolean)
@@ -49,7 +52,7 @@ export function filterForm(options: FilterFormOptions): Markup {
   const point = searchPoint(filter, profile);
   const field = (name: string, label: string, placeholder: string) =>
     html`<input name="${name}" maxlength="100" enterkeyhint="search" autocomplete="off" value="${filter[name]}" aria-label="${label}" placeholder="${placeholder}">`;
-  return html`<form id="searchForm" role="search" data-geo-mode="${mode}">
+  return html`<form id="searchForm" role="search" data-geo-mode="${mode}"${isPlaced(filter) && html` data-placed`}>
     ${field("q", "Что ищем", "Что ищем? Имя, @ник или предложение")}
     ${field("country", "Страна поиска", "Весь мир / страна")}
     ${field("city", "Город поиска", "Город / везде")}
@@ -103,6 +106,7 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
   async function search(): Promise<void> {
     const filter = withoutPoint(settle(form), scope, profile());
     savePreference(owner, scope, filter);
+    form.toggleAttribute("data-placed", isPlaced(filter));
     try {
       await redraw(filter);
       // what was found is to be seen

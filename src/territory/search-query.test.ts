@@ -45,6 +45,7 @@ test.each([
   ],
   ["a territory without a radius", "people", { area: "0", geo_mode: "territory" }, { area: "0" }],
   ["communities have no circle", "groups", { ...place, geo_mode: "radius", radius: "12", ...point }, place],
+  ["the whole world is no country", "groups", { country: "Весь мир", city: "Казань" }, { city: "Казань" }],
   ["nor have publications", "feed", { area: "1", radius: "12", ...point }, { area: "1" }],
 ])("%s", (_, scope, filter, wanted) => {
   const { district: __, ...fields } = { district: "", ...wanted };

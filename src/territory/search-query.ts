@@ -1,4 +1,5 @@
 import type { OwnProfile } from "../shell/app";
+import { limitingCountry } from "./location-countries";
 import { nearbyPoint } from "./nearby-location";
 import { activeTerritories } from "./profile-territories";
 import type { SearchFilter } from "./search-preferences";
@@ -38,6 +39,7 @@ export function query(scope: string, filter: SearchFilter, profile: OwnProfile |
   const fields = {
     ...filter,
     geo_mode: "",
+    country: limitingCountry(filter.country ?? ""),
     ...(isRound ? {} : { radius: "" }),
     ...(isRound && mode !== "combined" ? { country: "", city: "", district: "" } : {}),
     ...{ lat: point ? String(point.lat) : "", lng: point ? String(point.lng) : "" },

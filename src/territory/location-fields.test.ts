@@ -1,0 +1,45 @@
+import { afterEach, expect, test } from "vitest";
+import { elementOf, html } from "../kit/html";
+import type { OwnProfile } from "../shell/app";
+import { testApp, testState } from "../shell/app-testing";
+import { bindLocationFields, locationFields } from "./location-fields";
+
+const kazan = {
+  country: "Россия",
+  city: "Россия · Казань",
+  districts: [],
+  lat: 55.79,
+  lng: 49.12,
+  radius: 5,
+  active: true,
+};
+const profile = { ...kazan, district: "", territories: JSON.stringify([kazan]) } as unknown as OwnProfile;
+
+afterEach(() => document.body.replaceChildren());
+
+function open(point: { lat: number; lng: number }) {
+  const form = elementOf(html`<form>${locationFields(profile, { place: { ...profile, ...point } })}</form>`);
+  document.body.append(form);
+  const state = testState("anna", { me: { id: "anna", profile } });
+  bindLocationFields(form as HTMLFormElement, testApp({ state }));
+  const field = (name: string) => form.querySelector(`[name="${name}"]`) as HTMLInputElement;
+  return {
+    write(city: string) {
+      field("city").value = city;
+      field("city").dispatchEvent(new Event("change", { bubbles: true }));
+    },
+    point: () => [field("lat").value, field("lng").value],
+  };
+}
+
+test("the profile's point goes when another city is written; one that was set by hand stays", () => {
+  const taken = open(kazan);
+  taken.write("казань");
+  expect(taken.point()).toEqual(["55.79", "49.12"]);
+  taken.write("Сочи");
+  expect(taken.point()).toEqual(["", ""]);
+
+  const own = open({ lat: 43.6, lng: 39.7 });
+  own.write("Сочи");
+  expect(own.point()).toEqual(["43.6", "39.7"]);
+});
