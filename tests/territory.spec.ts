@@ -30,7 +30,7 @@ const pointOf = (page: Page) =>
     const { lat, lng } = Object.fromEntries(new FormData(form as HTMLFormElement));
     return [lat, lng].map(Number);
   });
-const openMap = (page: Page) => page.getByText("Выбрать на карте").click();
+const openMap = (page: Page) => page.locator("#groupForm").getByText("Выбрать на карте").click();
 
 test("what the map shows is what the draft brings back, and what founds the community", async ({
   page,
@@ -50,8 +50,8 @@ test("what the map shows is what the draft brings back, and what founds the comm
 
   await openMap(page);
   await page.getByRole("button", { name: "Использовать выбранное место" }).click();
-  await expect(page.locator(".map-area path")).toHaveCount(2);
-  await page.locator(".map-area").click({ position: { x: 60, y: 250 } });
+  await expect(page.locator("#groupForm .map-area path")).toHaveCount(2);
+  await page.locator("#groupForm .map-area").click({ position: { x: 60, y: 250 } });
   const point = await pointOf(page);
   // south-west of the middle of the city
   expect(point[0]).toBeGreaterThan(55.6);
@@ -65,7 +65,7 @@ test("what the map shows is what the draft brings back, and what founds the comm
   await expect(city(page)).toHaveValue("Казань");
   expect(await pointOf(page)).toEqual(point);
   await openMap(page);
-  await expect(page.locator(".map-area path")).toHaveCount(2);
+  await expect(page.locator("#groupForm .map-area path")).toHaveCount(2);
 
   await page.getByLabel("Название").fill("Прогулки");
   await page.getByLabel("Тема / направление").fill("Город");
@@ -114,7 +114,9 @@ test("a map that doesn't come says so, holds up nothing, and comes when it is op
   await context.route("**/leaflet.js", (route) => route.abort());
   await openCommunityForm(page, service);
   await openMap(page);
-  const failure = page.getByText("Карта временно недоступна. Введите город вручную или выберите подсказку.");
+  const failure = page
+    .locator("#groupForm")
+    .getByText("Карта временно недоступна. Введите город вручную или выберите подсказку.");
   await expect(failure).toBeVisible();
   await city(page).fill("Тверь");
   await context.unroute("**/leaflet.js");
