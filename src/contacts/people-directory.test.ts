@@ -51,6 +51,21 @@ test.each([
   expect(field("q").value).toBe("Олег");
 });
 
+test("a search that can't be answered locks nobody out: its form is there, and a new one takes its place", async () => {
+  localStorage.setItem("quilba-live-search-anna", JSON.stringify({ people: { geo_mode: "radius", radius: "5" } }));
+  await open().draw(life);
+  expect(main.querySelector("[role=alert]")?.textContent).toContain("Выберите точку на карте");
+  expect(asked).toEqual([]);
+  main.querySelector<HTMLElement>("#worldSearch")?.click();
+  await vi.waitFor(() => expect(names()).toContain("Человек 1"));
+  expect([asked, main.querySelector("[role=alert]")]).toEqual([["people"], null]);
+
+  answer = async () => Promise.reject(new Error("Нет связи."));
+  search();
+  await vi.waitFor(() => expect(asked).toHaveLength(2));
+  expect(names()).toContain("Человек 1");
+});
+
 test("only the newest search draws", async () => {
   await open().draw(life);
   const replies: ((people: unknown) => void)[] = [];
