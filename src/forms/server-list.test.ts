@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { Api } from "../shell/app";
-import { createServerList } from "./server-list";
+import { createOwnChanges, createServerList, type OwnChanges } from "./server-list";
 
 interface Row {
   id: string;
@@ -8,7 +8,7 @@ interface Row {
 }
 
 /** Each question waits until the test answers it. */
-function openList() {
+function openList(own?: OwnChanges<Row[]>) {
   const questions: { serverFirst?: boolean; answer(liked: string[], isCopy?: boolean): Promise<void> }[] = [];
   const show = vi.fn();
   const api: Api = (_path, _body, _owner, options = {}) =>
@@ -24,7 +24,7 @@ function openList() {
       });
     });
   const list = createServerList<Row[]>({
-    ...{ api, owner: "anna", path: () => "posts", show, isCurrent: () => true },
+    ...{ api, owner: "anna", path: () => "posts", show, isCurrent: () => true, own },
     read: (reply) => reply as Row[],
   });
   const like = (id: string, write: () => Promise<unknown>, liked = true) =>
@@ -92,4 +92,27 @@ test("what the server refuses goes back, and nothing else with it", async () => 
   refuse(new Error("Публикация недоступна."));
   await expect(refused).rejects.toThrow("недоступна");
   expect(shown()).toEqual(["b"]);
+});
+
+test("what is on its way when another screen opens holds there, and its outcome is asked for", async () => {
+  const own = createOwnChanges<Row[]>();
+  const [first, next] = [openList(own), openList(own)];
+  void first.list.refresh();
+  await first.questions[0]?.answer([]);
+  let confirm = () => {};
+  const written = first.like(
+    "a",
+    () =>
+      new Promise<void>((resolve) => {
+        confirm = resolve;
+      }),
+  );
+  void next.list.refresh();
+  await next.questions[0]?.answer([]);
+  expect(next.shown()).toEqual(["a"]);
+  confirm();
+  await written;
+  await vi.waitFor(() => expect(next.questions[1]?.serverFirst).toBe(true));
+  await next.questions[1]?.answer(["a", "b"]);
+  expect(next.shown()).toEqual(["a", "b"]);
 });

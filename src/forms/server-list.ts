@@ -15,27 +15,48 @@ export interface ServerListOptions<Data> {
   show: (data: Data) => void;
   /** The screen is still there, for the same account. */
   isCurrent: () => boolean;
+  /** Of screens that show the same things: what is done on one holds on the next. */
+  own?: OwnChanges<Data>;
 }
 
 interface Change<Data> {
   apply: (data: Data) => Data;
   /** How many reads had begun when the server had it: what they bring may still be without it. */
   doneAfter?: number;
+  /** On its way to the server. */
+  writing?: Promise<unknown>;
 }
 
-export function createServerList<Data>({ api, owner, path, read, show, isCurrent }: ServerListOptions<Data>) {
+/** What somebody has done, until a later answer of the server has it. */
+export interface OwnChanges<Data> {
+  changes: Change<Data>[];
+  /** How many have begun. */
+  reads: number;
+}
+
+export const createOwnChanges = <Data>(): OwnChanges<Data> => ({ changes: [], reads: 0 });
+
+export function createServerList<Data>({
+  api,
+  owner,
+  path,
+  read,
+  show,
+  isCurrent,
+  own = createOwnChanges(),
+}: ServerListOptions<Data>) {
   let known: { path: string; data: Data; isCopy: boolean } | undefined;
-  let changes: Change<Data>[] = [];
-  let reads = 0;
+  let newest = 0;
 
   function draw(): void {
-    if (known && isCurrent()) show(changes.reduce((data, { apply }) => apply(data), known.data));
+    if (known && isCurrent()) show(own.changes.reduce((data, { apply }) => apply(data), known.data));
   }
 
   /** Answers whether a copy had to do. */
   async function ask(serverFirst: boolean): Promise<boolean> {
     const wanted = path();
-    const own = ++reads;
+    const number = ++own.reads;
+    newest = number;
     let isCopy = false;
     const reply = await api(wanted, undefined, owner, {
       serverFirst,
@@ -43,10 +64,10 @@ export function createServerList<Data>({ api, owner, path, read, show, isCurrent
         isCopy = true;
       },
     });
-    if (own !== reads || !isCurrent()) return false;
+    if (number !== newest || !isCurrent()) return false;
     if (isCopy && known?.path === wanted && !known.isCopy) return false;
     known = { path: wanted, data: read(reply), isCopy };
-    if (!isCopy) changes = changes.filter(({ doneAfter = own }) => doneAfter >= own);
+    if (!isCopy) own.changes = own.changes.filter(({ doneAfter = number }) => doneAfter >= number);
     draw();
     return isCopy;
   }
@@ -54,23 +75,32 @@ export function createServerList<Data>({ api, owner, path, read, show, isCurrent
   return {
     /** Shows what the server has now. */
     async refresh(): Promise<void> {
-      const isCopy = await ask(known?.path === path() && !known.isCopy);
-      if (isCopy) ask(true).catch(() => undefined);
+      const isKnown = known?.path === path();
+      const underWay = isKnown ? [] : own.changes.flatMap(({ writing = [] }) => writing);
+      const isCopy = await ask(isKnown && !known?.isCopy);
+      const askAgain = () => ask(true).catch(() => undefined);
+      if (isCopy) void askAgain();
+      // what was begun on another screen may belong into this one
+      if (underWay.length > 0) void Promise.allSettled(underWay).then(() => isCurrent() && askAgain());
     },
 
     /** `apply` gives the data with the change in it, also when it is in there already. */
     async change<Reply>(apply: (data: Data) => Data, write: () => Promise<Reply>): Promise<Reply> {
       const change: Change<Data> = { apply };
-      changes.push(change);
+      own.changes.push(change);
       draw();
       try {
-        const reply = await write();
-        change.doneAfter = reads;
+        const writing = write();
+        change.writing = writing;
+        const reply = await writing;
+        change.doneAfter = own.reads;
         return reply;
       } catch (error) {
-        changes = changes.filter((other) => other !== change);
+        own.changes = own.changes.filter((other) => other !== change);
         draw();
         throw error;
+      } finally {
+        delete change.writing;
       }
     },
   };

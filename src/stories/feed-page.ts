@@ -1,5 +1,5 @@
 import { showListFailure } from "../forms/list-failure";
-import { createServerList } from "../forms/server-list";
+import { createServerList, type OwnChanges } from "../forms/server-list";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -19,7 +19,7 @@ import { openStatusScreen } from "./status-screen";
 
 type Posts = readonly FeedPost[];
 
-interface Shown {
+export interface ShownPosts {
   posts: Posts;
   /** Where the next recommendations begin; null at their end. */
   next: number | null;
@@ -40,12 +40,14 @@ export interface FeedPageOptions {
   owner: string;
   route: FeedRoute;
   place: FeedPlace;
+  /** What was done on these screens. */
+  own: OwnChanges<ShownPosts>;
   /** Somebody comes back to it. */
   readingPlace?: ReadingPlace | null;
 }
 
 /** One of the screens of publications. Brought up to date it keeps its place, what plays in it and what was typed. */
-export function openFeedPage(app: App, { owner, route, place, readingPlace = null }: FeedPageOptions) {
+export function openFeedPage(app: App, { owner, route, place, own, readingPlace = null }: FeedPageOptions) {
   const { main, api } = app;
   const life: Lifetime = createLifetime();
   const profile = app.state.me?.profile ?? null;
@@ -54,7 +56,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [pane, pins, list] = [part(".feed-list"), part(".pins"), part(".posts")];
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
-  let shown: Shown = { posts: [], next: null };
+  let shown: ShownPosts = { posts: [], next: null };
   let placeToFind = readingPlace;
 
   main.replaceChildren(root);
@@ -73,7 +75,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
     return `posts?${new URLSearchParams([...Object.entries(query), ...searchQuery(route, filter, profile)])}`;
   }
 
-  function read(reply: unknown): Shown {
+  function read(reply: unknown): ShownPosts {
     const isPage = isRecord(reply);
     const posts = keepSame(shown.posts, readPosts(isPage ? reply.items : reply));
     return { posts, next: isPage && typeof reply.next_offset === "number" ? reply.next_offset : null };
@@ -93,7 +95,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
     pins.hidden = pinned.length === 0;
   }
 
-  function show(next: Shown): void {
+  function show(next: ShownPosts): void {
     shown = next;
     pane.ariaBusy = null;
     pane.querySelector(":scope > [role=status]")?.remove();
@@ -106,7 +108,7 @@ export function openFeedPage(app: App, { owner, route, place, readingPlace = nul
     placeToFind = null;
   }
 
-  const publications = createServerList<Shown>({ api, owner, path, read, show, isCurrent });
+  const publications = createServerList<ShownPosts>({ api, owner, path, read, show, isCurrent, own });
 
   /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
   async function refresh(): Promise<void> {

@@ -1,4 +1,5 @@
 import { needOwner } from "../account/need-owner";
+import { createOwnChanges } from "../forms/server-list";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
@@ -7,7 +8,7 @@ import { createPostActions } from "./feed-actions";
 import { cardId } from "./feed-card";
 import type { ReadingPlace } from "./feed-cards";
 import { openInterests } from "./feed-interests";
-import { type FeedPage, openFeedPage } from "./feed-page";
+import { type FeedPage, openFeedPage, type ShownPosts } from "./feed-page";
 import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
 import { openStoryAudience } from "./story-audience-dialog";
 
@@ -18,6 +19,8 @@ export function openSection(app: App) {
   const followRoute = createDemoHeaderContext({ getOwner, openAudience: (owner) => openStoryAudience(app, owner) });
   const place: FeedPlace = { mode: "for_you", offset: 0 };
   let page: FeedPage | null = null;
+  /** What this account has done: whoever likes something finds it liked on the next screen. */
+  let own = createOwnChanges<ShownPosts>();
 
   const left = new Map<FeedRoute, ReadingPlace | null>();
 
@@ -36,7 +39,8 @@ export function openSection(app: App) {
       const standing = page?.isCurrent() && page.route === route && page.owner === owner ? page : null;
       if (!standing) {
         page?.life.end();
-        page = openFeedPage(app, { owner, route, place, readingPlace: isReturn ? left.get(route) : null });
+        if (page?.owner !== owner) own = createOwnChanges();
+        page = openFeedPage(app, { owner, route, place, own, readingPlace: isReturn ? left.get(route) : null });
         followRoute(route);
         page.life.own(() => followRoute(state.route));
       }

@@ -67,7 +67,10 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
   ]);
   boxes()[2]?.click();
   expect(line().textContent).toBe("Сохраните изменённые исключения перед публикацией.");
-  await expect(privacy.needSaved()).rejects.toThrow("Сначала дождитесь сохранения настроек аудитории");
+  await expect(privacy.needSaved()).rejects.toMatchObject({
+    message: "Сначала дождитесь сохранения настроек аудитории",
+    field: group().querySelector("button"),
+  });
   const heard = vi.fn();
   form.addEventListener("input", heard);
   save();

@@ -1,3 +1,4 @@
+import { FieldError } from "../forms/field-error";
 import { showStatus } from "../forms/status-line";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
@@ -175,8 +176,11 @@ export async function bindPublicationPrivacy(
   return {
     async needSaved() {
       await ensureLoaded();
-      if (flags.privacyReady !== "1" || flags.privacyBusy === "1" || flags.privacyDirty === "1")
-        throw new Error("Сначала дождитесь сохранения настроек аудитории");
+      const isWaiting = flags.privacyReady !== "1" || flags.privacyDirty === "1";
+      const refusal = "Сначала дождитесь сохранения настроек аудитории";
+      if (flags.privacyBusy === "1") throw new Error(refusal);
+      // the button that saves them may stand far above the one that was pressed
+      if (isWaiting) throw new FieldError(refusal, button);
     },
   };
 }
