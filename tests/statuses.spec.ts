@@ -50,6 +50,17 @@ test("an own status goes out while one watches and answers others, and nothing c
   await expect(entry("Мои статусы")).toContainText("Мой статус · 1");
   await expect(entry("Статусы: Марина")).toContainText("Просмотрено на этом устройстве · 2");
   expect(await answers()).toHaveLength(1);
+
+  // a press that outlasts a status is still meant for it
+  await entry("Статусы: Тимур").tap();
+  const like = viewer.getByRole("button", { name: "Нравится" });
+  await like.hover();
+  await page.mouse.down();
+  await page.waitForTimeout(5500);
+  await page.mouse.up();
+  await expect(viewer).toHaveCount(0);
+  await entry("Статусы: Тимур").tap();
+  await expect(like).toHaveAttribute("aria-pressed", "true");
   await context.close();
   await network.close();
 });

@@ -44,6 +44,7 @@ test("a status goes into a folder that was made for it, on a slow line whose ans
   await page.getByRole("button", { name: "В Актуальное" }).click();
   const save = page.getByRole("button", { name: "Сохранить в Актуальное" });
   await expect(save).toBeDisabled();
+  await expect(save).toBeInViewport();
   network.next("POST /api/highlights/folder", "broken answer");
   await page.getByLabel("Название папки").fill("Озёра");
   await page.getByRole("button", { name: "Создать папку" }).click();

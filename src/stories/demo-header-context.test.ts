@@ -5,7 +5,7 @@ import { openStoryAudience } from "./story-audience-dialog";
 
 beforeEach(() => {
   localStorage.clear();
-  document.body.innerHTML = `<details open><nav class="header-menu"><a href="#">Вход</a></nav></details><dialog><div></div></dialog>`;
+  document.body.innerHTML = `<details open><summary>Меню</summary><nav class="header-menu"><a href="#">Вход</a></nav></details><dialog><div></div></dialog>`;
 });
 
 test("the menu leads to the audience of statuses on their screen, and keeps everything else", () => {
@@ -24,6 +24,8 @@ test("the menu leads to the audience of statuses on their screen, and keeps ever
   entry?.querySelector("button")?.click();
   expect(openAudience).toHaveBeenCalledWith("anna");
   expect(menu.open).toBe(false);
+  // from there the dialog was opened, and there its closing leads back
+  expect(document.activeElement).toBe(menu.querySelector("summary"));
 });
 
 test("the choice is kept for one account, and only while that one is signed in", () => {

@@ -36,6 +36,8 @@ export function createDemoHeaderContext({ getOwner, openAudience, document: page
   );
   entry.querySelector("button")?.addEventListener("click", () => {
     disclosure.open = false;
+    // whoever closes the dialog is where he was: this entry is hidden by then
+    disclosure.querySelector("summary")?.focus();
     openAudience(getOwner());
   });
   // beside the entry for the privacy of everything else

@@ -43,7 +43,7 @@ function preview(post: FeedPost): Markup {
 export function authorEntry({ id, isOwn, posts: [first] }: AuthorStatuses): Markup {
   const { name = "" } = first;
   return html`<article class="post status-entry" id="${cardId(id)}">
-    <header class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-label="${isOwn ? "Мои статусы" : `Статусы: ${name || "Собеседник"}`}"><span class="avatar" data-peer-avatar="${id}">${initials(name)}</span><div><b dir="auto">${name}</b><small>${lineOf(first)}</small><small data-status-viewed></small></div></header>
+    <div class="post-head" role="button" tabindex="0" data-statuses="${id}" aria-label="${isOwn ? "Мои статусы" : `Статусы: ${name || "Собеседник"}`}" aria-describedby="viewed-${id}"><span class="avatar" data-peer-avatar="${id}">${initials(name)}</span><div><b dir="auto">${name}</b><small>${lineOf(first)}</small><small id="viewed-${id}" data-status-viewed></small></div></div>
     ${preview(first)}</article>`;
 }
 

@@ -46,6 +46,9 @@ export function playStatus(options: StatusPlaybackOptions): void {
     return replyBusy === "1" || replyAttachment === "1" || form.contains(document.activeElement);
   }
 
+  /** The next status has buttons of its own: a press must end on the one on which it has begun. */
+  const isPressing = () => dialog.querySelector("button:active, .viewer-actions :focus-visible") !== null;
+
   async function start(): Promise<void> {
     soundButton.hidden = true;
     try {
@@ -84,7 +87,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     // whoever has talked goes on when he likes
     if (isCalling !== pauseButton.disabled) pause(true, isCalling);
     const isCovered = document.querySelector("dialog[open]:not(.viewer)") !== null;
-    const stands = isPaused || isHeld || isCovered || document.hidden || isAnswering();
+    const stands = isPaused || isHeld || isCovered || document.hidden || isAnswering() || isPressing();
     if (stands) stop();
     else if (isStopped) {
       isStopped = false;

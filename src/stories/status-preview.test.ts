@@ -99,6 +99,11 @@ const standstills: Record<string, () => () => void> = {
     input.focus();
     return () => input.blur();
   },
+  "somebody at the keys who has come to a button"() {
+    const button = viewer().querySelector(".viewer-actions button") as HTMLButtonElement;
+    button.focus();
+    return () => button.blur();
+  },
   "a photo in the answer"() {
     const form = viewer().querySelector("form") as HTMLFormElement;
     form.dataset.replyAttachment = "1";

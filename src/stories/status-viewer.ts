@@ -33,9 +33,9 @@ const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="
 const unavailable = html`<p class="viewer-content" role="status">Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.</p>`;
 
 /** What one does with a publication is done by the buttons of all its screens. */
-function actions({ id, author, allow_messages }: FeedPost, owner: string): Markup {
+function actions({ id, author, allow_messages, liked = false }: FeedPost, owner: string): Markup {
   const action = (name: string, icon: string, text: string) =>
-    html`<button type="button" data-post-action="${name}" data-post-id="${id}" data-icon="${icon}">${text}</button>`;
+    html`<button type="button" data-post-action="${name}" data-post-id="${id}" data-icon="${icon}"${name === "like" && html` aria-pressed="${String(liked)}"`}>${text}</button>`;
   const own = () => [action("delete", "trash", "Удалить статус"), action("highlight", "star", "В Актуальное")];
   const foreign = () =>
     allow_messages === true &&

@@ -51,22 +51,26 @@ const files = mountNearCards<StoredFile>({
   ...{ attribute: "data-file", key: ({ id }) => id, card: fileCard },
 });
 
+/** The page was opened for it, and each list that comes moves it. */
+const showWaitingStory = () => waitingStory && part("#saveStory").scrollIntoView({ block: "center" });
+
 function showStorage(storage: StorageSummary): void {
+  const isFirst = part("#files").hidden;
   showSummary(storage);
   part("#files").hidden = false;
   files.set(storage.files);
   part("#files > div + p").hidden = storage.files.length > 0;
+  if (isFirst) showWaitingStory();
 }
 
 function showFolderChoice(folders: Folders): void {
   const block = part("#saveStory");
-  const isNew = block.hidden && waitingStory !== null;
+  const isFirst = block.hidden;
   block.hidden = waitingStory === null;
   const option = ({ id, title }: HighlightFolder) => html`<option value="${id}">${title}</option>`;
   patchList(part("#saveStory select"), folders, "value", ({ id }) => id, option);
   part<HTMLButtonElement>("#saveStory button").disabled = folders.length === 0;
-  // it is what the page was opened for
-  if (isNew) block.scrollIntoView({ block: "center" });
+  if (isFirst) showWaitingStory();
 }
 
 function showFolders(folders: Folders): void {
