@@ -1,8 +1,9 @@
 import { createProfileNeed } from "../account/profile-need";
 import { openFormDraft } from "../forms/form-draft";
-import { createChain } from "../kit/chain";
+import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { isId, uuid } from "../kit/ids";
+import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import type { App } from "../shell/app";
@@ -24,8 +25,13 @@ const like = (active: boolean) => (post: FeedPost) =>
 export function createPostActions(app: App) {
   const { api, notice } = app;
   const { needProfile } = createProfileNeed(app);
-  /** Of two presses on one thing the second one reaches the server last. */
-  const inTurn = createChain();
+  const chains = new RecentMap<Chain>(100);
+  /** Of two presses on one thing the second one reaches the server last; what is done to others needn't wait for it. */
+  function inTurn(name: string, work: () => Promise<unknown>): Promise<unknown> {
+    const chain = chains.get(name) ?? createChain();
+    chains.set(name, chain);
+    return chain(work);
+  }
 
   /** A repost whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
   async function repost({ id }: FeedPost, owner: string): Promise<void> {
@@ -58,28 +64,35 @@ export function createPostActions(app: App) {
     like(page, { id, liked }) {
       const active = !liked;
       return page.change(changed(id, like(active)), () =>
-        inTurn(() => api("posts/react", { post: id, kind: "like", active }, page.owner)),
+        inTurn(`like ${id}`, () => api("posts/react", { post: id, kind: "like", active }, page.owner)),
       );
     },
-    save(page, { id, saved }) {
-      const active = !saved;
+    save(page, post) {
+      const { id } = post;
+      const active = !post.saved;
+      const mark = changed(id, (one) => ({ ...one, saved: active }));
       return page.change(
-        changed(id, (post) => ({ ...post, saved: active })),
-        () => inTurn(() => api("posts/react", { post: id, kind: "save", active }, page.owner)),
+        // whoever goes there at once finds it
+        (posts, route) =>
+          active && route === "saved" && !posts.some((one) => one.id === id)
+            ? [{ ...post, saved: true }, ...posts]
+            : mark(posts),
+        () => inTurn(`save ${id}`, () => api("posts/react", { post: id, kind: "save", active }, page.owner)),
       );
     },
     pin(page, { id, pinned }) {
       const active = !pinned;
       return page.change(
         changed(id, (post) => ({ ...post, pinned: active })),
-        () => inTurn(() => api("post-pin", { post: id, active }, page.owner)),
+        // one that is taken off makes room for the next
+        () => inTurn("pin", () => api("post-pin", { post: id, active }, page.owner)),
       );
     },
     follow(page, { author, following }) {
       const active = !following;
       return page.change(
         (posts) => posts.map((post) => (post.author === author ? { ...post, following: active } : post)),
-        () => inTurn(() => api("feed/follow", { peer: author, active }, page.owner)),
+        () => inTurn(`follow ${author}`, () => api("feed/follow", { peer: author, active }, page.owner)),
       );
     },
     async hide(page, { id }) {

@@ -20,6 +20,7 @@ import { openStatusScreen } from "./status-screen";
 type Posts = readonly FeedPost[];
 
 export interface ShownPosts {
+  route: FeedRoute;
   posts: Posts;
   /** Where the next recommendations begin; null at their end. */
   next: number | null;
@@ -56,7 +57,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [pane, pins, list] = [part(".feed-list"), part(".pins"), part(".posts")];
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
-  let shown: ShownPosts = { posts: [], next: null };
+  let shown: ShownPosts = { route, posts: [], next: null };
   let placeToFind = readingPlace;
 
   main.replaceChildren(root);
@@ -78,7 +79,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   function read(reply: unknown): ShownPosts {
     const isPage = isRecord(reply);
     const posts = keepSame(shown.posts, readPosts(isPage ? reply.items : reply));
-    return { posts, next: isPage && typeof reply.next_offset === "number" ? reply.next_offset : null };
+    return { route, posts, next: isPage && typeof reply.next_offset === "number" ? reply.next_offset : null };
   }
 
   function markTools(): void {
@@ -160,8 +161,8 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
 
     find: (id: string): FeedPost | undefined => shown.posts.find((post) => post.id === id),
     /** What somebody does is seen at once; it goes back when `write` fails. */
-    async change(apply: (posts: Posts) => Posts, write: () => Promise<unknown>): Promise<void> {
-      await publications.change(({ posts, next }) => ({ posts: apply(posts), next }), write);
+    async change(apply: (posts: Posts, route: FeedRoute) => Posts, write: () => Promise<unknown>): Promise<void> {
+      await publications.change((all) => ({ ...all, posts: apply(all.posts, all.route) }), write);
     },
     readingPlace: (): ReadingPlace | null => cards.readingPlace(),
   };

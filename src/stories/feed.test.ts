@@ -140,6 +140,17 @@ test("what is no longer saved leaves the saved ones", async () => {
   await vi.waitFor(() => expect(ids()).toEqual(["b"]));
 });
 
+test("what is being saved is found among the saved ones already", async () => {
+  answers["posts?kind=post"] = () => [post("a"), post("b")];
+  answers["posts?kind=post&saved=1"] = () => [post("old", { saved: true })];
+  answers["posts/react"] = () => new Promise(() => undefined);
+  await open("feed");
+  await act("b", "save");
+  await vi.waitFor(() => expect(button("b", "save").ariaPressed).toBe("true"));
+  await open("saved");
+  expect(ids()).toEqual(["b", "old"]);
+});
+
 test("own publications: the pinned ones lead, and stand in a grid without the statuses", async () => {
   answers["posts?kind=post&mine=1"] = () => [
     post("new", { author: "anna", created: 9000 }),

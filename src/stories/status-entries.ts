@@ -36,7 +36,7 @@ function preview(post: FeedPost): Markup {
   const source = mediaAddress(post.media);
   return isVideo(post)
     ? html`<video src="${source}" muted loop playsinline preload="none" ${button("Открыть статус со звуком")}></video>`
-    : html`<img src="${source}" loading="lazy" decoding="async" ${button("Открыть фото статуса")}>`;
+    : html`<img src="${source}" loading="lazy" decoding="async" alt="" ${button("Открыть фото статуса")}>`;
 }
 
 /** What was seen is written into it afterwards, by `labelAuthor`: so the photo of its author stays. */
