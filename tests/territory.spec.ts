@@ -76,6 +76,27 @@ test("what the map shows is what the draft brings back, and what founds the comm
     .toEqual({ lat: point[0], lng: point[1], city: "Казань", country: "Россия" });
 });
 
+test("a place is taken at the first press, though the point of the profile goes", async ({
+  page,
+  context,
+  service,
+}) => {
+  test.slow();
+  await page.setViewportSize({ width: 390, height: 844 });
+  const account = await service.signIn(context, "Анна");
+  service.change(({ run }) =>
+    run("update accounts set profile = json_set(profile, '$.lat', 55.8, '$.lng', 49.1) where id = ?", account),
+  );
+  await openApp(page, service, "#stories");
+  await page.getByRole("button", { name: "Опубликовать" }).click();
+  const form = page.locator("#postForm");
+  await expect(form.locator('[name="lat"]')).toHaveValue("55.8");
+  await city(page).fill("Весё");
+  await form.getByRole("button", { name: "Весёлый" }).click();
+  await expect(city(page)).toHaveValue(/^Весёлый/);
+  await expect(form.locator('[name="lat"]')).toHaveValue("47.09");
+});
+
 test("a territory of the profile is found and saved with keys alone", async ({ page, context, service }) => {
   test.slow();
   await service.signIn(context, "Анна");

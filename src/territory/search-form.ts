@@ -103,7 +103,17 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
   };
   const profile = () => app.state.me?.profile ?? null;
 
+  /** The phone, or the territory in the profile, may have moved since it was chosen: the map shows what is sent. */
+  function follow(): void {
+    const point = area?.value ? pointOfArea(area.value, profile()) : null;
+    if (!point || (fieldOf("lat")?.value === String(point.lat) && fieldOf("lng")?.value === String(point.lng))) return;
+    write("lat", point.lat);
+    write("lng", point.lng);
+    fieldOf("lat")?.dispatchEvent(new Event("change", { bubbles: true }));
+  }
+
   async function search(): Promise<void> {
+    follow();
     const filter = withoutPoint(settle(form), scope, profile());
     savePreference(owner, scope, filter);
     form.toggleAttribute("data-placed", isPlaced(filter));
@@ -132,11 +142,9 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
 
   (form.querySelector("#worldSearch") as HTMLButtonElement).onclick = () => {
     for (const name of placeNames) write(name);
-    // the suggestions below them belong to what was typed
-    for (const name of ["city", "district"]) fieldOf(name)?.dispatchEvent(new Event("input", { bubbles: true }));
     write("radius", defaultRadius);
     form.dispatchEvent(new Event("territory-clear-point"));
-    void search();
+    form.requestSubmit();
   };
 
   form.onsubmit = (event) => {

@@ -37,6 +37,8 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
     html`<div class="suggestions" role="group" aria-label="${kind === "city" ? "Подсказки городов" : "Подсказки районов"}"></div>`,
   );
   (field.closest("label") ?? field).after(status, list);
+  // the field would be left between press and release: what moves then takes the button away from under the finger
+  list.onmousedown = (event) => event.preventDefault();
 
   const searches = createTickets();
   let pause: ReturnType<typeof setTimeout> | undefined;
@@ -67,6 +69,7 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
       field.dispatchEvent(new Event("change", { bubbles: true }));
       // pressed with a key: the button is gone, and the way through the form goes on from here
       if (detail === 0) field.focus();
+      else field.blur();
     };
     list.append(button);
   }
@@ -114,6 +117,11 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
     }
   }
 
+  // whoever sends the form has what he wants: a search shows its findings here
+  field.form?.addEventListener("submit", () => {
+    begin();
+    tell("");
+  });
   field.addEventListener("input", (event) => {
     if (event === ownEvent) return;
     const ticket = begin();

@@ -153,8 +153,24 @@ test("in a search the point goes with the way of searching", async () => {
   // else people around the old point would be found
   type("city", "Моск");
   await press("Москва · выбрать без карты");
-  expect(values("geo_mode", "lat")).toEqual(["territory", ""]);
+  expect(values("geo_mode", "area", "lat")).toEqual(["territory", "", ""]);
   expect(field("radius").disabled).toBe(true);
+});
+
+test("where no radius is searched the map shows the chosen territory, too; what is found takes the place of suggestions", async () => {
+  const { form, box, type, values } = open(
+    html`<form id="searchForm">${names}<select name="area"><option value=""></option><option value="0"></option></select></form>`,
+  );
+  box.dispatchEvent(new CustomEvent("territory-point", { detail: { lat: 55.8, lng: 49.1 } }));
+  expect(values("lat", "lng")).toEqual(["55.8", "49.1"]);
+  expect(form.querySelector(".point-map [role=status]")?.textContent).toContain("Рабочая точка выбрана");
+
+  form.onsubmit = (event) => event.preventDefault();
+  type("city", "Мин");
+  form.requestSubmit();
+  expect(form.querySelectorAll(".suggestions button")).toHaveLength(0);
+  await new Promise((done) => setTimeout(done, 800));
+  expect(asked).toEqual([]);
 });
 
 test("together with a circle, the names go on counting", async () => {

@@ -71,10 +71,17 @@ export function bindTerritory(box: HTMLElement): void {
     tell(point ? pointChosen : mapHelp);
   }
 
+  /** Which of the own territories a search has chosen. Not every search offers the place of the phone. */
+  function chooseArea(area: string): void {
+    const areas = box.querySelector<HTMLSelectElement>('[name="area"]');
+    if (!areas) return;
+    areas.value = area;
+    if (areas.selectedIndex < 0) areas.value = "";
+  }
+
   function setPoint(lng: number, lat: number, isFocused = true, area = ""): void {
     choices.expire();
-    const areas = box.querySelector<HTMLSelectElement>('[name="area"]');
-    if (areas) areas.value = area;
+    chooseArea(area);
     const field = write("lat", lat);
     write("lng", lng);
     showPoint(isFocused);
@@ -126,6 +133,7 @@ export function bindTerritory(box: HTMLElement): void {
       const field = fieldOf(box, role);
       if (field) field.value = "";
     }
+    chooseArea("");
     box.dispatchEvent(new Event("territory-clear-point"));
   }
 
@@ -164,11 +172,10 @@ export function bindTerritory(box: HTMLElement): void {
     map.setRadius(Number(radius.value));
   });
   box.addEventListener("territory-clear-point", clearPoint);
-  if (isSearch)
-    box.addEventListener("territory-point", (event) => {
-      const { lat, lng } = (event as CustomEvent<{ lat: number; lng: number }>).detail;
-      setPoint(lng, lat, true, box.querySelector<HTMLSelectElement>('[name="area"]')?.value);
-    });
+  box.addEventListener("territory-point", (event) => {
+    const { lat, lng } = (event as CustomEvent<{ lat: number; lng: number }>).detail;
+    setPoint(lng, lat, true, box.querySelector<HTMLSelectElement>('[name="area"]')?.value);
+  });
 
   bindNames();
   // a profile may have many districts in one city
