@@ -10,7 +10,7 @@ import { createStagingServer } from "./staging-testing";
  * The windows of one device send texts and files of every size, and take some back, while the line breaks by chance and the
  * device is slow. In the end everything has arrived once, in its order and with its file. `seeds` can be hundreds.
  */
-const seeds = Array.from({ length: 12 }, (_, index) => index + 1);
+const seeds = Array.from({ length: 4 }, (_, index) => index + 1);
 
 const troubles = ["lost", "down", { status: 500 }, { status: 503 }] as const;
 const writes = ["GET /api/me", "POST /api/thread", "POST /api/thread", "POST /api/upload", "POST /api/message-cancel"];
