@@ -116,8 +116,7 @@ export async function mountSuggestionForm({
     const edit = edits;
     const copies = view.copies.map(({ id, kind, text }) => ({
       revision: id,
-      name: kind,
-      text: text.slice(0, mostPreview),
+      text: `${kind}: ${text.slice(0, mostPreview)}`,
     }));
     openVersions("Версии пожелания", copies, async (id) => {
       if (!isLatest(edit)) return;
