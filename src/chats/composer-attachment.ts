@@ -18,6 +18,8 @@ export type FileStorage =
   | { state: "saved" }
   /** `reason`: what the person can do something about. */
   | { state: "failed"; reason?: string }
+  /** It was written again after its choice, and can't be read any more. No text may go without it unnoticed. */
+  | { state: "changed" }
   /** There are too many large files, or they take too much room, until somebody clears up. */
   | { state: "refused"; text: string; needsRoom: boolean };
 
