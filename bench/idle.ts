@@ -3,6 +3,7 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
+import http from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -145,6 +146,17 @@ async function watch(all: Watched[]): Promise<Cost[]> {
 
 const cleanUps: (() => unknown)[] = [];
 
+/**
+ * The browser asks its maker about every page that has a text field. On a phone somebody answers. Where nobody does, it asks
+ * again about every half a minute, and notes each try on the disk.
+ */
+async function openMaker(): Promise<string> {
+  const maker = http.createServer((_, reply) => reply.end());
+  await new Promise<void>((ready) => maker.listen(0, "127.0.0.1", ready));
+  cleanUps.unshift(() => maker.close());
+  return `http://127.0.0.1:${(maker.address() as AddressInfo).port}/`;
+}
+
 /** A browser as people have it on their phones: what it keeps lies on the disk. */
 async function openBrowser() {
   const profile = await mkdtemp(join(process.cwd(), "dist/idle-"));
@@ -153,6 +165,7 @@ async function openBrowser() {
     executablePath: chromiumPath(),
     // that would put the memory which its processes share on the disk
     ignoreDefaultArgs: ["--disable-dev-shm-usage"],
+    args: [`--autofill-server-url=${await openMaker()}`],
     ...{ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true },
   });
   cleanUps.unshift(() => context.close());

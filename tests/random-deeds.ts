@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -9,13 +9,19 @@ import type { Person, Place } from "./random-person";
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
 
-/** So large that it goes in parts. */
+/**
+ * So large that it goes in parts. Written once, and for this run alone: a browser reads nothing of a file that was written
+ * again after it had been chosen.
+ */
 function largeFile(): { name: string; path: string } {
   const name = "Сплав.zip";
-  const folder = join(tmpdir(), "quilba-sent");
+  const folder = join(tmpdir(), `quilba-sent-${process.pid}`);
   const path = join(folder, name);
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(path, Buffer.alloc(16 * 1024 * 1024, name));
+  if (!existsSync(path)) {
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(path, Buffer.alloc(16 * 1024 * 1024, name));
+    process.once("exit", () => rmSync(folder, { recursive: true }));
+  }
   return { name, path };
 }
 

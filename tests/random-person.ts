@@ -77,7 +77,7 @@ export class Person {
     const { page } = this;
     page.setDefaultTimeout(60_000);
     await page.goto(`${this.address}/app`);
-    const again = page.getByRole("button", { name: "Повторить загрузку" });
+    const again = page.locator("button, a", { hasText: "Повторить загрузку" }).filter({ visible: true });
     const ready = page.locator("[data-quilba-startup=ready]");
     while (!(await ready.count())) {
       await ready.or(again).first().waitFor({ state: "attached" });

@@ -67,6 +67,19 @@ for (const [file, expected] of [
   });
 }
 
+test("a start whose first script doesn't come can be repeated", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await page.route("**/startup.js", (route) => route.abort());
+  await page.goto(`${service.address}/app`);
+  const again = page.getByRole("link", { name: "Повторить загрузку" });
+  await expect(again).toBeHidden();
+  await page.evaluate(() => document.querySelector(".start-again")?.getAnimations()[0]?.finish());
+  await page.unroute("**/startup.js");
+  await again.click();
+  await expect(title(page)).toHaveText("Чаты");
+  await expect(again).toBeHidden();
+});
+
 test("a start that hangs is told after 25 seconds and may still succeed", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   await page.clock.install();

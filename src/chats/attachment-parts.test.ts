@@ -84,6 +84,11 @@ const outgoing = async ({ selected, outgoing: take }: Awaited<ReturnType<typeof 
 const mebibyte = 1024 * 1024;
 const photo = (title: string, text = title) => new File([text], title, { type: "image/png" });
 const report = (title = "Отчёт.pdf") => new File([new Uint8Array(16 * mebibyte)], title, { type: "application/pdf" });
+/** Somebody has written it again since it was chosen. */
+const changedReport = () => {
+  const arrayBuffer = () => Promise.reject(new DOMException("", "NotReadableError"));
+  return Object.assign(report(), { slice: () => Object.assign(new Blob(), { arrayBuffer }) });
+};
 const card = () => document.querySelector("#attachmentPreview b")?.textContent ?? null;
 const press = (selector: string) => (document.querySelector<HTMLElement>(selector) ?? expect.fail(selector)).click();
 const offers = () => [...document.querySelectorAll(".recovery button")].map((button) => button.textContent);
@@ -309,11 +314,19 @@ describe("a large file", () => {
   test("that has changed on the disk makes way for the one before", async () => {
     const { choose, thread } = await openPage();
     await choose(thread, photo("Ладога.png"));
-    const changed = report();
-    changed.slice = () =>
-      Object.assign(new Blob(), { arrayBuffer: () => Promise.reject(new DOMException("", "NotReadableError")) });
-    expect(await choose(thread, changed)).toBe(false);
+    expect(await choose(thread, changedReport())).toBe(false);
     await vi.waitFor(() => expect([card(), notices]).toEqual(["Ладога.png", ["Файл изменился. Выберите его снова."]]));
+  });
+
+  test("that has changed on the disk lets no text go alone, until it is chosen again or removed", async () => {
+    const { choose, thread, selected, outgoing } = await openPage();
+    const text = "Файл изменился. Выберите его снова.";
+    expect(await choose(thread, changedReport())).toBe(false);
+    expect([card(), document.querySelector("[data-part=changed]")?.textContent]).toEqual(["Отчёт.pdf", text]);
+    const attachment = selected(thread);
+    await expect(attachment && outgoing(thread, attachment)).rejects.toThrow(text);
+    expect(await choose(thread, report())).toBe(true);
+    expect(document.querySelector("[data-part=changed]")).toBeNull();
   });
 });
 

@@ -1,5 +1,6 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { fileChanged } from "../store/kept-file";
 import type { ComposerAttachment } from "./composer-attachment";
 import type { OpenThread } from "./open-thread";
 
@@ -44,6 +45,8 @@ const storing = ({ size }: { size: number }, bytes: number): Markup => {
 const refused = ({ text, needsRoom }: { text: string; needsRoom: boolean }): Markup =>
   html`<div class="recovery" data-part="refused"><span>${text}</span><button type="button" data-act="drafts">Черновики вложений</button>${needsRoom && storageSettings}</div>`;
 
+const changed = html`<div class="recovery" data-part="changed"><span>${fileChanged}</span></div>`;
+
 const voice = html`<div class="recovery" data-part="voice"><button type="button" data-act="restoreVoice" data-icon="mic">Восстановить незавершённое голосовое</button><button class="icon-only" type="button" data-act="dropVoice" data-icon="trash">Удалить запись</button></div>`;
 
 const video = ({ unavailable }: { unavailable: boolean }): Markup =>
@@ -62,6 +65,7 @@ export function drawAttachment({ part, recovered }: OpenThread, attachment: Comp
     parts.push({ name: "storing", markup: storing(attachment.file, storage.bytes) });
   if (storage?.state === "failed") parts.push({ name: "retry", markup: retry(storage) });
   if (storage?.state === "refused") parts.push({ name: "refused", markup: refused(storage) });
+  if (storage?.state === "changed") parts.push({ name: "changed", markup: changed });
   if (recovered.voice) parts.push({ name: "voice", markup: voice });
   if (recovered.video) parts.push({ name: "video", markup: video(recovered.video) });
   const box = part("attachmentPreview");

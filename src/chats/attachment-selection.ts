@@ -60,14 +60,20 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
   }
 
   /** What the device says when it doesn't take a file. */
-  function storageAfter(thread: OpenThread, attachment: ComposerAttachment, error: unknown): FileStorage {
+  async function storageAfter(
+    thread: OpenThread,
+    attachment: ComposerAttachment,
+    error: unknown,
+  ): Promise<FileStorage> {
     const needsRoom = statusOf(error) === 507;
     if (needsRoom || statusOf(error) === 429) return { state: "refused", text: messageOf(error), needsRoom };
+    const isChanged = isUnreadable(error);
+    const hasEarlier = isChanged && (await files.revision(thread).catch(() => null)) !== null;
     if (get(thread) === attachment && app.getOwner() === thread.owner) {
-      const isGone = isUnreadable(error);
-      if (isGone) void giveBack(thread, attachment);
-      app.notice(isGone ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
+      if (hasEarlier) void giveBack(thread, attachment);
+      app.notice(isChanged ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
     }
+    if (isChanged) return { state: "changed" };
     return isOutOfRoom(error) ? { state: "failed", reason: messageOf(error) } : { state: "failed" };
   }
 
@@ -136,9 +142,9 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     }
   }
 
-  /** An empty file has nothing that could be lost, and large ones have a list of their own. */
-  const needsArchive = ({ isLarge, file, uploaded }: ComposerAttachment) =>
-    !isLarge && (file.size > 0 || uploaded !== null);
+  /** An empty or unreadable file has nothing that could be lost, and large ones have a list of their own. */
+  const needsArchive = ({ isLarge, file, uploaded, storage }: ComposerAttachment) =>
+    !isLarge && storage.state !== "changed" && (file.size > 0 || uploaded !== null);
 
   function release(thread: OpenThread, attachment: ComposerAttachment): void {
     if (attachment.url) URL.revokeObjectURL(attachment.url);
@@ -263,6 +269,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       const { file, isLarge, uploaded, draftRevision } = attachment;
       if (!(await attachment.saved)) {
         const { storage } = attachment;
+        if (storage.state === "changed") throw new Error(fileChanged);
         throw new Error(
           storage.state === "refused" ? storage.text : "Не удалось сохранить вложение. Не закрывайте экран.",
         );

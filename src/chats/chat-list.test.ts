@@ -27,6 +27,8 @@ let inbox: InboxRow[];
 let state: State;
 let badges: number[];
 let waiting: QueuedMessage[];
+/** What the device has of it on a slow line. */
+let copy: InboxRow[] | null;
 let time: number;
 let replies: Record<string, (body: unknown) => unknown>;
 const openChat = vi.fn(async () => undefined);
@@ -35,7 +37,8 @@ const refreshMessages = vi.fn(async () => undefined);
 function createList() {
   const app = testApp({
     state,
-    api: async (path, body) => replies[path]?.(body),
+    api: async (path, body, _, options) =>
+      path === "inbox" && copy && !options?.serverFirst ? copy : replies[path]?.(body),
     modal(_title, body) {
       const dialog = document.createElement("dialog");
       dialog.innerHTML = body.text;
@@ -77,6 +80,7 @@ beforeEach(() => {
   document.body.append(main);
   badges = [];
   waiting = [];
+  copy = null;
   time = now;
   inbox = [row("one"), row("two")];
   replies = { inbox: () => structuredClone(inbox), "group-invite": () => [] };
@@ -223,9 +227,10 @@ test("coming back finds the list at its height, and the open conversation is clo
   expect(find("#chatSpace").textContent).toContain("Ближе друг к другу");
 });
 
-test("a conversation that was just begun is waited for", async () => {
+test("a conversation that was just begun is waited for, though the device has a copy of the list without it", async () => {
   const list = createList();
   await list.chats();
+  copy = structuredClone(inbox);
   inbox = [row("new"), ...inbox];
   state.chat = "new";
   await list.chats();

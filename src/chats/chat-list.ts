@@ -127,7 +127,8 @@ export function createChatList(options: ChatListOptions) {
     const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
     if (!rows.isLoaded()) invitations.forget();
     void invitations.load();
-    if (!isKnown) await rows.load();
+    // a conversation that was begun a moment ago is in no copy of this device
+    if (!isKnown) await rows.load({ serverFirst: rows.isLoaded() });
     if (!ticket.isCurrent()) return;
     showScreen();
     // a new account begins with its profile

@@ -18,6 +18,8 @@ export type FileStorage =
   | { state: "saved" }
   /** `reason`: what the person can do something about. */
   | { state: "failed"; reason?: string }
+  /** It was written again after its choice, and can't be read any more. No text may go without it unnoticed. */
+  | { state: "changed" }
   /** There are too many large files, or they take too much room, until somebody clears up. */
   | { state: "refused"; text: string; needsRoom: boolean };
 
@@ -58,6 +60,18 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
       (isRecord(large) && Boolean(large.selected)) ||
       readAttachmentDraft(await read(attachmentDraftPath(address))) !== null
     );
+  }
+
+  async function bringBack(thread: OpenThread): Promise<void> {
+    // fails only when the code doesn't come
+    const restored = load().then((loaded) => loaded.restore(thread).catch(() => undefined));
+    const file = keepsFile(thread).then(
+      (isThere) => (isThere ? restored : undefined),
+      () => undefined,
+    );
+    returning.set(thread, file);
+    file.then(() => returning.delete(thread)).catch(() => undefined);
+    await restored;
   }
 
   const tell = (error: unknown) => options.app.notice(messageOf(error));
@@ -112,21 +126,15 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
 
     /** Brings back what the device keeps of this conversation's files. */
     async restore(thread: OpenThread): Promise<void> {
-      // when the code doesn't come, the next press on a button tells
-      const restored = load().then(
-        (loaded) => loaded.restore(thread),
-        () => undefined,
-      );
-      const file = keepsFile(thread).then((isThere) => (isThere ? restored : undefined));
-      returning.set(
-        thread,
-        file.catch(() => undefined).finally(() => returning.delete(thread)),
-      );
-      await restored;
+      await bringBack(thread).catch(() => undefined);
     },
 
-    /** The text is there before its file: whoever presses at once must not send the one without the other. */
-    returning: (thread: OpenThread): Promise<unknown> | undefined => returning.get(thread),
+    /**
+     * The text is there before its file: whoever presses at once must not send the one without the other. Where the code
+     * for files has not come, this asks for it once more, and fails with a sentence.
+     */
+    returning: (thread: OpenThread): Promise<unknown> | undefined =>
+      returning.get(thread)?.catch(() => bringBack(thread)),
   };
 }
 

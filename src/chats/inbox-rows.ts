@@ -1,4 +1,4 @@
-import type { App } from "../shell/app";
+import type { ApiCallOptions, App } from "../shell/app";
 import { type InboxRow, isInboxRow } from "./chat-records";
 import { type DemoFavoriteChats, demoFavoriteChats } from "./demo-favorite-chats";
 import { ownRow } from "./own-row";
@@ -32,10 +32,10 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
     },
 
     /** Answers false when the account changed meanwhile. While nothing is new, `state.chats` stays the same list. */
-    async load(): Promise<boolean> {
+    async load(options?: ApiCallOptions): Promise<boolean> {
       const owner = getOwner();
       const number = ++asked;
-      const [reply] = await Promise.all([api("inbox", undefined, owner), owner && favorites.prepare(owner)]);
+      const [reply] = await Promise.all([api("inbox", undefined, owner, options), owner && favorites.prepare(owner)]);
       if (!owner || owner !== getOwner()) return false;
       // a later question was answered already: this reply may not know the conversation that was just begun
       if (number < shown && loadedFor === owner) return true;

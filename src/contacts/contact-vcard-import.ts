@@ -1,16 +1,12 @@
+import type { AddressBookContact } from "./address-book";
+
 /**
  * Reads the vCards that a phone has exported. Only words: no link is followed, no attachment taken over. A broken card
  * gives empty fields, never an error.
  */
 
 /** A card as an entry that can be imported; what it lacks is empty. */
-export interface ImportRow {
-  name: string;
-  phone: string;
-  email: string;
-  comment: string;
-  info: string;
-}
+export type ImportRow = Omit<AddressBookContact, "id">;
 
 const isQuotedPrintable = (line: string): boolean => /^[^:]*;(?:ENCODING=)?QUOTED-PRINTABLE(?:;[^:]*)?:/i.test(line);
 

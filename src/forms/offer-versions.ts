@@ -2,7 +2,27 @@ import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { KeptFields } from "./kept-fields";
-import { versionList } from "./version-list";
+import { type ShownVersion, versionList } from "./version-list";
+
+/** The versions of a draft in a dialog of their own, which closes once one of them stands in the form. */
+export function openVersions(
+  title: string,
+  versions: readonly ShownVersion[],
+  restore: (revision: string) => Promise<unknown>,
+): void {
+  const dialog = openDialog(html`<dialog class="sheet" aria-label="${title}"><h2>${title}</h2>
+    <p class="error" role="status"></p><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
+  const line = dialog.querySelector("p") as HTMLElement;
+  const list = versionList({
+    versions,
+    async restore(revision) {
+      await restore(revision);
+      dialog.close();
+    },
+    tell: (text) => line.replaceChildren(text),
+  });
+  line.before(list);
+}
 
 export interface OfferedVersions<Values extends object> {
   /** The line that says how the form does. The way to the versions stands behind it. */
@@ -16,7 +36,7 @@ export interface OfferedVersions<Values extends object> {
   nameOf: (values: Values) => string;
 }
 
-/** What other windows have left of a form: behind a button, in a dialog. */
+/** What other windows have left of a form, behind a button. */
 export function offerVersions<Values extends object>({ status, kept, label, title, nameOf }: OfferedVersions<Values>) {
   const button = elementOf(html`<button class="text-button" type="button">${label}</button>`);
 
@@ -24,19 +44,11 @@ export function offerVersions<Values extends object>({ status, kept, label, titl
     const versions = await kept.versions();
     const [current] = versions;
     if (!current || !button.isConnected) return;
-    const dialog = openDialog(html`<dialog class="sheet" aria-label="${title}"><h2>${title}</h2>
-      <p class="error" role="status"></p><button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
-    const line = dialog.querySelector("p") as HTMLElement;
-    const list = versionList({
-      versions: versions.map(({ revision, value }) => ({ revision, text: nameOf(value), label: "Восстановить" })),
-      async restore(revision) {
-        await kept.restore(revision, current.revision);
-        status.textContent = "Версия формы восстановлена. Другие копии сохранены.";
-        dialog.close();
-      },
-      tell: (text) => line.replaceChildren(text),
+    const shown = versions.map(({ revision, value }) => ({ revision, text: nameOf(value), label: "Восстановить" }));
+    openVersions(title, shown, async (revision) => {
+      await kept.restore(revision, current.revision);
+      status.textContent = "Версия формы восстановлена. Другие копии сохранены.";
     });
-    line.before(list);
   }
 
   button.onclick = () =>

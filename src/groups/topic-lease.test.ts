@@ -65,12 +65,15 @@ test("time that has run out does not come back with the clock", async () => {
   expect(await open().look("anna", "g1", 1)).toBe("ended");
 });
 
-test("a minute of watching writes once", async () => {
-  await grant({ checkedAt: 0, expiresAt: null }, 0);
+test.each([
+  ["once", 3_600_000, 1],
+  ["nothing where access has no end", null, 0],
+])("a minute of watching writes %s", async (_name, expiresAt, expected) => {
+  await grant({ checkedAt: 0, expiresAt }, 0);
   const leases = open();
   writes = 0;
   for (let second = 1; second <= 60; second += 1) await allowedAt(second * 1000, leases);
-  expect(writes).toBe(1);
+  expect(writes).toBe(expected);
 });
 
 test("an older answer never replaces a newer decision", async () => {

@@ -4,8 +4,8 @@ import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 import * as offlineStore from "../store/offline-store";
 import { suggestionKinds } from "../store/suggestion-drafts";
-import { mountSuggestionForm } from "../store/suggestion-form";
 import type { App } from "./app";
+import { mountSuggestionForm } from "./suggestion-form";
 
 /** What somebody misses or finds wrong, as a letter to the support. */
 

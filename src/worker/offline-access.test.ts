@@ -67,7 +67,10 @@ test("before a group stays closed for the clock, the server is asked once", asyn
   expect(await unlock(stamp("65000"))).toBe(false);
 });
 
-test("an open group writes the time once a minute, and a clock that was set back at once", async () => {
+test.each([
+  ["the time once a minute", 3_600_000, 3],
+  ["nothing more without an end", null, 1],
+])("an open group writes %s, and a clock that was set back at once", async (_name, leftMs, expected) => {
   let [reads, writes] = [0, 0];
   const counted = {
     loadSnapshot: (...asked: Parameters<OfflineStore["loadSnapshot"]>) => {
@@ -80,15 +83,15 @@ test("an open group writes the time once a minute, and a clock that was set back
     },
   };
   threads = createThreadOfflineAccess(counted, { clock: () => now, trustMs: 5000 });
-  const end = now + 3_600_000;
+  const end = leftMs === null ? "none" : String(now + leftMs);
   for (let second = 0; second < 180; second += 1) {
     // the line is quicker at one time than at another
     const checked = now - (second % 7) * 50;
-    if (second % 3 === 0) await readOnline(group, stamp(String(end), "g1", String(checked)));
+    if (second % 3 === 0) await readOnline(group, stamp(end, "g1", String(checked)));
     expect(await threads.denied("anna", group)).toBe(false);
     now += 1000;
   }
-  expect(writes).toBe(3);
+  expect(writes).toBe(expected);
   expect(reads).toBeLessThan(40);
   now -= 2000;
   expect(await threads.denied("anna", group)).toBe(true);

@@ -78,6 +78,22 @@ test("without a saved file there is a page that says so", async () => {
   expect(offline).toBe(0);
 });
 
+for (const [network, body] of [
+  ["no network", null],
+  ["the next release on the network", "новое"],
+] as const) {
+  test(`a busy phone with ${network} finds the installed file late, but finds it`, async () => {
+    await cache.put("/live.js", new Response("старое"));
+    const openCache = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return cache;
+    };
+    const options = { cache: undefined, openCache, cacheOpenTimeoutMs: 10, cacheReadTimeoutMs: 10 };
+    const digest = await textDigest("старое");
+    expect(await read("/live.js", body, {}, { ...options, digest })).toEqual({ status: 200, text: "старое" });
+  });
+}
+
 test("a cache that does not open is done without", async () => {
   const never = () => new Promise<Cache>(() => undefined);
   const options = { cache: undefined, openCache: never, cacheOpenTimeoutMs: 10 };

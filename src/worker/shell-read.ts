@@ -67,9 +67,12 @@ export async function readShell({
   cacheReadTimeoutMs = 250,
   notifyTimeoutMs = 100,
 }: ShellReadOptions): Promise<Response> {
-  const cache = opened ?? (openCache && (await within(cacheOpenTimeoutMs, openCache)));
-  const findSaved = async () => (await cache?.match(key)) ?? cache?.match(url.pathname);
-  const saved = await within(cacheReadTimeoutMs, findSaved);
+  const opening = (async () => opened ?? openCache?.())();
+  const searching = opening.then(async (all) => (await all?.match(key)) ?? all?.match(url.pathname));
+  const cache = await within(cacheOpenTimeoutMs, () => opening);
+  const saved = await within(cacheReadTimeoutMs, () => searching);
+  /** A busy phone may need longer for its copy. Where the network doesn't help, that is worth the wait. */
+  const findLate = async () => saved ?? (await within(coldTimeoutMs, () => searching));
   // The network could only give the same bytes, or those of a release that does not fit the files that are here.
   if (saved && digest !== undefined && !preferNative) return saved;
 
@@ -111,13 +114,15 @@ export async function readShell({
     const isReleased = digest === undefined || isPackaged || (await bytesDigest(body)) === digest;
     // The server has gone on to another release. Its files do not fit those that are here: until the new worker takes
     // over, the page gets all of them from one release.
-    if (saved && !isReleased) return saved;
+    const fitting = isReleased ? undefined : await findLate();
+    if (fitting) return fitting;
     const isKept = saved && digest !== undefined && !isPackaged;
     if (cache && isReleased && !isKept) await within(writeTimeoutMs, () => cache.put(key, answer.clone()));
     return answer;
   } catch {
-    if (!saved) return offlinePage();
+    const late = await findLate();
+    if (!late) return offlinePage();
     await within(notifyTimeoutMs, onOffline);
-    return saved;
+    return late;
   }
 }

@@ -18,7 +18,11 @@ export interface TermView extends Pick<Term, "clockChanged"> {
 }
 
 /** While a term is looked at every second, the time goes into its record this often. */
-export const noteTimeMs = 60_000;
+const noteTimeMs = 60_000;
+
+/** Without an end there is no time to count: then the record stays as it is, however long somebody looks. */
+export const isTimeDue = ({ deadline, lastSeen }: Pick<Term, "deadline" | "lastSeen">, now: number): boolean =>
+  deadline !== null && now - lastSeen >= noteTimeMs;
 
 /** Tells how terms stand. In between the records it remembers the time itself. */
 export function createTermClock(clock: () => number): (term: Term) => TermView {
@@ -29,7 +33,7 @@ export function createTermClock(clock: () => number): (term: Term) => TermView {
     if (!clockChanged) times.set(token, now);
     const isOver = deadline !== null && (clockChanged ? lastSeen : now) >= deadline;
     // an end is noted at once: with the clock set back before it, nothing opens again
-    const isNews = clockChanged || now - lastSeen >= noteTimeMs || (isOver && lastSeen < deadline);
+    const isNews = clockChanged || isTimeDue({ deadline, lastSeen }, now) || (isOver && lastSeen < deadline);
     const news = isNews && !wasChanged ? { lastSeen: clockChanged ? lastSeen : now, clockChanged } : null;
     return { clockChanged, isOver, news };
   };

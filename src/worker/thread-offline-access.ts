@@ -2,7 +2,7 @@ import { uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
-import { createTermClock, noteTimeMs } from "./term-clock";
+import { createTermClock, isTimeDue } from "./term-clock";
 
 /**
  * Whether the device may show a conversation from its saved copies. What the server has closed stays closed; a group
@@ -80,7 +80,7 @@ function deadlineOf({ target, startedAt }: ThreadAccessCapture, headers: Headers
 /** The server has repeated its decision. The line is never equally quick: a second more or less is no new end. */
 function isStillSo(record: ThreadAccessRecord, deadline: number | null, now: number): boolean {
   const { denied, version, clockChanged, lastSeen = 0 } = record;
-  if (denied || version !== 2 || clockChanged || now < lastSeen || now - lastSeen >= noteTimeMs) return false;
+  if (denied || version !== 2 || clockChanged || now < lastSeen || isTimeDue({ deadline, lastSeen }, now)) return false;
   return record.deadline === deadline || Math.abs(Number(record.deadline ?? Number.NaN) - Number(deadline)) < 1000;
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
-import { createOfflineStore, type OfflineStore } from "./offline-store";
-import { createSuggestionDraftStore } from "./suggestion-drafts";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { createSuggestionDraftStore } from "../store/suggestion-drafts";
 import { mountSuggestionForm, suggestionEmail } from "./suggestion-form";
 
 let store: OfflineStore;
@@ -83,7 +83,7 @@ test("what was typed before the stored text came replaces it, and the old one is
 
   form.versions.click();
   await vi.waitFor(() => expect(document.querySelector("dialog")?.textContent).toContain("Долгое старое пожелание"));
-  document.querySelector<HTMLElement>("[data-restore]")?.click();
+  document.querySelector<HTMLElement>("dialog li button")?.click();
   await vi.waitFor(() => expect(form.text.value).toBe("Долгое старое пожелание"));
   await vi.waitFor(() => expect(document.querySelector("dialog")).toBeNull());
   expect(await (await openStore()).inspect()).toMatchObject({ copies: [{ text: "Новое пожелание" }] });

@@ -1,8 +1,8 @@
+import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
-import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
-import type { OfflineStore } from "./offline-store";
+import type { OfflineStore } from "../store/offline-store";
 import {
   createSuggestionDraftStore,
   longestSuggestion,
@@ -10,7 +10,7 @@ import {
   type SuggestionKind,
   type SuggestionView,
   suggestionKinds,
-} from "./suggestion-drafts";
+} from "../store/suggestion-drafts";
 
 /** The letter to the support: the person's own mail program sends it. */
 export function suggestionEmail(kind: string, text: string, address: string = __OPERATOR__.supportMail): string {
@@ -31,6 +31,8 @@ export interface SuggestionFormOptions {
 
 const conflictText = "В другом окне есть новый черновик. Ваша версия сохранена отдельно — откройте «Другие версии».";
 const copyText = "Скопируйте текст перед выходом.";
+
+const mostPreview = 240;
 
 /** Keeps what is being written on the device. Resolves when the stored text stands in the form. */
 export async function mountSuggestionForm({
@@ -112,30 +114,19 @@ export async function mountSuggestionForm({
 
   function chooseVersion(view: SuggestionView): void {
     const edit = edits;
-    const dialog = openDialog(html`<dialog class="sheet draft-versions" aria-label="Версии пожелания">
-      <h2>Версии пожелания</h2><button type="button" data-close aria-label="Закрыть">Закрыть</button>
-      ${view.copies.map(
-        (copy) => html`<section><div class="draft-text" dir="auto" tabindex="0">${copy.kind}: ${copy.text}</div>
-          <div class="dialog-actions"><button class="secondary" type="button" data-restore="${copy.id}">Восстановить эту версию</button></div></section>`,
-      )}</dialog>`);
-    async function restore(button: HTMLButtonElement): Promise<void> {
-      button.disabled = true;
-      try {
-        const restored = await drafts.restore(button.dataset.restore ?? "", view);
-        if (!isLatest(edit) || !restored) return;
-        edits += 1;
-        fillIn(restored);
-        showVersions(restored);
-        status.textContent = "Версия восстановлена. Предыдущий текст сохранён отдельно.";
-      } catch (error) {
-        if (isCurrent()) status.textContent = messageOf(error);
-      }
-    }
-    for (const button of dialog.querySelectorAll<HTMLButtonElement>("[data-restore]"))
-      button.onclick = async () => {
-        if (isLatest(edit)) await restore(button);
-        dialog.close();
-      };
+    const copies = view.copies.map(({ id, kind, text }) => ({
+      revision: id,
+      text: `${kind}: ${text.slice(0, mostPreview)}`,
+    }));
+    openVersions("Версии пожелания", copies, async (id) => {
+      if (!isLatest(edit)) return;
+      const restored = await drafts.restore(id, view);
+      if (!isLatest(edit) || !restored) return;
+      edits += 1;
+      fillIn(restored);
+      showVersions(restored);
+      status.textContent = "Версия восстановлена. Предыдущий текст сохранён отдельно.";
+    });
   }
 
   versions.onclick = async () => {
