@@ -7,7 +7,7 @@ import http from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium } from "@playwright/test";
+import { type BrowserContext, chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { countCard } from "../service/chat-cards";
 import { addFile } from "../service/files";
@@ -172,6 +172,17 @@ async function openBrowser() {
   return { profile, context, page: context.pages()[0] ?? (await context.newPage()) };
 }
 
+/** Its owner lets the app always know where he is, and a phone that lies still sees itself elsewhere every second. */
+async function locateAlways(context: BrowserContext, owner: string): Promise<void> {
+  await context.grantPermissions(["geolocation"]);
+  await context.addInitScript((key) => localStorage.setItem(key, '{"mode":"always"}'), `quilba-location-${owner}`);
+  const near = (degrees: number) => degrees + Math.random() / 30_000;
+  const move = () => context.setGeolocation({ latitude: near(55.79), longitude: near(49.12), accuracy: near(15) });
+  await move();
+  const timer = setInterval(() => move().catch(() => undefined), 1000);
+  cleanUps.unshift(() => clearInterval(timer));
+}
+
 /** The app on its chat list, with everything read that it needs without a network. */
 async function openInstalled(count: number) {
   // nobody calls: the relays are only named, so that the app waits for calls
@@ -181,6 +192,7 @@ async function openInstalled(count: number) {
   cleanUps.unshift(counter.close);
   const { profile, context, page } = await openBrowser();
   const owner = await site.signIn(context, "Анна");
+  await locateAlways(context, owner);
   const group = site.change((service) => {
     addConversations(service, owner, count - 1, 100);
     addStatuses(service, owner);

@@ -93,8 +93,10 @@ test("a late position replaces no newer one, one that stays isn't written again,
   keepPosition(position(55.8, now - 3000));
   keepPosition(position(55.7, now - 9000));
   expect(nearbyPoint()?.lat).toBe(55.8);
-  keepPosition(position(55.8, now - 1000));
+  keepPosition(position(55.80003, now - 1000));
   expect(saved().updated).toBe(now - 3000);
+  keepPosition(position(55.801, now));
+  expect(nearbyPoint()?.lat).toBe(55.801);
   localStorage.setItem(key, JSON.stringify({ ...saved(), updated: now - 24 * 3_600_000 }));
   expect([nearbyPoint(), locationMode()]).toEqual([null, "once"]);
 });

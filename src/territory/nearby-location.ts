@@ -24,8 +24,9 @@ export interface NearbyPoint {
 
 /** Later it is where somebody was, not where he is. */
 const freshMs = 12 * 3_600_000;
-/** What somebody has on his desk isn't written every second. */
+/** A phone on a desk sees itself elsewhere every second. That isn't written, a walk is: about 50 metres, or a minute. */
 const sameMs = 60_000;
+const sameDegrees = 0.0005;
 
 const keyOf = (owner: string) => `quilba-location-${owner}`;
 let getOwner: () => string | null = () => null;
@@ -78,7 +79,8 @@ export function keepPosition({ coords, timestamp }: GeolocationPosition): void {
   if (!owner || saved.mode === "off") return;
   const { latitude: lat, longitude: lng, accuracy } = coords;
   const age = timestamp - (saved.updated ?? 0);
-  const isSame = saved.lat === lat && saved.lng === lng && saved.accuracy === accuracy;
+  const isNear = (one: number, other = Number.POSITIVE_INFINITY) => Math.abs(one - other) < sameDegrees;
+  const isSame = isNear(lat, saved.lat) && isNear(lng, saved.lng);
   if (age < 0 || (isSame && age < sameMs)) return;
   write(owner, { mode: saved.mode, lat, lng, accuracy, updated: timestamp });
 }
