@@ -69,7 +69,8 @@ test("folders are opened for all, and seen by others without any button", async 
   addStories(service, anna, ["Ладога", "<i>Онега</i>"]);
   service.change(({ run }) => {
     run("insert into highlight_folders values ('f', ?, 'Озёра', 'private', 1)", anna);
-    for (const id of ["Ладога", "<i>Онега</i>"]) run("insert into highlight_items values (?, 'f', ?, 1)", id, id);
+    for (const [item, story] of Object.entries({ one: "Ладога", two: "<i>Онега</i>" }))
+      run("insert into highlight_items values (?, 'f', ?, 1)", item, story);
   });
   const page = await context.newPage();
   await page.goto(`${service.address}/storage.html`);
