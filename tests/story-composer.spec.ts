@@ -88,6 +88,8 @@ test("an unfinished status survives a reload; sent from two windows of a browser
   network.heal();
 
   context = await killable.start();
+  // the killed browser had no time to store its cookies
+  await service.signIn(context, "Анна");
   page = await openWindow(context);
   await openApp(page, network, "#stories");
   await expect(page.locator(".posts")).toContainText("Мой статус · 1");

@@ -91,20 +91,24 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
   expect(line().textContent).toMatch(/^Список сохранён/);
 });
 
-test("a failed save says so, and leaves a way to repeat it", async () => {
+test("a failed save says so, and leaves a way to repeat it without publishing to more people", async () => {
   const privacy = await open({});
   choose("contacts");
   expect([choice().disabled, flags()]).toEqual([true, "111"]);
   asked[1]?.fail(new Error("Нет связи."));
   await vi.waitFor(() => expect(flags()).toBe("101"));
-  expect([choice().value, choice().disabled]).toEqual(["all", false]);
+  expect([choice().value, choice().disabled]).toEqual(["contacts", false]);
   expect(line().checkVisibility()).toBe(true);
   expect(line().textContent).toBe("Не сохранено: Нет связи.");
   await expect(privacy.needSaved()).rejects.toThrow();
   save();
-  asked[2]?.answer({ audience: "all", excluded: [], contacts });
+  expect(asked[2]?.body).toEqual({ audience: "contacts", excluded: [] });
+  asked[2]?.answer({ audience: "contacts", excluded: [], contacts });
   await vi.waitFor(() => expect(group().checkVisibility()).toBe(false));
   await privacy.needSaved();
+  choose("all");
+  asked[3]?.fail(new Error("Нет связи."));
+  await vi.waitFor(() => expect([choice().value, flags()]).toEqual(["contacts", "101"]));
 });
 
 test("a failed load is repeated when the network is back, and at each submit", async () => {

@@ -29,6 +29,8 @@ export interface PublicationPrivacyForm {
 
 /** From the widest to the narrowest. */
 const audiences: readonly Audience[] = ["all", "contacts", "contacts_except"];
+const stricterOf = (one: string, other: Audience): Audience =>
+  audiences.findLast((audience) => audience === one || audience === other) ?? other;
 const path = "publication-privacy";
 
 function readPrivacy(value: unknown): PublicationPrivacy {
@@ -85,9 +87,7 @@ export async function bindPublicationPrivacy(
 
   function show(privacy: PublicationPrivacy): void {
     // whoever has chosen less for this device gets no more from the account
-    settled =
-      audiences[Math.max(...[choice.value, privacy.audience].map((one) => audiences.indexOf(one as Audience)))] ??
-      "all";
+    settled = stricterOf(choice.value, privacy.audience);
     choice.value = settled;
     const rows = peopleOf(privacy).map(
       ({ id, name }) =>
@@ -143,7 +143,8 @@ export async function bindPublicationPrivacy(
       form.dispatchEvent(new Event("input", { bubbles: true }));
     } catch (error) {
       if (!isCurrent()) return;
-      choice.value = settled;
+      // whoever has just chosen less must not save or publish more by the next press
+      choice.value = stricterOf(choice.value, settled);
       showStatus(line, `Не сохранено: ${messageOf(error)}`, true);
     } finally {
       flags.privacyBusy = "0";
