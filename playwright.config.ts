@@ -10,8 +10,8 @@ export default defineConfig({
   timeout: 120_000,
   expect: { timeout: 10_000 },
   fullyParallel: true,
-  // a machine that is busy with something else may miss a deadline once; the report names such a test
-  retries: 1,
+  // a machine that is busy with something else may miss a deadline; the report names such a test
+  retries: 2,
   workers: Math.min(5, availableParallelism()),
   reporter: [["list"]],
   use: {

@@ -142,7 +142,8 @@ for (const [how, leave] of [
     if (how === "a switch") await page.getByRole("button", { name: "Сохранить только в QUILBA" }).click();
     await expect(page.getByText("Антон")).toBeHidden();
     await expect(page).not.toHaveURL(/contacts/);
-    await page.goBack();
+    // the page may be gone again before it has come back
+    await page.goBack().catch(() => null);
     await expect(page.getByText("Антон")).toBeHidden();
     expect(service.change(({ all }) => all("select name from address_book"))).toEqual([{ name: "Антон" }]);
   });

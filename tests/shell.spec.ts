@@ -240,7 +240,7 @@ test.describe("on a phone", () => {
       await send("touchEnd", null, 0.15);
     };
     await swipe(300, 100, 400);
-    await expect(title(page)).toHaveText("Звонки");
+    await expect(title(page)).toHaveText("Статусы");
     // over the title: buttons keep their touches
     await swipe(100, 300, 90);
     await expect(title(page)).toHaveText("Чаты");

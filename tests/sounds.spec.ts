@@ -88,5 +88,6 @@ test("each account of a device has its own sounds, and a switch in another windo
   expect(await page.evaluate(() => window.isLoud())).toBe(true);
   await service.signIn(context, "Дина");
   await openApp(await context.newPage(), service);
-  await expect.poll(() => page.evaluate(() => window.isLoud())).toBe(false);
+  // the old window may just be leaving
+  await expect.poll(() => page.evaluate(() => window.isLoud()).catch(() => null)).toBe(false);
 });
