@@ -17,3 +17,37 @@ export async function openUntilShown(page: Page, address: string, selector: stri
   await page.goto(`${address}/app`, { waitUntil: "commit" });
   return Number((await shown).text().slice("shown ".length));
 }
+
+/** Runs in the page. */
+function timeFromReply({ path, selector }: { path: string; selector: string }): void {
+  let read = Number.NaN;
+  const ask = globalThis.fetch;
+  globalThis.fetch = async (request, options) => {
+    const response = await ask(request, options);
+    const json = response.json.bind(response);
+    response.json = async () => {
+      const data: unknown = await json();
+      if (String(request).includes(path)) read = performance.now();
+      return data;
+    };
+    return response;
+  };
+  const observer = new MutationObserver(() => {
+    if (!document.querySelector(selector)) return;
+    observer.disconnect();
+    // the frame with it is drawn when the next task runs
+    requestAnimationFrame(() => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => console.info("shown", performance.now() - read);
+      port2.postMessage(null);
+    });
+  });
+  observer.observe(document, { childList: true, subtree: true });
+}
+
+/** Each page from now on says "shown" and the ms from the reply that has the list to the frame that shows the selector. */
+export async function watchFromReply(page: Page, path: string, selector: string): Promise<void> {
+  // the compiler marks the functions of a script with their names
+  await page.addInitScript("globalThis.__name = (work) => work");
+  await page.addInitScript(timeFromReply, { path, selector });
+}

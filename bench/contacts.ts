@@ -7,6 +7,7 @@ import type { Service } from "../service/service";
 import { phoneContacts } from "../tests/native-shell/phone-contacts";
 import { TestService } from "../tests/service";
 import { median } from "./_median";
+import { watchFromReply } from "./_shown";
 
 const members = 10_000;
 const entries = 5000;
@@ -53,27 +54,7 @@ function report(what: string, ms: number, goal: number): void {
 
 /** From the moment when the list has been read to the frame that shows it. */
 async function measureDirectory(page: Page, address: string): Promise<void> {
-  await page.addInitScript(() => {
-    let read = Number.NaN;
-    const ask = globalThis.fetch;
-    globalThis.fetch = async (request, options) => {
-      const response = await ask(request, options);
-      const json = response.json.bind(response);
-      response.json = async () => {
-        const data: unknown = await json();
-        if (String(request).endsWith("/api/people")) read = performance.now();
-        return data;
-      };
-      return response;
-    };
-    const observer = new MutationObserver(() => {
-      if (!document.querySelector(".person")) return;
-      observer.disconnect();
-      // the frame with it is drawn when the next task runs
-      requestAnimationFrame(() => setTimeout(() => console.info("shown", performance.now() - read)));
-    });
-    observer.observe(document, { childList: true, subtree: true });
-  });
+  await watchFromReply(page, "/api/people", ".person");
   const times: number[] = [];
   for (let round = 0; round < rounds; round += 1) {
     const shown = page.waitForEvent("console", (message) => message.text().startsWith("shown "));

@@ -6,6 +6,7 @@ import { addFile } from "../service/files";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { median } from "./_median";
+import { watchFromReply } from "./_shown";
 
 const publications = 300;
 const goalMs = 200;
@@ -25,33 +26,6 @@ function addPublications(service: Service, owner: string): void {
     for (let n = 0; n < publications; n += 1)
       add.run(`post-${n}`, owner, text.repeat(1 + (n % 4)), [image, film, null][n % 3], Date.now() - n * 60_000);
   })();
-}
-
-/** From the moment when the list has been read to the frame in which it stands. */
-function timeCards(): void {
-  let read = Number.NaN;
-  const ask = globalThis.fetch;
-  globalThis.fetch = async (request, options) => {
-    const response = await ask(request, options);
-    const json = response.json.bind(response);
-    response.json = async () => {
-      const data: unknown = await json();
-      if (String(request).includes("/api/posts?")) read = performance.now();
-      return data;
-    };
-    return response;
-  };
-  const observer = new MutationObserver(() => {
-    if (!document.querySelector(".post")) return;
-    observer.disconnect();
-    // the frame with it is drawn when the next task runs
-    requestAnimationFrame(() => {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = () => console.info("shown", performance.now() - read);
-      port2.postMessage(null);
-    });
-  });
-  observer.observe(document, { childList: true, subtree: true });
 }
 
 async function measure(page: Page, address: string): Promise<number> {
@@ -89,9 +63,7 @@ try {
   const owner = await site.signIn(context, "Анна");
   site.change((service) => addPublications(service, owner));
   const page = await context.newPage();
-  // the compiler marks the functions of a script with their names
-  await page.addInitScript("globalThis.__name = (work) => work");
-  await page.addInitScript(timeCards);
+  await watchFromReply(page, "/api/posts?", ".post");
   const devtools = await context.newCDPSession(page);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const ms = await measure(page, site.address);

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { createReadStream, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { createReadStream, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { Context, Hono } from "hono";
@@ -7,6 +7,7 @@ import { openChat } from "./chats";
 import { isOpenFolder } from "./highlights";
 import { isVisible } from "./inbox";
 import { isShown as isPostShown } from "./posts";
+import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -59,6 +60,12 @@ const isPublished = (post: string) => `(${isPostShown(post)} or exists (select 1
   join highlight_folders on highlight_folders.id = folder where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
+
+/** The bytes first: a row without them is said to be lost, bytes without a row would stay for ever. */
+export function removeFile(service: Service, id: string): void {
+  rmSync(pathOf(service, id), { force: true });
+  service.run("delete from files where id = ?", id);
+}
 
 /** Writes the bytes first and the row after: a crash between leaves a file that nobody names. */
 export function addFile(
@@ -154,8 +161,7 @@ export function routes(app: Hono<Env>, service: Service): void {
          select 1 from messages join members on members.chat = messages.chat and members.account = @account
            join chats on chats.id = messages.chat
          where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
-           and ${isVisible("messages")} and not exists (select 1 from relations where kind = 'blocks'
-             and (relations.account, peer) in (values (first, second), (second, first))))
+           and ${isVisible("messages")} and not ${isApart("first", "second")})
          or exists (select 1 from posts where media = files.id and ${isPublished("posts")}))`,
       { id: context.req.param("id"), account, now: now() },
     );

@@ -3,6 +3,7 @@ import type { Hono } from "hono";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "./body";
 import { fold } from "./matches";
 import { once } from "./once";
+import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import { readPlace } from "./searched-place";
 import type { Service } from "./service";
@@ -61,8 +62,7 @@ const mostCards = 300;
 
 /** Neither blocked nor named by the author: such a reader meets nothing of him. `@account` reads. */
 export const isWelcome = (author: string) => `(
-  not exists (select 1 from relations where kind = 'blocks'
-    and (account, peer) in (values (${author}, @account), (@account, ${author})))
+  not ${isApart(author, "@account")}
   and not exists (select 1 from publication_exclusions where account = ${author} and peer = @account))`;
 
 const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > @now)

@@ -21,6 +21,10 @@ export const tables = `
     primary key (account, peer)
   ) without rowid;`;
 
+/** One of the two accounts that stand there in SQL has blocked the other. */
+export const isApart = (one: string, other: string): string => `exists (select 1 from relations
+  where kind = 'blocks' and (relations.account, peer) in (values (${one}, ${other}), (${other}, ${one})))`;
+
 /** A block counts in both directions. */
 export const isBlocked = ({ one }: Service, account: string, peer: string): boolean =>
   one(

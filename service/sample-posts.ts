@@ -1,10 +1,7 @@
-import { readFileSync } from "node:fs";
-import { addFile } from "./files";
+import { addSampleFile, type SampleFile } from "./sample-files";
 import type { Service } from "./service";
 
 /** Posts and reels of the sample people, so that nobody starts on an empty feed. */
-
-const types = { "lake.jpg": "image/jpeg", "lights.jpg": "image/jpeg", "snow.webm": "video/webm" };
 
 interface SamplePost {
   author: string;
@@ -12,7 +9,7 @@ interface SamplePost {
   ago: number;
   topic: string;
   text: string;
-  file?: keyof typeof types;
+  file?: SampleFile;
   audience?: "contacts";
   likedBy?: string[];
   comments?: [author: string, text: string][];
@@ -74,8 +71,7 @@ export function addSamplePosts(service: Service): void {
   ] of posts.entries()) {
     const id = `sample-post-${index + 1}`;
     const created = now() - ago * 60_000;
-    const bytes = file && readFileSync(new URL(`samples/${file}`, import.meta.url));
-    const media = bytes ? addFile(service, idOf(author), bytes, { name: file, mime: types[file] }) : null;
+    const media = file ? addSampleFile(service, idOf(author), file) : null;
     run(
       `insert into posts (id, author, kind, body, topic, audience, media, country, city, created)
        values (?, ?, ?, ?, ?, ?, ?, 'Россия', (select json_extract(profile, '$.city') from accounts where id = ?), ?)`,

@@ -1,17 +1,14 @@
-import { readFileSync } from "node:fs";
-import { addFile } from "./files";
+import { addSampleFile, type SampleFile } from "./sample-files";
 import type { Service } from "./service";
 
 /** Statuses of the sample people. They end after a day like all others, so each start publishes them anew. */
-
-const types = { "lights.jpg": "image/jpeg", "lake.jpg": "image/jpeg", "train.webm": "video/webm" };
 
 const statuses: {
   author: string;
   /** Minutes between this status and the start. */
   ago: number;
   text: string;
-  file?: keyof typeof types;
+  file?: SampleFile;
 }[] = [
   { author: "marina", ago: 320, file: "lake.jpg", text: "Ладога, шесть утра. Ради этого стоило встать в четыре" },
   { author: "marina", ago: 38, file: "train.webm", text: "Электричка 7:40, место у окна" },
@@ -34,8 +31,7 @@ export function publishSampleStatuses(service: Service): void {
       // its likes and comments stay
       if (run("update posts set created = ?, expires = ? where id = ?", created, created + dayMs, id)) continue;
       const owner = `sample-${author}`;
-      const bytes = file && readFileSync(new URL(`samples/${file}`, import.meta.url));
-      const media = bytes ? addFile(service, owner, bytes, { name: file, mime: types[file] }) : null;
+      const media = file ? addSampleFile(service, owner, file) : null;
       run(
         `insert into posts (id, author, kind, body, audience, media, country, city, created, expires)
          select ?, id, 'story', ?, 'all', ?, 'Россия', json_extract(profile, '$.city'), ?, ? from accounts where id = ?`,

@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { readFileSync } from "node:fs";
 import { setAvatar } from "./avatars";
 import { addComment } from "./channel-posts";
 import { personalChat } from "./chats";
-import { addFile } from "./files";
+import { addSampleFile, type SampleFile, sampleBytes } from "./sample-files";
 import { addSamplePosts } from "./sample-posts";
 import type { Service } from "./service";
 
@@ -32,24 +31,12 @@ const entries = [
   ["Екатерина Всеволодовна", "", "ekaterina@school.example", "Классная руководительница 3 «Б»"],
 ];
 
-/** Name and type, as their senders' devices would give them. */
-const files = {
-  "lake.jpg": ["lake.jpg", "image/jpeg"],
-  "lights.jpg": ["lights.jpg", "image/jpeg"],
-  "tickets.pdf": ["Билеты до Приозерска.pdf", "application/pdf"],
-  "contract.docx": [
-    "Договор аренды зала.docx",
-    "application/vnd.openxmlformats-officedocument.wordprocessingml.document",
-  ],
-  "food.xlsx": ["Раскладка по дням.xlsx", "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet"],
-} as const;
-
 interface Line {
   from: Name | "me";
   /** Minutes between this message and now. */
   ago: number;
   text?: string;
-  file?: keyof typeof files;
+  file?: SampleFile;
   /** How many lines above the original of a reply stands. */
   answers?: number;
   reaction?: string;
@@ -168,12 +155,6 @@ const calls: {
 ];
 
 const idOf = (name: Name) => `sample-${name}`;
-const bytesOf = (file: keyof typeof files) => readFileSync(new URL(`samples/${file}`, import.meta.url));
-
-function addSampleFile(service: Service, sender: string, file: keyof typeof files): string {
-  const [name, mime] = files[file];
-  return addFile(service, sender, bytesOf(file), { name, mime });
-}
 
 /** Each of the two reads what the other one writes. */
 function addLines(service: Service, chat: string, lines: Line[], me: string, peer: string): void {
@@ -225,8 +206,8 @@ export function addSamples(service: Service): void {
     }
     for (const [name, phone] of Object.entries(phones))
       run("insert into logins (contact, account, confirmed) values (?, ?, ?)", phone, idOf(name as Name), now());
-    setAvatar(service, idOf("marina"), bytesOf("lake.jpg"));
-    setAvatar(service, idOf("timur"), bytesOf("lights.jpg"));
+    setAvatar(service, idOf("marina"), sampleBytes("lake.jpg"));
+    setAvatar(service, idOf("timur"), sampleBytes("lights.jpg"));
     for (const { id, owner, format, title, topic, about, lines } of groups) {
       run(
         `insert into chats (id, scope, owner, title, topic, format, description, country, city, created)

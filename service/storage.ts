@@ -1,7 +1,6 @@
-import { rmSync } from "node:fs";
 import type { Hono } from "hono";
 import { idOf, readBody } from "./body";
-import { isReferenced, isShownSomewhere, pathOf } from "./files";
+import { isReferenced, isShownSomewhere, removeFile } from "./files";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -74,9 +73,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const id = readOwnFile(idOf(form.id), context.var.account);
     if (form.confirm !== true) throw new Refusal(400, "Подтвердите удаление файла.");
     if (isReferenced(service, id)) throw new Refusal(409, "Файл используется: сначала уберите ссылки на него");
-    // first the bytes: a row without them is said to be lost, bytes without a row would stay for ever
-    rmSync(pathOf(service, id), { force: true });
-    run("delete from files where id = ?", id);
+    removeFile(service, id);
     return context.json({ ok: true });
   });
 }

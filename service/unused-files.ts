@@ -1,5 +1,4 @@
-import { rmSync } from "node:fs";
-import { isReferenced, pathOf } from "./files";
+import { isReferenced, removeFile } from "./files";
 import type { Service } from "./service";
 import { isArchived } from "./storage";
 
@@ -22,7 +21,7 @@ export const tables = `
   end;`;
 
 export function hourly(service: Service): void {
-  const { all, run, atomic } = service;
+  const { all, run } = service;
   // the message was taken back while its file was on its way
   run(
     `insert or ignore into unused_files select files.id from cancelled
@@ -30,12 +29,8 @@ export function hourly(service: Service): void {
        join files on files.id = json_extract(reply, '$.id')`,
   );
   for (const { id } of all<{ id: string }>("select id from unused_files")) {
-    const isUsed = isReferenced(service, id) || isArchived(service, id);
-    // first the bytes: whatever happens between the two, the next hour finds the rest
-    if (!isUsed) rmSync(pathOf(service, id), { force: true });
-    atomic(() => {
-      if (!isUsed) run("delete from files where id = ?", id);
-      run("delete from unused_files where id = ?", id);
-    });
+    if (!isReferenced(service, id) && !isArchived(service, id)) removeFile(service, id);
+    // whatever happens before this, the next hour finds the rest
+    run("delete from unused_files where id = ?", id);
   }
 }

@@ -1,6 +1,6 @@
-import { openDialog } from "../kit/dialogs";
+import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, statusOf } from "../kit/records";
+import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
 import type { App } from "../shell/app";
 
 /**
@@ -26,7 +26,6 @@ export interface PublicContactModel {
 }
 
 const text = (value: unknown): string => (typeof value === "string" || typeof value === "number" ? String(value) : "");
-const rows = (list: unknown): Row[] => (Array.isArray(list) ? list.filter(isRecord) : []);
 const isSafeId = (value: unknown): value is string => typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
 
 export function publicContactModel(
@@ -34,7 +33,7 @@ export function publicContactModel(
   { posts, listings, services }: { posts?: unknown; listings?: unknown; services?: unknown } = {},
 ): PublicContactModel {
   const id = text(person.id);
-  const own = (list: unknown) => rows(list).filter(({ owner, author }) => owner === id || author === id);
+  const own = (list: unknown) => recordsOf(list).filter(({ owner, author }) => owner === id || author === id);
   const nickname = text(person.nickname);
   const types: Record<string, string> = { business: "Бизнес-аккаунт", personal: "Личный аккаунт" };
   const ownPosts = own(posts).filter(({ deleted }) => !deleted);
@@ -115,7 +114,7 @@ async function readProfile({ peer, read }: PublicProfileOptions): Promise<{ name
   // side by side: on a slow line each step takes seconds
   const published = Promise.allSettled(publications.map(read));
   const [account, people] = await Promise.all([readAccount(), read("people")]);
-  const person = rows(people).find(({ id }) => id === peer);
+  const person = recordsOf(people).find(({ id }) => id === peer);
   if (!person) throw new Error("Профиль недоступен или скрыт владельцем.");
   const parts = await published;
   if ((await readAccount()) !== account) throw new Error("Аккаунт изменился. Откройте профиль заново.");
@@ -123,7 +122,7 @@ async function readProfile({ peer, read }: PublicProfileOptions): Promise<{ name
   if (failures.some((status) => status === 401 || status === 403))
     throw new Error("Доступ к профилю изменился. Откройте его заново.");
   const [posts, reels, stories, listings, services] = parts.map((part) =>
-    part.status === "fulfilled" ? rows(part.value) : [],
+    part.status === "fulfilled" ? recordsOf(part.value) : [],
   );
   const all = [posts, reels, stories].flatMap((list) => list ?? []);
   const shown = publicContactModel(person, { posts: all, listings, services });
@@ -137,9 +136,7 @@ export async function openPublicContactProfile(options: PublicProfileOptions): P
   const dialog = openDialog(html`<dialog class="public-profile" aria-label="Публичный профиль контакта">
     <h2>Профиль контакта</h2><div><p role="status">Загружаем публичные сведения…</p></div>
     <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
-  const changes = new MutationObserver(() => isCurrent() || dialog.close());
-  changes.observe(document.documentElement, { childList: true, subtree: true });
-  dialog.addEventListener("close", () => changes.disconnect());
+  closeWhenGone(dialog, isCurrent);
   // no photo, or none for this reader
   dialog.addEventListener("error", ({ target }) => target instanceof HTMLImageElement && target.remove(), {
     capture: true,

@@ -1,7 +1,7 @@
 import type { FormVersion } from "../forms/form-draft";
 import { versionList } from "../forms/version-list";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf } from "../kit/records";
+import { isRecord, messageOf, recordsOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 import {
@@ -36,8 +36,6 @@ interface Page {
   compose: GroupCompose | null;
   versions: FormVersion<ComposedMessage>[];
 }
-
-const rowsOf = (reply: unknown) => (Array.isArray(reply) ? reply.filter(isRecord) : []);
 
 const requestList = (requests: string[]): Markup =>
   html`<h2>Заявки на вступление</h2>${
@@ -86,8 +84,8 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
   let isBusy = false;
 
   async function read(): Promise<Page> {
-    const messages = rowsOf(await api(`discussions?${query}`));
-    const requests = group.owner === owner ? rowsOf(await api(`groups/requests?${query}`)) : null;
+    const messages = recordsOf(await api(`discussions?${query}`));
+    const requests = group.owner === owner ? recordsOf(await api(`groups/requests?${query}`)) : null;
     const mayWrite = group.format !== "Канал" || group.owner === owner;
     compose = mayWrite ? await openDemoGroupCompose({ owner, group: group.id, store }) : null;
     return {

@@ -46,6 +46,13 @@ export function dismiss(dialog: HTMLDialogElement): void {
   if (dialog.dispatchEvent(new Event("cancel", { cancelable: true })) && dialog.open) dialog.close();
 }
 
+/** The dialog goes with what it was opened for: it looks after each change in the page. */
+export function closeWhenGone(dialog: HTMLDialogElement, isCurrent: () => boolean): void {
+  const changes = new MutationObserver(() => isCurrent() || dialog.close());
+  changes.observe(document.body, { childList: true, subtree: true });
+  dialog.addEventListener("close", () => changes.disconnect());
+}
+
 /** A press beside the dialog closes it, too. */
 export function closeFromOutside(dialog: HTMLDialogElement): void {
   dialog.addEventListener("click", ({ target, clientX: x, clientY: y }) => {

@@ -2,6 +2,10 @@
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
+/** The records of a list; whatever else it holds or is counts as nothing. */
+export const recordsOf = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.filter(isRecord) : [];
+
 /** A field of a record that should be a text: whatever else it is counts as empty. */
 export const textOf = (value: unknown): string => (typeof value === "string" ? value : "");
 

@@ -1,4 +1,4 @@
-import { openDialog } from "../kit/dialogs";
+import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { createTickets, type Ticket } from "../kit/ticket";
@@ -110,9 +110,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     if (camera.finish()) event.preventDefault();
   });
   // another screen, another conversation: what is chosen here has no place to go any more
-  const watcher = new MutationObserver(() => target.isCurrent() || dialog.close());
-  watcher.observe(document.body, { childList: true, subtree: true });
-  life.own(() => watcher.disconnect());
+  closeWhenGone(dialog, target.isCurrent);
 }
 
 /** Events of the document, and what they call for. */

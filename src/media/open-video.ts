@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import type { Lifetime } from "../kit/lifetime";
+import { releaseMedia } from "../kit/release-media";
 
 /** A video file in an element: one of its own, which nobody sees, or one that plays it. */
 
@@ -40,9 +41,7 @@ export async function showVideo(
 ): Promise<number> {
   const address = URL.createObjectURL(file);
   life.own(() => {
-    video.pause();
-    video.removeAttribute("src");
-    video.load();
+    releaseMedia(video);
     URL.revokeObjectURL(address);
   });
   let failure = late;

@@ -1,4 +1,4 @@
-import { isRecord, textOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 
 /** One day of the service, as the server counts it. */
 export interface StatisticsSummary {
@@ -27,11 +27,10 @@ export interface SectionUsage {
 }
 
 const numberOf = (value: unknown): number => (typeof value === "number" && Number.isFinite(value) ? value : 0);
-const rowsOf = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 /** Every section, the most used first. */
 function readUsage(sections: unknown, usage: unknown): SectionUsage[] {
-  const rows = new Map(rowsOf(usage).map((row) => [row.section, row]));
+  const rows = new Map(recordsOf(usage).map((row) => [row.section, row]));
   return Object.entries(isRecord(sections) ? sections : {})
     .map(([key, name]) => {
       const { users, visits, seconds } = rows.get(key) ?? {};
@@ -56,20 +55,20 @@ export function readSummary(reply: unknown): StatisticsSummary {
     newUsers: numberOf(reply.newUsers),
     activeUsers: numberOf(reply.activeUsers),
     sections: readUsage(reply.sections, reply.usage),
-    events: rowsOf(reply.events).map(({ kind, channel, section, reason, count }) => ({
+    events: recordsOf(reply.events).map(({ kind, channel, section, reason, count }) => ({
       kind: textOf(kind),
       channel: textOf(channel),
       section: textOf(section),
       reason: textOf(reason),
       count: numberOf(count),
     })),
-    unfinished: rowsOf(reply.unfinishedProspectFlows).map(({ channel, count }) => ({
+    unfinished: recordsOf(reply.unfinishedProspectFlows).map(({ channel, count }) => ({
       channel: textOf(channel),
       count: numberOf(count),
     })),
     inactive7days: numberOf(reply.inactive7days),
     complaints: typeof reply.complaints === "number" ? reply.complaints : null,
-    feedback: rowsOf(reply.feedback).map(({ kind, at, body }) => ({
+    feedback: recordsOf(reply.feedback).map(({ kind, at, body }) => ({
       kind: textOf(kind),
       at: numberOf(at),
       body: textOf(body),

@@ -4,8 +4,8 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { createStoredList } from "../outbox/stored-list";
-import { captureIdentity } from "../store/device-record";
-import { dropFile } from "../store/kept-file";
+import { accountChanged, captureIdentity } from "../store/device-record";
+import { dropFile, openFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { draftFilePath, storyDraftsPath, storyFiles } from "./story-files";
 import type { StoryClip, StoryDraft } from "./story-records";
@@ -62,8 +62,6 @@ type DraftsStore = Pick<
   | "saveBlobSnapshot"
   | "removeSnapshot"
 >;
-
-const accountChanged = () => new Error("Аккаунт изменился");
 
 /** Statuses as their form has left them. One never changes: it is sent from here, or deleted. */
 export function createDemoStoryDrafts(store: DraftsStore = offlineStore) {
@@ -134,9 +132,7 @@ export function createDemoStoryDrafts(store: DraftsStore = offlineStore) {
 
     /** Null without a file, and when its bytes are gone. */
     async file(owner: string, { blobPath, name, mime }: StoryDraft): Promise<File | null> {
-      const bytes = blobPath && (await store.loadSnapshot(owner, blobPath))?.value;
-      const type = mime === "video/unknown" ? "" : mime;
-      return bytes instanceof Blob ? new File([bytes], name, { type: type || bytes.type }) : null;
+      return blobPath ? openFile(store, owner, { blobPath, name, type: mime === "video/unknown" ? "" : mime }) : null;
     },
 
     async remove(owner: string, id: string): Promise<void> {

@@ -1,4 +1,4 @@
-import { openDialog } from "../kit/dialogs";
+import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { wrapStoryCaption } from "./demo-story-caption";
@@ -175,11 +175,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
       life.end();
       resolve(null);
     });
-    const watcher = new MutationObserver(() => {
-      if (!isCurrent()) dialog.close();
-    });
-    watcher.observe(document.body, { childList: true, subtree: true });
-    life.own(() => watcher.disconnect());
+    closeWhenGone(dialog, isCurrent);
 
     find(".primary").onclick = async () => {
       if (isSaving || !isCurrent()) return;

@@ -5,7 +5,7 @@ import { bindWritingLine } from "../forms/writing-line";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
 import type { App } from "../shell/app";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";
@@ -25,9 +25,7 @@ interface CommentForm {
 const mostCharacters = 2000;
 
 const readComments = (reply: unknown): FeedComment[] =>
-  (Array.isArray(reply) ? reply : [])
-    .filter(isRecord)
-    .map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
+  recordsOf(reply).map(({ name, body }) => ({ name: textOf(name), body: textOf(body) }));
 
 const entries = (comments: FeedComment[]): Markup =>
   comments.length === 0

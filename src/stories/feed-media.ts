@@ -1,4 +1,5 @@
 import { isCallInProgress } from "../kit/media-in-use";
+import { releaseMedia } from "../kit/release-media";
 
 export interface FeedMediaOptions {
   root: HTMLElement;
@@ -32,11 +33,7 @@ export function bindFeedMedia({
     if (signal.aborted) return;
     stop.abort();
     watch.disconnect();
-    for (const video of videos()) {
-      video.pause();
-      video.removeAttribute("src");
-      video.load();
-    }
+    for (const video of videos()) releaseMedia(video);
   }
 
   function follow(): void {

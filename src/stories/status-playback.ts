@@ -1,5 +1,6 @@
 import type { Lifetime } from "../kit/lifetime";
 import { isCallInProgress } from "../kit/media-in-use";
+import { releaseMedia } from "../kit/release-media";
 
 export interface StatusPlaybackOptions {
   dialog: HTMLDialogElement;
@@ -109,11 +110,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
   if (video) {
     life.listen(video, "loadeddata", loaded);
     life.listen(video, "play", () => isCallInProgress() && stop());
-    life.own(() => {
-      video.pause();
-      video.removeAttribute("src");
-      video.load();
-    });
+    life.own(() => releaseMedia(video));
     if (!isCallInProgress()) void start();
   } else {
     life.listen(content, "pointerdown", ({ button, target, pointerId }: PointerEvent) => {

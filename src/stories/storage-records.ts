@@ -1,4 +1,4 @@
-import { isRecord, textOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 
 /** What the service says of the room that an account takes up, and of the folders in which statuses stay. */
 
@@ -45,7 +45,6 @@ export interface HighlightFolder {
 }
 
 const numberOf = (value: unknown): number => (Number.isFinite(Number(value)) ? Number(value) : 0);
-const recordsOf = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
 
 export function readStorage(reply: unknown): StorageSummary {
   if (!isRecord(reply) || !Array.isArray(reply.files)) throw new Error("Не удалось прочитать хранилище.");

@@ -7,6 +7,7 @@ import { messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
 import type { App } from "../shell/app";
 import { claimDevice } from "../store/device-claim";
+import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { bindLocationFields } from "../territory/location-fields";
 import { storyAudience } from "./demo-header-context";
@@ -81,7 +82,7 @@ export function openSection(app: App) {
         throw new FieldError("Добавьте текст, фото или видео.", form.elements.namedItem("body") as HTMLElement);
       const { submit } = await draft;
       await (await privacy).needSaved();
-      if (!isCurrent()) throw new Error("Аккаунт изменился");
+      if (!isCurrent()) throw accountChanged();
       if ((await claimDevice(offlineStore, owner)) === null) throw new Error("Не удалось открыть локальное хранилище");
       const { id } = await submit((values) => queueStory(owner, form, chosen, values));
       if (isCurrent()) {

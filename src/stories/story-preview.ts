@@ -1,6 +1,7 @@
-import { openDialog } from "../kit/dialogs";
+import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { releaseMedia } from "../kit/release-media";
 import type { StoryDraft } from "./story-records";
 
 /** The file of a draft: a photo, or the chosen part of a film. It closes when `isCurrent` ends, and with the page. */
@@ -17,19 +18,11 @@ export function showStoryFile(file: Blob, { mime, clip }: StoryDraft, isCurrent:
     <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
   life.listen(dialog, "close", life.end);
   life.listen(document, "visibilitychange", () => document.hidden && dialog.close());
-  const watcher = new MutationObserver(() => {
-    if (!isCurrent()) dialog.close();
-  });
-  watcher.observe(document.body, { childList: true, subtree: true });
-  life.own(() => watcher.disconnect());
+  closeWhenGone(dialog, isCurrent);
 
   const video = dialog.querySelector("video");
   if (!video) return;
-  life.own(() => {
-    video.pause();
-    video.removeAttribute("src");
-    video.load();
-  });
+  life.own(() => releaseMedia(video));
   if (!clip) return;
   const begin = () => {
     video.currentTime = clip.start;

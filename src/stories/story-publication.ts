@@ -63,7 +63,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
   const { onChange = () => undefined } = options;
   const list = openStoryQueue(store);
   const runs = new Map<string, Promise<StoryQueueEntry | null>>();
-  const keyOf = (epoch: number, id: string) => JSON.stringify([epoch, id]);
+  const keyOf = (epoch: number, id: string) => `${epoch} ${id}`;
 
   async function takeEpoch(owner: string): Promise<number> {
     const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
@@ -207,7 +207,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     list: (owner: string): Promise<StoryQueueEntry[]> => list.read(owner),
     enqueue,
     send,
-    isSending: (id: string): boolean => [...runs.keys()].some((key) => (JSON.parse(key) as unknown[])[1] === id),
+    isSending: (id: string): boolean => [...runs.keys()].some((key) => key.endsWith(` ${id}`)),
 
     /** It never appears: neither here nor with others, whatever was on its way. */
     async cancel(owner: string, id: string): Promise<void> {

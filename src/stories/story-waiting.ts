@@ -1,5 +1,6 @@
 import { ask } from "../kit/dialogs";
-import { elementOf, fill, html, type Markup } from "../kit/html";
+import { elementOf, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
@@ -25,54 +26,41 @@ function queuedRow({ id, draft, error }: StoryQueueEntry, isSending: boolean): M
   const state = isSending
     ? html`<p role="status">Подготавливаем и отправляем…</p>`
     : html`<p role="status"${error && html` class="error"`}>${error ? `Отправка приостановлена: ${error}` : "Ожидает отправки"}</p>`;
-  return html`<div aria-busy="${String(isSending)}"><p>${draft.body || draft.name || "Stories"}</p>${state}
+  return html`<div data-story="${id}" aria-busy="${String(isSending)}"><p>${draft.body || draft.name || "Stories"}</p>${state}
     <div class="text-actions"><button class="secondary" type="button" data-story-send="${id}"${isSending && html` disabled`}>Продолжить отправку</button><button class="text-button" type="button" data-story-cancel="${id}">Отменить отправку</button></div></div>`;
 }
 
 function draftRow({ id, body, name, clip, blobPath }: StoryDraft): Markup {
   const part = clip && ` · фрагмент ${clip.start.toFixed(1)}–${clip.end.toFixed(1)} с`;
-  return html`<div><p>${body || name || "Stories без подписи"}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
+  return html`<div data-story="${id}"><p>${body || name || "Stories без подписи"}</p><p>Сохранено на устройстве · не опубликовано${part}</p>
     <div class="text-actions">${blobPath && html`<button class="secondary" type="button" data-story-file="${id}">Посмотреть файл</button>`}<button class="text-button" type="button" data-story-delete="${id}">Удалить</button></div></div>`;
 }
 
-function findSection(root: HTMLElement, name: string): HTMLElement {
-  const found = root.querySelector<HTMLElement>(`[${name}]`);
-  if (found) return found;
-  const section = elementOf(html`<section class="card on-device" hidden></section>`);
+function addSection(root: HTMLElement, name: string, title: string): HTMLElement {
+  const section = elementOf(html`<section class="card on-device" hidden><h2>${title}</h2><div></div></section>`);
   section.setAttribute(name, "");
   root.prepend(section);
   return section;
 }
 
-function showRows(section: HTMLElement, title: string, rows: readonly Markup[]): void {
-  const next = html`<h2>${title}</h2>${rows}`;
+/** Whoever is about to press a button finds it where it was. */
+function showRows<Row extends { id: string }>(section: HTMLElement, rows: readonly Row[], draw: (row: Row) => Markup) {
   section.hidden = rows.length === 0;
-  // whoever is about to press a button finds it where it was
-  if (section.dataset.shown === next.text) return;
-  section.dataset.shown = next.text;
-  const pressed = section.contains(document.activeElement) ? document.activeElement : null;
-  const { storySend, storyCancel } = pressed instanceof HTMLElement ? pressed.dataset : {};
-  fill(section, next);
-  const again = storySend ? `[data-story-send="${storySend}"]` : storyCancel && `[data-story-cancel="${storyCancel}"]`;
-  if (again) section.querySelector<HTMLElement>(again)?.focus();
+  patchList(section.querySelector("div") as HTMLElement, rows, "data-story", ({ id }) => id, draw);
 }
 
 export function mountWaitingStories({ app, owner, root, life, isCurrent, onPublished }: WaitingOptions): void {
   const publisher = storyPublisher(app);
-  const drafts = findSection(root, "data-demo-story-drafts");
-  const queue = findSection(root, "data-story-publication-queue");
+  const drafts = addSection(root, "data-demo-story-drafts", "Черновики Stories");
+  const queue = addSection(root, "data-story-publication-queue", "Отправка Stories");
 
   async function draw(): Promise<void> {
     const [entries, saved] = await Promise.all([publisher.list(owner), demoStoryDrafts.list(owner)]);
     if (!isCurrent()) return;
     const waiting = entries.filter(({ status }) => status === "queued");
     const unsent = saved.filter(({ id }) => !entries.some((entry) => entry.id === id));
-    showRows(
-      queue,
-      "Отправка Stories",
-      waiting.map((entry) => queuedRow(entry, publisher.isSending(entry.id))),
-    );
-    showRows(drafts, "Черновики Stories", unsent.map(draftRow));
+    showRows(queue, waiting, (entry) => queuedRow(entry, publisher.isSending(entry.id)));
+    showRows(drafts, unsent, draftRow);
   }
   const redraw = () => void draw().catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
 

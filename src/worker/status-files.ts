@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, recordsOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { isPast } from "./kept-reads";
@@ -25,12 +25,10 @@ const readEnds = (value: unknown): Ends =>
     ),
   );
 
-const recordsIn = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord) : []);
-
 async function filesInFolders(store: ReadStore, owner: string): Promise<Set<unknown>> {
   const { records } = await store.loadSnapshots(owner, await store.listSnapshots(owner, folders));
-  const saved = (records ?? []).flatMap((record) => recordsIn(record?.value));
-  return new Set(saved.flatMap(({ items }) => recordsIn(items).map(({ media }) => media)));
+  const saved = (records ?? []).flatMap((record) => recordsOf(record?.value));
+  return new Set(saved.flatMap(({ items }) => recordsOf(items).map(({ media }) => media)));
 }
 
 /** Removes what has ended; `shown` are the statuses that there are by now, when the server has just said so. */
@@ -68,7 +66,7 @@ export async function followStatuses(
   statuses: unknown,
   now = Date.now(),
 ): Promise<void> {
-  const ends = recordsIn(statuses).flatMap(({ media, expires }) =>
+  const ends = recordsOf(statuses).flatMap(({ media, expires }) =>
     typeof media === "string" && typeof expires === "number" ? [[media, expires] as const] : [],
   );
   await clear(store, identity, Object.fromEntries(ends), now);
