@@ -1,6 +1,6 @@
 import { availableParallelism } from "node:os";
 import { defineConfig } from "@playwright/test";
-import { chromiumPath } from "./scripts/machine.mjs";
+import { pageEnginePath } from "./scripts/machine.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
 
 /** Whole journeys of people, each against a service of its own (tests/service.ts). */
@@ -12,14 +12,14 @@ export default defineConfig({
   fullyParallel: true,
   // a machine that is busy with something else may miss a deadline; the report names such a test
   retries: 2,
-  workers: Math.min(5, availableParallelism()),
+  workers: Math.min(7, availableParallelism()),
   reporter: [["list"]],
   use: {
     locale: "ru-RU",
     timezoneId: "Europe/Moscow",
     viewport: { width: 1280, height: 800 },
     launchOptions: {
-      executablePath: chromiumPath(),
+      executablePath: pageEnginePath(),
       args: browserArgs,
     },
   },

@@ -207,20 +207,36 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   const files = filesBelow(out).map((file) => relative(out, file));
   const digestsOf = (names) =>
     JSON.stringify(Object.fromEntries(names.map((name) => [`/${name}`, sha256(readFileSync(join(out, name)))])));
-  const shell = digestsOf(files.filter((name) => !heavy.has(name)));
+  const essential = files.filter((name) => !heavy.has(name));
+  const shell = digestsOf(essential);
+  const contents = essential.map((name) => readFileSync(join(out, name)));
+  writeFileSync(join(out, "shell.pack"), Buffer.concat(contents));
   writeFileSync(join(out, "demo-build.json"), JSON.stringify(describeReview(shell)));
   heavy.add("demo-build.json");
   const define = {
     ...operatorConstants,
     __SHELL_HASHES__: shell,
+    __SHELL_SIZES__: JSON.stringify(contents.map(({ length }) => length)),
     __HEAVY_HASHES__: digestsOf([...heavy]),
     __SHELL_DIGEST__: JSON.stringify(sha256(shell).slice(0, 16)),
   };
   for (const [name, file] of modules) if (isWorker(name)) await buildWorker(name, file, out, define);
 }
 
+/** The service as one script, with the folders that it reads beside it: so it starts at once. */
+async function buildService(out = join(root, "dist/service")) {
+  rmSync(out, { recursive: true, force: true });
+  const source = join(root, "service");
+  // packages stay where they are installed
+  const external = /^[^./]/;
+  const build = await rolldown({ input: join(source, "main.ts"), platform: "node", tsconfig, external });
+  await build.write({ file: join(out, "main.js"), format: "esm", sourcemap: true, codeSplitting: false });
+  await build.close();
+  for (const folder of ["pages", "samples"]) cpSync(join(source, folder), join(out, folder), { recursive: true });
+}
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now();
-  await buildSite(process.argv[2]);
+  await Promise.all([buildSite(process.argv[2]), buildService()]);
   console.log(`Built in ${Math.round(performance.now() - started)} ms`);
 }

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, extname, join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { brotliCompressSync, constants } from "node:zlib";
 import { afterAll, expect, test } from "vitest";
-import { types } from "../service/site";
+import { typeOf } from "../src/worker/file-types";
 import { buildNext, raised } from "../tests/next-build";
 import { buildSite } from "./build.mjs";
 
@@ -55,10 +55,10 @@ test("the same source gives the same bytes, and the worker knows every one of th
   const digests = digestsOf(first ?? "");
   expect(digestsOf(second ?? "")).toEqual(digests);
   const worker = readFileSync(join(first ?? "", "sw.js"), "utf8");
-  // browsers keep the workers themselves
-  for (const [path, digest] of digests) if (!/[/-]sw\.js$/.test(path)) expect(worker).toContain(digest);
+  // browsers keep the workers themselves, and from the pack its files
+  for (const [path, digest] of digests) if (!/[/-]sw\.js$|\.pack$/.test(path)) expect(worker).toContain(digest);
   // one file that the service doesn't know would stop every installation
-  expect([...digests.keys()].filter((path) => !(extname(path) in types))).toEqual([]);
+  expect([...digests.keys()].filter((path) => !typeOf(path))).toEqual([]);
   const changed = [...digestsOf(next ?? "")].filter(([path, digest]) => digests.get(path) !== digest);
   expect(changed.map(([path]) => path)).toEqual(["/sw.js"]);
 
@@ -111,7 +111,7 @@ test("what lies beside the code of a section is served, and what is heavy holds 
   const served = [...digestsOf(site).keys()].filter((path) => !/country|client|startup|live|index|place/.test(path));
   const heavy = ["/big-map.js", "/demo-build.json", "/tile.png"];
   const light = ["/decoder.wasm", "/img/mark.svg", "/market.css"];
-  expect(served).toEqual([...heavy, ...light, "/demo-push-sw.js", "/sw.js"].toSorted());
+  expect(served).toEqual([...heavy, ...light, "/demo-push-sw.js", "/shell.pack", "/sw.js"].toSorted());
   expect(readFileSync(join(site, "market.css"), "utf8")).toBe(".row {}.market {}");
   const [shellTable, heavyTable] = readFileSync(join(site, "sw.js"), "utf8").split("console.log(").slice(1);
   for (const path of light) expect(shellTable).toContain(path);

@@ -13,6 +13,14 @@ export function findProgram(...names) {
 export const chromiumPath = () =>
   process.env.CHROMIUM || findProgram("chromium", "chromium-browser", "google-chrome", "google-chrome-stable");
 
+const pageEngine = "chromium-headless-shell";
+
+/** Chromium without the browser around it: a page costs a third less. It shows no notifications and no PDF. */
+export const pageEnginePath = () => process.env.CHROMIUM || findProgram(pageEngine) || chromiumPath();
+
+/** Its descendants name some packages otherwise. */
+const isDebian = () => existsSync("/etc/os-release") && /^ID=debian$/m.test(readFileSync("/etc/os-release", "utf8"));
+
 export function run(command, args, options = {}) {
   const { status, error } = spawnSync(command, args, { stdio: "inherit", ...options });
   if (error) throw error;
@@ -56,6 +64,7 @@ export function installPrograms() {
   if (CHROMIUM && !existsSync(CHROMIUM)) giveUp(`CHROMIUM=${CHROMIUM} does not exist.`);
   const missing = [];
   if (!chromiumPath()) missing.push("chromium");
+  if (!CHROMIUM && isDebian() && !findProgram(pageEngine)) missing.push(pageEngine);
   if (!findProgram("turnserver")) missing.push("coturn");
   if (!findProgram("openssl")) missing.push("openssl");
   if (missing.length === 0) return;

@@ -6,7 +6,7 @@ import { startRelays } from "./relays.mjs";
 requireNode();
 installPackages();
 const sources = ["src", "service", "scripts", "operator.json", "package-lock.json"];
-if (isStale("dist/site/sw.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
+if (isStale("dist/service/main.js", sources)) must(process.execPath, ["scripts/build.mjs"]);
 
 /** Where calls go over. Others can't reach relays on this machine: whoever lets them in names his own. */
 async function findRelays() {
@@ -25,7 +25,7 @@ async function findRelays() {
 }
 
 const env = { ...process.env, ...(await findRelays()) };
-const server = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], { stdio: "inherit", env });
+const server = spawn(process.execPath, ["--enable-source-maps", "dist/service/main.js"], { stdio: "inherit", env });
 // whoever ends this process means the server, which would go on holding its port
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => server.kill(signal));
 server.on("exit", (code) => process.exit(code ?? 1));

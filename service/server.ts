@@ -1,18 +1,13 @@
-import { serve } from "@hono/node-server";
 import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
-import { faultOf, prepareTables } from "./database";
+import { prepareTables } from "./database";
 import { countReplies } from "./event-counts";
 import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
-import { sendNews } from "./push";
 import { Refusal } from "./refusal";
-import { publishSampleStatuses } from "./sample-statuses";
-import { addSamples } from "./samples";
-import { openService, type Service } from "./service";
+import type { Service } from "./service";
 import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
-import { readSettings, refuseStart } from "./settings";
 import { siteRoutes } from "./site";
 import { unbuiltRoutes } from "./unbuilt";
 
@@ -80,42 +75,4 @@ export function runHourly(service: Service): void {
       console.error(error);
     }
   }
-}
-
-if (process.argv[1]?.endsWith("server.ts")) {
-  const settings = readSettings();
-  const { port, site, data } = settings;
-  const fault = faultOf(data);
-  if (fault) {
-    const advice = "Put a good copy there, or choose another folder: DATA=/path/to/data npm start";
-    refuseStart(`The service can't use the database in ${data}: ${fault}. ${advice}`);
-  }
-  const service = openService(settings);
-  const { fetch } = createServer(service);
-  addSamples(service);
-  publishSampleStatuses(service);
-  runHourly(service);
-  setInterval(runHourly, 3_600_000, service);
-  // a push service that doesn't answer holds up no other; but many at once would leave no time for anything else
-  let sendings = 0;
-  setInterval(async () => {
-    if (sendings >= 4) return;
-    sendings += 1;
-    await sendNews(service).catch(console.error);
-    sendings -= 1;
-  }, 1000);
-  const server = serve({ fetch, port, hostname: "127.0.0.1" }, (own) => {
-    console.log(`QUILBA is ready: ${site || `http://app.localhost:${own.port}`}`);
-  });
-  server.on("error", (error: NodeJS.ErrnoException) => {
-    const reason = { EADDRINUSE: "is taken by another program", EACCES: "needs more rights" }[error.code ?? ""];
-    if (!reason) throw error;
-    refuseStart(`Port ${port} ${reason}. Choose another one: PORT=${port === 8080 ? 8081 : 8080} npm start`);
-  });
-  const stop = () => {
-    server.close();
-    service.db.close();
-    process.exit(0);
-  };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);
 }

@@ -1,28 +1,14 @@
 import { readFile } from "node:fs/promises";
-import { extname, join, normalize } from "node:path";
+import { join, normalize } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Context, Hono } from "hono";
+import { typeOf } from "../src/worker/file-types";
 import { isKnown, mayPack, packed, tagOf } from "./light-replies";
 import type { Service } from "./service";
 import { type Env, readSession } from "./session";
 
 /** The release copies: the same bytes as at the plain path. Installed workers know this prefix. */
 const releasePrefix = "/release-assets/301";
-
-/** Nothing of another kind is served: a new kind of file in the site needs its line here. */
-export const types: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".txt": "text/plain; charset=utf-8",
-  ".json": "application/json; charset=utf-8",
-  ".webmanifest": "application/manifest+json; charset=utf-8",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".woff2": "font/woff2",
-  ".wasm": "application/wasm",
-};
 
 interface SiteFile {
   bytes: Buffer;
@@ -32,7 +18,7 @@ interface SiteFile {
 }
 
 async function readSiteFile(folder: string, path: string): Promise<SiteFile | null> {
-  const type = types[extname(path)];
+  const type = typeOf(path);
   const relative = normalize(path);
   if (!type || relative !== path || relative.includes("..") || relative.includes("\0")) return null;
   try {

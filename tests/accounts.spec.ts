@@ -1,6 +1,8 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, wholeBrowser } from "./service";
+
+test.use(wholeBrowser);
 
 /** Accounts of one browser: registration, recovery and PIN, and what is left on the device after each exit. */
 

@@ -7,7 +7,9 @@ import { welcome } from "../service/samples";
 import { signIn } from "../service/testing";
 import { zip } from "../src/media/zip-testing";
 import { test as inShell } from "./native-shell";
-import { expect, openApp, type TestService, test } from "./service";
+import { expect, openApp, type TestService, test, wholeBrowser } from "./service";
+
+test.use(wholeBrowser);
 
 /** What came with a message is opened, read and saved. */
 

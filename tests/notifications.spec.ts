@@ -6,7 +6,9 @@ import { cookieName, hashOf, openSession } from "../service/session";
 import { signIn } from "../service/testing";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./push-browser";
-import type { TestService } from "./service";
+import { type TestService, wholeBrowser } from "./service";
+
+test.use(wholeBrowser);
 
 /** A message finds its reader, whose app is closed or lies in the background, and a press leads him to it. */
 

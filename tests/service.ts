@@ -4,6 +4,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, test as base, type Page } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { browserArgs } from "../scripts/test-browser.mjs";
 import { openService, type Service } from "../service/service";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
@@ -36,7 +38,7 @@ export class TestService {
     // no test asks anybody outside this machine
     const outside = { GEOCODER: "http://127.0.0.1:9", TILES: "http://127.0.0.1:9/{z}/{x}/{y}.png" };
     const env = { ...process.env, ...own, ...outside, ...this.settings };
-    const child = spawn(process.execPath, ["--import", "tsx", "service/server.ts"], {
+    const child = spawn(process.execPath, ["--enable-source-maps", "dist/service/main.js"], {
       env,
       stdio: ["ignore", "pipe", "inherit"],
     });
@@ -113,5 +115,8 @@ export const test = base.extend<{ service: TestService; killable: KillableBrowse
     await browser.close();
   },
 });
+
+/** For `test.use`: a file whose journeys need notifications or the PDF viewer. */
+export const wholeBrowser = { launchOptions: { executablePath: chromiumPath(), args: browserArgs } };
 
 export { expect } from "@playwright/test";

@@ -12,6 +12,8 @@ export interface SavedHistory {
   saved: number;
   ttl: unknown;
   capabilities: unknown;
+  /** Which kinds of cards the conversation has: without it the screen asks for none. */
+  cards: unknown;
   pages: number;
   /** The first message of the conversation is among them. */
   complete: boolean;
@@ -82,7 +84,8 @@ async function joinPages(
   const messages = [...found.values()].sort(
     (a, b) => Number(a.created) - Number(b.created) || a.id.localeCompare(b.id),
   );
-  return { messages, saved, ttl: newest.ttl ?? null, capabilities: newest.capabilities, pages, complete };
+  const { ttl = null, capabilities, cards } = newest;
+  return { messages, saved, ttl, capabilities, cards, pages, complete };
 }
 
 /**

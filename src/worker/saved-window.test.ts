@@ -10,6 +10,7 @@ const page = (from: number, to: number, nextCursor: string | null) => ({
   messages: messages.slice(from - 1, to),
   nextCursor,
   ttl: 0,
+  cards: { polls: 3 },
   capabilities: { windowedHistory: 1 },
 });
 const whole: Record<string, unknown> = {
@@ -34,8 +35,10 @@ async function open(more: Record<string, string> = {}, { saved = whole, since = 
     since,
   );
   if (!copy) return null;
-  const { messages, window } = copy.value as { messages: { id: string }[]; window: Record<string, unknown> };
-  const { beforeCursor, afterCursor, previousCreated } = window;
+  const { messages, window, cards } = copy.value as Record<string, unknown> & { messages: { id: string }[] };
+  // without them the screen would ask for no card
+  expect(cards).toEqual({ polls: 3 });
+  const { beforeCursor, afterCursor, previousCreated } = window as Record<string, unknown>;
   return [messages[0]?.id, messages.at(-1)?.id, beforeCursor, afterCursor, previousCreated];
 }
 

@@ -62,6 +62,6 @@ export async function savedWindow(
     atNewest,
     ...(previous && { previousCreated: previous.created }),
   };
-  const { ttl, capabilities, saved } = history;
-  return { value: { messages, window, ttl, capabilities }, saved, etag: null, epoch };
+  const { ttl, capabilities, cards, saved } = history;
+  return { value: { messages, window, ttl, capabilities, cards }, saved, etag: null, epoch };
 }

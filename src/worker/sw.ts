@@ -8,6 +8,7 @@ import { preferCachedNative } from "./native-shell-version";
 import { networkRead } from "./network-read";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
 import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
+import { openPackedShell } from "./packed-shell";
 import { SHELL, version, versionCode } from "./release";
 import { precacheReleaseShell } from "./release-shell-precache";
 import { handleShellActivation } from "./shell-activation";
@@ -23,6 +24,7 @@ import type { WorkerScope } from "./worker-scope";
 declare const self: WorkerScope;
 /** Put in by the build: every file of the site with its SHA-256, and one short digest of them all. */
 declare const __SHELL_HASHES__: Record<string, string>;
+declare const __SHELL_SIZES__: number[];
 declare const __HEAVY_HASHES__: Record<string, string>;
 declare const __SHELL_DIGEST__: string;
 
@@ -63,8 +65,12 @@ async function keepAccountPage(cache: Cache, page: string, addresses: string[]):
 }
 
 async function install(): Promise<void> {
+  const kept: Pick<Cache, "match">[] = await openShellCaches(caches);
+  if (kept.length === 0) {
+    const pack = await openPackedShell({ paths: ESSENTIAL, sizes: __SHELL_SIZES__, origin }).catch(() => null);
+    if (pack) kept.push(pack);
+  }
   const cache = await caches.open(cacheName);
-  const kept = await openShellCaches(caches);
   await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, kept, origin });
   for (const [page, addresses] of Object.entries(aliases)) {
     const entry = await cache.match(page);
