@@ -1,0 +1,26 @@
+import type { Listing } from "./listing";
+
+/**
+ * A screen that shows listings, for what is opened from it: a detail finds its row there, and what is done in it is seen
+ * on the card behind.
+ */
+export interface ListingScreen {
+  owner: string;
+  listings(): readonly Listing[];
+  /** Seen at once, and taken back when `write` fails. `apply` changes no row in place. */
+  change(apply: (listings: readonly Listing[]) => readonly Listing[], write: () => Promise<unknown>): Promise<void>;
+  /** What the service has now. */
+  refresh(): Promise<void>;
+}
+
+let screen: ListingScreen | null = null;
+
+/** Called by a screen when it stands; the function that it gets takes it away again. */
+export function showListings(next: ListingScreen): () => void {
+  screen = next;
+  return () => {
+    if (screen === next) screen = null;
+  };
+}
+
+export const shownListings = (owner: string): ListingScreen | null => (screen?.owner === owner ? screen : null);
