@@ -10,6 +10,7 @@ const sections = [
   "contacts",
   "groups",
   "install",
+  "market",
   "notify",
   "sign-in",
   "site",

@@ -1,4 +1,4 @@
-import { isRecord, readList } from "../kit/records";
+import { isRecord } from "../kit/records";
 
 /** What people offer and look for, as the service gives it. */
 
@@ -55,7 +55,8 @@ const isListing = (row: unknown): row is Listing =>
   isRecord(row) && typeof row.id === "string" && typeof row.title === "string";
 
 /** The rows of a reply; what a later service sends in another shape is left out. */
-export const readListings = (reply: unknown): readonly Listing[] => readList(reply).filter(isListing);
+export const readListings = (reply: unknown): readonly Listing[] =>
+  Array.isArray(reply) ? reply.filter(isListing) : [];
 
 /** Booked by nights, and not answered with a price. */
 export const isRental = ({ kind, category }: Pick<Listing, "kind" | "category">): boolean =>
