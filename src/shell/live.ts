@@ -260,9 +260,10 @@ const press = bindButtonActions(
     close: () => dismiss(dialog),
     route: (name) => (getOwner() ? router.route(name, { openList: name === "chats" }) : boot()),
     chat: (id, { dataset }) => conversation.openChat(id, dataset.replyJump ?? dataset.historyJump),
-    peer: (peer) => {
+    // what is talked about stands above the conversation
+    peer: (peer, { dataset }) => {
       dialog.close();
-      return conversation.startChat(peer);
+      return conversation.startChat(peer, dataset.about, dataset.aboutListing);
     },
     messageMenu: messageMenu.messageMenu,
     replyJump: conversation.jumpToReplyOriginal,
