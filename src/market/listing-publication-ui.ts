@@ -1,0 +1,49 @@
+import { openDialog } from "../kit/dialogs";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import type { Listing } from "./listing";
+
+export { listingStatus } from "../worker/listing-rows";
+
+/** How long a listing stands, and how it will be published once more when payments are there. */
+
+/** `renewal`: for a listing whose term has ended. */
+export const publicationFields = ({ renewal = false } = {}): Markup => {
+  const short = renewal ? 15 : 14;
+  return html`<label>Срок размещения<select name="publication_days" autocomplete="off"><option value="${short}">${short} дней</option><option value="30" selected>30 дней</option></select></label>
+  <p class="hint">По окончании срока объявление останется в разделе «Мои → Истёк срок». Повторное размещение требует новой подтверждённой оплаты.</p>`;
+};
+
+export interface RepublishRequest {
+  id: string;
+  days: number;
+  requestId: string;
+  expectedStatus: Listing["status"];
+  expectedUntil: number | null;
+}
+
+/** For one opened form: however often it is sent, the service recognises the same request. */
+export function createRepublishRequest(
+  { id, status: expectedStatus, published_until: expectedUntil }: Pick<Listing, "id" | "status" | "published_until">,
+  { uuid: newId = uuid }: { uuid?: () => string } = {},
+): (days: number) => RepublishRequest {
+  const requestId = newId();
+  let chosen: number | undefined;
+  return (days) => {
+    if (days !== 15 && days !== 30) throw new Error("Выберите оплаченный срок 15 или 30 дней");
+    chosen ??= days;
+    if (days !== chosen) throw new Error("Для изменения срока откройте форму повторно");
+    return { id, days, requestId, expectedStatus, expectedUntil };
+  };
+}
+
+export function showRepublish({ listing }: { listing: Pick<Listing, "title"> }): HTMLDialogElement {
+  const dialog = openDialog(html`<dialog class="sheet republish" aria-label="Опубликовать повторно"><form>
+    <h2>Опубликовать повторно</h2><p dir="auto">${listing.title}</p>
+    ${publicationFields({ renewal: true })}
+    <p class="hint" role="status">Новый срок размещения — только после подтверждения оплаты. Приём оплаты пока не подключён.</p>
+    <button type="submit" disabled>Оплата пока недоступна</button>
+    <button class="secondary" type="button" data-close>Отмена</button></form></dialog>`);
+  (dialog.querySelector("form") as HTMLFormElement).onsubmit = (event) => event.preventDefault();
+  return dialog;
+}

@@ -1,0 +1,86 @@
+import { html, type Markup } from "../kit/html";
+
+/** Whom an offer is for, in which part of the goods it stands, and what its supplier promises with it. */
+
+/** Those whose offers also stand in "Lumessa" come first: `beautyAudienceIds`. */
+export const audienceChoices = [
+  ["private_beauty", "Частные мастера бьюти-сферы"],
+  ["cosmetologists", "Косметологи"],
+  ["salons", "Салоны красоты"],
+  ["clinics", "Косметологические клиники"],
+  ["doctors", "Врачи и медицинские центры"],
+  ["hair", "Парикмахеры и барберы"],
+  ["nails", "Мастера маникюра и педикюра"],
+  ["lashes", "Бровисты и лешмейкеры"],
+  ["makeup", "Визажисты"],
+  ["spa", "SPA и массажные кабинеты"],
+  ["beauty_training", "Обучение в бьюти-сфере"],
+  ["photographers", "Фотографы и видеографы"],
+  ["education", "Образование и учебные центры"],
+  ["horeca", "HoReCa: рестораны, кафе и столовые"],
+  ["hotels", "Гостиницы и гостевые дома"],
+  ["retail", "Магазины и торговля"],
+  ["offices", "Офисы и компании"],
+  ["fitness", "Фитнес и спорт"],
+  ["construction", "Строительство и ремонт"],
+  ["industry", "Производство"],
+  ["auto", "Автосервисы и транспорт"],
+  ["logistics", "Доставка и логистика"],
+  ["realestate", "Недвижимость"],
+  ["events", "Мероприятия"],
+  ["it", "IT и связь"],
+  ["cleaning", "Клининг"],
+  ["agriculture", "Сельское хозяйство"],
+  ["vets", "Ветеринария и зообизнес"],
+  ["households", "Частные покупатели"],
+  ["other", "Другая аудитория"],
+] as const;
+
+export const productGroups = [
+  ["general", "Товары и предложения"],
+  ["consumables", "Расходники"],
+  ["preparations", "Препараты и косметические средства"],
+  ["equipment", "Оборудование"],
+  ["rental", "Аренда"],
+  ["training", "Обучение"],
+] as const;
+
+const isAudience = (id: unknown): id is string => audienceChoices.some(([known]) => known === id);
+
+/** Each once, in the order of first appearance. Fails with a sentence. */
+export function validatedAudiences(value: unknown): string[] {
+  if (!Array.isArray(value) || value.length > audienceChoices.length || !value.every(isAudience))
+    throw new Error("Выберите аудиторию из списка");
+  return [...new Set(value)];
+}
+
+const summary = (count: number): string => `Выбрать аудиторию · ${count}`;
+
+export const audienceFields = (
+  audiences: readonly string[] = [],
+  productGroup = "general",
+  promotionText = "",
+): Markup => html`<fieldset><legend>Для кого это предложение?</legend>
+    <p class="hint">Можно выбрать несколько. Без отметок — только «Rozo-vozide». Бьюти и клиники дополнительно появятся в Beauty → «Заказать».</p>
+    <details class="choices"><summary data-audience-count>${summary(audiences.length)}</summary><div>${audienceChoices.map(
+      ([id, title]) =>
+        html`<label><input type="checkbox" name="audiences" value="${id}"${audiences.includes(id) && html` checked`}><span>${title}</span></label>`,
+    )}</div></details></fieldset>
+  <label>Раздел товара<select name="product_group" autocomplete="off">${productGroups.map(
+    ([id, title]) => html`<option value="${id}"${id === productGroup && html` selected`}>${title}</option>`,
+  )}</select></label>
+  <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="300" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
+
+export const checkedAudiences = (form: HTMLFormElement): string[] => new FormData(form).getAll("audiences").map(String);
+
+/** The summary counts the boxes. It answers with what counts them again, for whoever has filled the form himself. */
+export function bindAudienceFields(form: HTMLFormElement): () => void {
+  const line = form.querySelector("[data-audience-count]");
+  const update = () => {
+    const text = summary(checkedAudiences(form).length);
+    if (line && line.textContent !== text) line.textContent = text;
+  };
+  form.addEventListener("change", update);
+  update();
+  return update;
+}

@@ -1,0 +1,53 @@
+import { html, type Markup } from "../kit/html";
+import type { Listing } from "./listing";
+
+/** Who places a flat or a house, and what may not be asked of those who will live there. */
+
+export const propertyRoles = [
+  ["unspecified", "Не указано"],
+  ["owner", "Собственник"],
+  ["agent", "Риелтор"],
+  ["representative", "Представитель"],
+] as const;
+
+export const propertyRoleField = (value = "unspecified"): Markup =>
+  html`<label>Кто размещает объект<select name="property_role" autocomplete="off">${propertyRoles.map(
+    ([id, title]) => html`<option value="${id}"${id === value && html` selected`}>${title}</option>`,
+  )}</select></label>`;
+
+const origin = `(?:${[
+  ...["русск", "славян", "кавказ", "таджик", "узбек", "армян", "азербайджан", "кыргыз", "киргиз", "казах", "китайц"],
+  ...["евре", "украин", "белорус", "цыган", "африкан", "араб", "индийц", "грузин", "молдаван", "татар", "башкир"],
+  ...["чечен", "дагестан", "иностранц"],
+].join("|")})`;
+
+const refusals = [
+  `(?:только|исключительно|лишь|строго) (?:для |людям |лицам |гражданам )?${origin}`,
+  `без ${origin}`,
+  `${origin}[^ ]* (?:не беспокоить|не звонить|не рассматриваем|не заселяем)`,
+  "лиц славянской внешности",
+].map((pattern) => new RegExp(pattern));
+
+/** "Сдаю дом. Татарстан, Лаишево" names a place: what is let, and to whom, stands in one phrase. */
+const letting = new RegExp(`(?:не сда(?:ем|вать)|сда(?:м|ю|ется)) (?:жилье |квартиру |дом )?${origin}`);
+
+/** Words with one blank between them, and "|" where a phrase ends. */
+const phrasesOf = (text: string): string =>
+  text
+    .normalize("NFKC")
+    .toLocaleLowerCase("ru")
+    .replace(/ё/g, "е")
+    .replace(/[\u200b-\u200f\ufeff]/g, "")
+    .replace(/[^\p{L}\p{N}]+/gu, (between) => (/[.,\n\r]/.test(between) ? "|" : " "));
+
+export type HousingText = Pick<Listing, "category"> & Partial<Pick<Listing, "title" | "body" | "promotion_text">>;
+
+/** What is wrong with the text of a listing: nobody is turned away for his origin. Empty when nothing is. */
+export function housingTextIssue({ category, title = "", body = "", promotion_text = "" }: HousingText): string {
+  if (category !== "Недвижимость") return "";
+  const phrases = phrasesOf([title, body, promotion_text].join("\n"));
+  const words = phrases.replace(/\|/g, " ");
+  return letting.test(phrases) || refusals.some((pattern) => pattern.test(words))
+    ? "Уберите ограничения по национальности или происхождению. Опишите объект, число гостей, сроки, залог и правила проживания."
+    : "";
+}
