@@ -43,7 +43,13 @@ beforeEach(() => {
   document.body.replaceChildren();
   isCurrent = true;
   asked = [];
-  replies = { me: { id: "anna" }, people: [marina], "posts?kind=post": posts, listings, "beauty/services": [] };
+  replies = {
+    me: { id: "anna" },
+    people: [marina],
+    "posts?kind=post": posts,
+    "listings?owner=marina": listings,
+    "beauty/services": [],
+  };
 });
 
 test("a profile holds what this person has published, each photo once", () => {
@@ -75,7 +81,7 @@ for (const [name, change, told] of [
   ["is hidden", { people: [] }, "Профиль недоступен или скрыт владельцем."],
   [
     "is closed meanwhile",
-    { listings: new ApiError("Нельзя", 403) },
+    { "listings?owner=marina": new ApiError("Нельзя", 403) },
     "Доступ к профилю изменился. Откройте его заново.",
   ],
   ["doesn't load", { people: new Error("Нет связи") }, "Нет связи"],

@@ -1,7 +1,7 @@
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
-import type { App } from "../shell/app";
+import type { ApiCallOptions, App } from "../shell/app";
 
 /**
  * What another member shows to everybody, and what he has published for the reader. All of it comes from lists that the
@@ -95,24 +95,31 @@ const profile = (shown: PublicContactModel, isPartMissing: boolean): Markup => h
   <p class="hint">Показаны только записи, доступные вам. Выборка сервера ограничена; это не полный счётчик всех материалов аккаунта.</p>
   ${isPartMissing && html`<p class="form-error error">Часть разделов не загрузилась. Закройте профиль и повторите при подключении.</p>`}`;
 
-/** What was published is read in parts, and one that fails leaves the others. */
-const publications = ["posts?kind=post", "posts?kind=reel", "posts?kind=story", "listings", "beauty/services"];
-
 export interface PublicProfileOptions {
   peer: string;
   /** Reads /api/ plus path. Fails with the status of a refusal. */
-  read: (path: string) => Promise<unknown>;
+  read: (path: string, options?: Pick<ApiCallOptions, "serverFirst">) => Promise<unknown>;
   /** What the profile was opened from is still on the screen, for the same account. */
   isCurrent: () => boolean;
 }
 
-async function readProfile({ peer, read }: PublicProfileOptions): Promise<{ name: string; content: Markup }> {
+/** What was published is read in parts, and one that fails leaves the others. */
+const readPublished = ({ peer, read }: PublicProfileOptions) =>
+  Promise.allSettled([
+    ...["post", "reel", "story"].map((kind) => read(`posts?kind=${kind}`)),
+    // the device knows only the newest of all listings
+    read(`listings?${new URLSearchParams({ owner: peer })}`, { serverFirst: true }),
+    read("beauty/services"),
+  ]);
+
+async function readProfile(options: PublicProfileOptions): Promise<{ name: string; content: Markup }> {
+  const { peer, read } = options;
   const readAccount = async () => {
     const me = await read("me");
     return isRecord(me) ? me.id : undefined;
   };
   // side by side: on a slow line each step takes seconds
-  const published = Promise.allSettled(publications.map(read));
+  const published = readPublished(options);
   const [account, people] = await Promise.all([readAccount(), read("people")]);
   const person = recordsOf(people).find(({ id }) => id === peer);
   if (!person) throw new Error("Профиль недоступен или скрыт владельцем.");
@@ -159,9 +166,12 @@ export function openSection(app: App) {
       publicProfile(peer: string): void {
         const owner = app.getOwner();
         const opened = place();
-        const read = (path: string) => app.api(path, undefined, owner);
         // it says itself how far it is
-        void openPublicContactProfile({ peer, read, isCurrent: () => owner !== null && place() === opened });
+        void openPublicContactProfile({
+          peer,
+          read: (path, options) => app.api(path, undefined, owner, options),
+          isCurrent: () => owner !== null && place() === opened,
+        });
       },
     },
   };

@@ -164,7 +164,10 @@ async function start(): Promise<void> {
   };
 
   const openProfile = (peer: string, isCurrent: () => boolean) => {
-    void openPublicContactProfile({ peer, read: (path) => api(path, undefined, owner), isCurrent });
+    void openPublicContactProfile({
+      ...{ peer, isCurrent },
+      read: (path, options) => api(path, undefined, owner, options),
+    });
   };
   const list = mountContactList({
     ...{ root: part("#list"), scroller: main, search, actions, life },

@@ -212,7 +212,12 @@ export async function warmOfflineData({
       if (!ahead) continue;
       checkpoint();
       if (ahead === true) answers.set(path, await keep(path));
-      else {
+      else if (!("list" in ahead)) {
+        for (const view of ahead.views) {
+          checkpoint();
+          await keep(`${path}?${new URLSearchParams(view)}`);
+        }
+      } else {
         const rows = answers.get(ahead.list);
         if (!Array.isArray(rows)) throw unfinished();
         await keepForEach(path, rows.filter(isRecord), ahead);

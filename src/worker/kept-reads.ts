@@ -8,8 +8,8 @@ import { isRecord } from "../kit/records";
 export interface KeptRead {
   /** Bytes, not JSON. */
   isMedia?: true;
-  /** Read ahead for offline use: once, or for each row of a list that stands above. */
-  ahead?: true | ReadForEach;
+  /** Read ahead for offline use: once, in these views, or for each row of a list that stands above. */
+  ahead?: true | ReadInViews | ReadForEach;
   /** What a copy may show of an item now; null leaves it out. */
   item?: ItemRule;
   /** The answer may also be a single item. */
@@ -18,12 +18,15 @@ export interface KeptRead {
   message?: string;
 }
 
-export interface ReadForEach {
+export interface ReadInViews {
+  /** The fields of each address. */
+  views: readonly Record<string, string>[];
+}
+
+export interface ReadForEach extends Partial<ReadInViews> {
   list: string;
   /** The field of the address that takes the row's id. */
   as: string;
-  /** Further fields, when the read has several views. */
-  views?: readonly Record<string, string>[];
   /** The rows carry attachments: this field of /api/chat-file takes their id. */
   file?: string;
 }
@@ -39,6 +42,8 @@ const ifPlanned: ItemRule = (entry, now) =>
 
 const withPreview: ItemRule = (row, now) =>
   isRecord(row) && isPast(row.preview_expires, now) ? { ...row, preview: "Срок сообщения истёк" } : row;
+
+const ifFeatured: ItemRule = (row, now) => (isRecord(row) && isPast(row.feature_expires, now) ? null : row);
 
 const business = { list: "beauty-business/list", as: "business" };
 
@@ -72,7 +77,9 @@ export const keptReads: Record<string, KeptRead> = {
   "calls/history": { ahead: true },
   "calls/missed": {},
   posts: { item: ifAlive },
-  listings: { ahead: true },
+  // a search without a network goes through the first of them
+  listings: { ahead: { views: [{ mine: "all" }, { audience: "beauty" }] } },
+  "listings/beauty-featured": { ahead: true, item: ifFeatured },
   "beauty/visits": { ahead: true },
   "beauty/services": { ahead: true },
   "beauty/slots": {},

@@ -438,6 +438,25 @@ test("the saved history answers a place inside it and a search, without what was
   expect((await ask(chat)).data.messages[1]).toMatchObject({ id: "b", body: "", deleted: 1 });
 });
 
+test("saved listings are searched, and none is shown that has ended or that another account has saved", async () => {
+  const row = { owner: "boris", status: "active", title: "Лодка", published_until: null, created: 1 };
+  const ended = { ...row, id: "ended", published_until: 1 };
+  await save("/api/listings?mine=all", [{ ...row, id: "boat" }, ended, { ...ended, id: "own", owner: "anna" }]);
+  await save("/api/listings?area=0", [{ ...row, id: "boat" }, ended]);
+  await save("/api/listings/beauty-featured", [{ id: "paid", feature_expires: 1 }]);
+  answer = lost;
+  const found = async (query: string) => {
+    const { data, isSaved } = await ask(`/api/listings${query}`);
+    return isSaved && data.map(({ id, status }: Record<string, string>) => `${id} ${status}`);
+  };
+  expect(await found("?q=лодка")).toEqual(["boat active"]);
+  expect(await found("?mine=all")).toEqual(["boat active", "own expired"]);
+  expect(await found("?area=0")).toEqual(["boat active"]);
+  expect(await found("/beauty-featured")).toEqual([]);
+  await store.activateOfflineOwner("boris", undefined, true);
+  expect(await ask("/api/listings?q=лодка")).toMatchObject({ status: 503, isSaved: false });
+});
+
 test("what others delete goes from the device, with its attachment and its quotes; a starred file stays", async () => {
   const photo = (id: string) => `/api/chat-file?message=${id}&scope=chat&target=c1`;
   answer = () => new Response("photo", { headers: { "content-type": "image/jpeg" } });

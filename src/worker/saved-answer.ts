@@ -4,6 +4,8 @@ import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
 import { keptReadAt } from "./kept-reads";
+import { visibleListingRows } from "./listing-rows";
+import { searchOfflineListings } from "./offline-listings";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineBinaryReply, offlineError, offlineMediaPath, offlineReply, offlineVisible } from "./offline-policy";
 import { searchOfflineThread } from "./offline-thread-search";
@@ -49,6 +51,16 @@ async function searchThread(store: AnswerStore, read: SavedRead): Promise<SavedA
   if (!messages) return refusal("Аккаунт изменился");
   const left = { ...value, messages: messages.filter(({ deleted }) => !deleted) };
   return { response: offlineReply(offlineVisible(url.pathname, left), saved), saved };
+}
+
+async function searchListings(store: AnswerStore, { owner, epoch, url }: SavedRead): Promise<SavedAnswer | null> {
+  const found = await searchOfflineListings({ store, owner, epoch, url }).catch(() => null);
+  if (!found || !owner) return null;
+  const { value, saved } = found;
+  return {
+    response: offlineReply(visibleListingRows(value, { owner, mine: url.searchParams.get("mine") }), saved),
+    saved,
+  };
 }
 
 /** A card that was read by its id alone names no conversation in its address: the copy itself tells to which it belongs. */
@@ -98,7 +110,8 @@ export async function findSavedAnswer(
 ): Promise<SavedAnswer | null> {
   const closed = await access.refusal(read);
   if (closed) return { response: closed };
-  const answer = (await searchThread(store, read)) ?? (await showCopy(store, access, read));
+  const answer =
+    (await searchThread(store, read)) ?? (await searchListings(store, read)) ?? (await showCopy(store, access, read));
   if (!answer?.response.ok) return answer;
   try {
     if (await isCurrentIdentity(store, read)) return answer;

@@ -2,6 +2,7 @@ import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { isMessageGone } from "./gone-message";
 import { keptReadAt } from "./kept-reads";
+import { visibleListingRows } from "./listing-rows";
 import { offlineLiveLocations } from "./offline-live-location";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { conversationOfRead, type SavedRead } from "./saved-read";
@@ -46,10 +47,12 @@ async function viewItems(store: ViewStore, read: OwnedRead, value: unknown, idFi
 }
 
 export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
-  const { pathname } = read.url;
+  const { pathname, searchParams } = read.url;
   if (pathname === "/api/thread") return viewThread(store, read, value);
   if (pathname === "/api/chat-live-locations")
     return (await offlineLiveLocations(store, { ...read, value })) ?? { refusal: "Трансляция недоступна" };
+  if (pathname === "/api/listings")
+    return { value: visibleListingRows(value, { owner: read.owner, mine: searchParams.get("mine") }) };
   const idField = keptReadAt(pathname)?.message;
   return idField ? viewItems(store, read, value, idField) : { value };
 }

@@ -7,7 +7,7 @@ import type { SavedRead } from "./saved-read";
  */
 const searchesPath = "/local/searches-v1";
 const mostSearches = 30;
-const searchFields = ["q", "country", "city", "district", "area", "lat"];
+const searchFields = ["q", "country", "city", "district", "area", "lat", "owner", "listing"];
 
 export const isSearch = ({ searchParams }: URL): boolean => searchFields.some((name) => searchParams.get(name));
 

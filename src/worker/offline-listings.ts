@@ -1,0 +1,108 @@
+import { isRecord, textOf } from "../kit/records";
+import type { LoadedSnapshot, OfflineStore } from "../store/offline-store";
+import { beautyAudienceIds } from "./listing-rows";
+import { offlineCacheKey } from "./offline-policy";
+
+/**
+ * A search among the saved listings. The device has the newest ones, and the answers to what was searched before: those
+ * reach further back.
+ */
+
+type Row = Record<string, unknown>;
+
+export interface ListingSearchOptions {
+  store: Pick<OfflineStore, "loadSnapshot">;
+  owner: string | null;
+  epoch: number;
+  url: URL;
+}
+
+export interface ListingSearchResult {
+  value: Row[];
+  /** When the list that was searched had been saved. */
+  saved: number;
+}
+
+/** Whatever else is asked for only the server can judge. */
+const knownFields = new Set(
+  "q city district country kind category mine listing owner audience limit radius lat lng".split(" "),
+);
+const newestLists = ["/api/listings?mine=all", "/api/listings"];
+/** So many of the newest the service gives. */
+const mostRows = 500;
+const mostKilometres = 40_000;
+
+const lower = (value: unknown): string => textOf(value).toLocaleLowerCase("ru");
+const createdOf = ({ created }: Row): number => Number(created);
+
+const searchedText = ({ title, body, name, bio, topic, description, nickname, phone }: Row): string =>
+  lower([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
+
+/** Rows have no coordinates: those around a point are known only from an answer for the same area. */
+function listsToSearch(url: URL, radius: number): string[] {
+  if (radius === 0) return newestLists;
+  const area = new URL(url);
+  area.searchParams.delete("q");
+  return [offlineCacheKey(area)];
+}
+
+function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) => boolean {
+  const wanted = (name: string) => fields.get(name) ?? "";
+  const [q, city, district, country] = ["q", "city", "district", "country"].map((name) => lower(wanted(name).trim()));
+  const mine = wanted("mine");
+  const isEqual = (name: string, value: unknown) => !wanted(name) || value === wanted(name);
+  const isForBeauty = ({ audiences }: Row) =>
+    Array.isArray(audiences) && beautyAudienceIds.some((id) => audiences.includes(id));
+  return (row) => {
+    const isOwn = row.owner === owner;
+    return (
+      (!mine || mine === "all" || isOwn) &&
+      (row.status === "active" || (mine !== "" && isOwn)) &&
+      isEqual("listing", row.id) &&
+      isEqual("owner", row.owner) &&
+      isEqual("kind", row.kind) &&
+      isEqual("category", row.category) &&
+      (wanted("audience") !== "beauty" || isForBeauty(row)) &&
+      (!country || lower(row.country) === country) &&
+      lower(row.city).includes(city ?? "") &&
+      lower(row.district).includes(district ?? "") &&
+      (!q || searchedText(row).includes(q))
+    );
+  };
+}
+
+/** What the server has once answered from before the newest ones, beside what is found among these. */
+function joinOlder(found: Row[], newest: Row[], answer: unknown): Row[] {
+  const end = newest[mostRows - 1];
+  if (!end || !Array.isArray(answer)) return found;
+  const ids = new Set(found.map(({ id }) => id));
+  const older = answer.filter(isRecord).filter((row) => createdOf(row) < createdOf(end) && !ids.has(row.id));
+  return [...found, ...older].toSorted((a, b) => createdOf(b) - createdOf(a));
+}
+
+/** Null: the device can't search for that, or has the server's own answer to it and nothing younger. */
+export async function searchOfflineListings({
+  store,
+  owner,
+  epoch,
+  url,
+}: ListingSearchOptions): Promise<ListingSearchResult | null> {
+  const { pathname, searchParams: fields } = url;
+  if (!owner || pathname !== "/api/listings" || [...fields.keys()].some((name) => !knownFields.has(name))) return null;
+  const radius = Number(fields.get("radius") ?? 0);
+  if (!(radius === 0 || (radius >= 1 && radius <= mostKilometres))) return null;
+
+  const load = async (path: string): Promise<LoadedSnapshot | null> => {
+    const copy = await store.loadSnapshot(owner, path);
+    return copy?.epoch === epoch ? copy : null;
+  };
+  let list: LoadedSnapshot | null = null;
+  for (const path of listsToSearch(url, radius)) list ??= await load(path);
+  const answer = await load(offlineCacheKey(url));
+  if (!list || !Array.isArray(list.value) || (answer && answer.saved >= list.saved)) return null;
+
+  const rows = list.value.filter(isRecord);
+  const found = rows.filter(createFilter(url, owner));
+  const all = radius === 0 ? joinOlder(found, rows, answer?.value) : found;
+  return { value: all.slice(0, Number(fields.get("limit")) || undefined), saved: list.saved };
+}
