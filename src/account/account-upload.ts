@@ -6,16 +6,16 @@ export type UploadPurpose = (typeof purposes)[number];
 
 const unconfirmed = () => new Error("Нет подтверждения загрузки. Файл остаётся выбранным.");
 
-/** Uploads one file under this account; gives the id that a publication or a listing names it by. */
+/** Uploads one file under this account, with its name if it has one; gives the id that a publication or a listing names it by. */
 export async function uploadAccountFile(
-  file: File,
+  file: Blob,
   owner: string,
   { purpose }: { purpose?: UploadPurpose } = {},
 ): Promise<string> {
   if (!owner || owner.length > 200) throw new Error("Откройте свой аккаунт перед загрузкой");
   if (purpose !== undefined && !purposes.includes(purpose)) throw new Error("Неверный формат публикации");
   const headers: Record<string, string> = { "x-quilba-account": owner };
-  if (file.name) headers["x-file-name"] = encodeURIComponent(file.name);
+  if (file instanceof File && file.name) headers["x-file-name"] = encodeURIComponent(file.name);
   const response = await fetch(`/api/upload${purpose ? `?purpose=${encodeURIComponent(purpose)}` : ""}`, {
     method: "POST",
     headers,

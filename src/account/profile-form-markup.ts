@@ -1,6 +1,6 @@
+import { contactFields } from "../forms/contact-fields";
 import { html, type Markup } from "../kit/html";
 import type { OwnProfile } from "../shell/app";
-import { contactFields } from "./contact-fields";
 import { readInvited, readRoles } from "./own-profile";
 import { countryList } from "./territory-rows";
 

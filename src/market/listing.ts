@@ -59,5 +59,5 @@ export const readListings = (reply: unknown): readonly Listing[] =>
   Array.isArray(reply) ? reply.filter(isListing) : [];
 
 /** Booked by nights, and not answered with a price. */
-export const isRental = ({ kind, category }: Pick<Listing, "kind" | "category">): boolean =>
+export const isRental = ({ kind, category }: Record<"kind" | "category", string>): boolean =>
   kind === "Аренда" && category === "Недвижимость";

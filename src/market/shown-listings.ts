@@ -1,3 +1,4 @@
+import type { SearchFilter } from "../territory/search-preferences";
 import type { Listing } from "./listing";
 
 /**
@@ -9,8 +10,8 @@ export interface ListingScreen {
   listings(): readonly Listing[];
   /** Seen at once, and taken back when `write` fails. `apply` changes no row in place. */
   change(apply: (listings: readonly Listing[]) => readonly Listing[], write: () => Promise<unknown>): Promise<void>;
-  /** What the service has now. */
-  refresh(): Promise<void>;
+  /** What the service has now. A list that was searched by something finds by `filter` instead, until it is left. */
+  refresh(filter?: SearchFilter): Promise<void>;
 }
 
 let screen: ListingScreen | null = null;

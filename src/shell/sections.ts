@@ -51,6 +51,7 @@ export const sections = [
     load: () => import("../account/privacy-lists"),
   }),
   section({ actions: ["channelPublisher"], load: () => import("../groups/channel-publication-opener") }),
+  section({ actions: ["createListing"], style: "listing-form", load: () => import("../market/listing-form") }),
   section({ actions: ["groupTerms"], load: () => import("../groups/group-access-panel") }),
   section({ actions: ["groupReminders"], load: () => import("../groups/group-reminder-panel") }),
   section({ actions: ["createGroup"], load: () => import("../groups/group-create") }),

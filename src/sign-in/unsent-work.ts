@@ -45,4 +45,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["Stories", "Stories", "Stories"],
     open: async () => (await import("../stories/story-queue-entries")).createUnsentStories(),
   },
+  {
+    plural: "черновики объявлений",
+    forms: ["черновик объявления", "черновика объявлений", "черновиков объявлений"],
+    open: async () => (await import("../market/market-draft-store")).createUnpublishedListings(),
+  },
 ];

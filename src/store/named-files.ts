@@ -24,12 +24,14 @@ export function createNamedFiles({ lock, folders, records }: NamedFilesOptions) 
       await navigator.locks.request(lockOf(owner), { ifAvailable: true }, async (granted) => {
         if (!granted) return;
         const epoch = await store.offlineEpoch();
-        const files = (await Promise.all(folders.map((folder) => store.listSnapshots(owner, folder)))).flat();
+        const found = (await Promise.all(folders.map((folder) => store.listSnapshots(owner, folder)))).flat();
+        // a record may lie in the folder of its files
+        const files = found.filter((path) => !records.some((beginning) => path.startsWith(beginning)));
         if (files.length === 0) return;
-        const found = (await Promise.all(records.map((beginning) => loadAll(store, owner, beginning)))).flat();
+        const named = (await Promise.all(records.map((beginning) => loadAll(store, owner, beginning)))).flat();
         // what can't be read may name any of them
-        if (found.includes(undefined)) return;
-        const names = JSON.stringify(found);
+        if (named.includes(undefined)) return;
+        const names = JSON.stringify(named);
         for (const path of files) if (!names.includes(path)) await store.removeSnapshot(owner, path, epoch);
       });
     },

@@ -1,0 +1,185 @@
+import { uploadAccountFile } from "../account/account-upload";
+import { needOwner } from "../account/need-owner";
+import { createProfileNeed } from "../account/profile-need";
+import { contactFields } from "../forms/contact-fields";
+import { sendingFailure } from "../forms/form-draft";
+import { createFormRun } from "../forms/form-run";
+import { openPanel } from "../forms/panel";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf } from "../kit/records";
+import { resize } from "../media/resize";
+import type { App, OwnProfile } from "../shell/app";
+import { bindLocationFields, locationFields } from "../territory/location-fields";
+import { isRental, listingCategories, listingKinds } from "./listing";
+import { mostPhotos, setupListingPhotoPreview } from "./listing-photos";
+import { publicationFields } from "./listing-publication-ui";
+import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
+import { bindMarketDraft } from "./market-draft";
+import { shownListings } from "./shown-listings";
+
+/** «Новое объявление»: the form, published once whatever happens to it on the way. */
+
+const choose = (name: string, choices: readonly string[], chosen: string): Markup =>
+  html`<select name="${name}" autocomplete="off">${choices.map(
+    (choice) => html`<option${choice === chosen && html` selected`}>${choice}</option>`,
+  )}</select>`;
+
+const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html`<form id="listingForm" data-draft>
+  <input type="hidden" name="requestId" value="${uuid()}">
+  <div class="halves"><label>Тип${choose("kind", listingKinds, isJob ? "Работа" : "Продаю")}</label><label>Категория${choose("category", listingCategories, isJob ? "Доставка" : "Бьюти")}</label></div>
+  <label>Продавец<select name="seller_type" autocomplete="off"><option value="personal">Продаю своё / личное</option><option value="business">Продаю как бизнес</option></select></label>
+  <label>Состояние товара<select name="item_condition" autocomplete="off"><option value="unspecified">Не применимо / не указано</option><option value="new">Новое</option><option value="used">Б/у</option></select></label>
+  <label hidden>Период аренды недвижимости<select name="rental_period" autocomplete="off"><option value="unspecified">Не применимо / по договорённости</option><option value="daily">Посуточно — цена за ночь</option><option value="monthly">Долгосрочно — цена за месяц</option></select></label>
+  ${audienceFields()}
+  <label><input type="checkbox" name="ad_requested"><span>Хочу оформить рекламное размещение</span></label>
+  <label hidden>Рекламодатель: название / ФИО и ИНН<input name="advertiser" maxlength="500" autocomplete="off"></label>
+  <p class="hint">Личная продажа, состояние товара и реклама — разные признаки. Заявка на рекламу сохраняется без публикации до подключения ОРД и проверки маркировки.</p>
+  ${publicationFields()}
+  <label>Заголовок<input name="title" required maxlength="120" autocomplete="off" placeholder="Например: нужен пеший курьер завтра"></label>
+  <label>Описание и условия<textarea name="body" required maxlength="5000" rows="3" autocomplete="off" placeholder="Условия, сроки, способ доставки или срок аренды"></textarea></label>
+  <label>Цена / бюджет, ₽<input name="price" type="number" required min="0" max="1000000000000" step="1" inputmode="numeric" autocomplete="off"></label>
+  ${locationFields(profile, { place: profile })}
+  ${contactFields(profile ?? {})}
+  <label class="file-field" data-icon="photo">До ${mostPhotos} фотографий<input type="file" accept="image/jpeg,image/png,image/webp" multiple></label>
+  <div data-photos></div>
+  <p class="hint" role="status" data-progress></p>
+  <p class="hint" data-visibility></p>
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Опубликовать</button></form>`;
+
+/** What the form asks for depends on what is offered. It answers with what looks again. */
+function bindChoices(form: HTMLFormElement): () => void {
+  const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+  const countAudiences = bindAudienceFields(form);
+  const visibility = form.querySelector("[data-visibility]") as HTMLElement;
+  const submit = form.querySelector("[type=submit]") as HTMLElement;
+  const showLabel = (name: string, isShown: boolean) =>
+    fieldOf(name).closest("label")?.toggleAttribute("hidden", !isShown);
+
+  function refresh(): void {
+    countAudiences();
+    const isAd = fieldOf("ad_requested").checked;
+    showLabel("advertiser", isAd);
+    fieldOf("advertiser").required = isAd;
+    submit.textContent = isAd ? "Сохранить рекламную заявку" : "Опубликовать";
+    visibility.textContent = isAd
+      ? "Заявка будет доступна только вам. Рекламный показ ещё не подключён."
+      : "Объявление будет видно участникам сайта.";
+    showLabel("rental_period", isRental({ kind: fieldOf("kind").value, category: fieldOf("category").value }));
+  }
+  form.addEventListener("change", refresh);
+  refresh();
+  return refresh;
+}
+
+const numberOf = (value: unknown): number | null => (value ? Number(value) : null);
+
+/** As the service takes it. */
+function listingOf(form: HTMLFormElement, photos: readonly string[]) {
+  const { lat, lng, ...texts } = Object.fromEntries(new FormData(form));
+  const isTicked = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).checked;
+  return {
+    ...texts,
+    ...{ lat: numberOf(lat), lng: numberOf(lng) },
+    ...{ audiences: checkedAudiences(form), photos },
+    ad_requested: isTicked("ad_requested"),
+    allow_messages: isTicked("allow_messages"),
+    allow_calls: isTicked("allow_calls"),
+  };
+}
+
+/** The draft hears of it. */
+function renewRequest(form: HTMLFormElement): void {
+  const field = form.elements.namedItem("requestId") as HTMLInputElement;
+  field.value = uuid();
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+export function openSection(app: App) {
+  const { needProfile } = createProfileNeed(app);
+
+  async function createListing(): Promise<void> {
+    const owner = needOwner(app);
+    if (!needProfile()) return;
+    const content = listingForm(app.state.me?.profile ?? null, app.state.route === "jobs");
+    const panel = openPanel(app, { title: "Новое объявление", content, owner });
+    const form = panel.root.querySelector("#listingForm") as HTMLFormElement;
+    const progress = form.querySelector("[data-progress]") as HTMLElement;
+    bindLocationFields(form, app);
+    const refresh = bindChoices(form);
+    const photos = setupListingPhotoPreview(
+      form.querySelector("[type=file]") as HTMLInputElement,
+      form.querySelector("[data-photos]") as HTMLElement,
+    );
+    panel.life.own(photos.dispose);
+    const draft = bindMarketDraft({
+      form,
+      photos,
+      owner,
+      life: panel.life,
+      isCurrent: panel.isCurrent,
+      onRestore: refresh,
+    });
+    draft.opened.catch((error: unknown) => panel.isCurrent() && app.notice(messageOf(error)));
+
+    /** By the very photos that were chosen: a repeat uploads only what has not arrived, in whatever order they are now. */
+    const uploaded = new Map<File, string>();
+    async function upload(photo: File): Promise<string> {
+      const id = uploaded.get(photo) ?? (await uploadAccountFile(await resize(photo), owner));
+      uploaded.set(photo, id);
+      return id;
+    }
+
+    /** Nothing changes while it is on its way: what is published is what stands there. */
+    function lock(isLocked: boolean): void {
+      photos.lock(isLocked);
+      for (const part of form.children) part.toggleAttribute("inert", isLocked && !part.matches("[role]"));
+    }
+
+    async function publish(): Promise<unknown> {
+      const files = photos.files();
+      // a killed page finds it again under the same id
+      await draft.save();
+      const ids: string[] = [];
+      for (const [index, file] of files.entries()) {
+        progress.textContent = `Загрузка фото ${index + 1} из ${files.length}…`;
+        ids.push(await upload(file));
+      }
+      progress.textContent = "Сохраняем объявление…";
+      return app.api("listings", listingOf(form, ids), owner);
+    }
+
+    createFormRun(app.notice)("#listingForm", async () => {
+      if (app.getOwner() !== owner) throw new Error("Аккаунт изменился. Откройте объявление заново");
+      lock(true);
+      try {
+        const reply = await publish();
+        const isForgotten = await draft.published().then(
+          () => true,
+          () => false,
+        );
+        if (app.getOwner() !== owner) return;
+        panel.close();
+        const isAd = isRecord(reply) && reply.status === "pending_ad";
+        const published = isForgotten
+          ? "Объявление опубликовано"
+          : "Объявление опубликовано, но локальный черновик не удалось очистить";
+        app.notice(isAd ? "Рекламная заявка сохранена без публикации" : published);
+        // a list tells its own failure
+        void shownListings(owner)
+          ?.refresh(isAd ? { mine: "1" } : {})
+          .catch(() => undefined);
+      } catch (error) {
+        // it stands already, as it was before the last changes: what is sent next is another one
+        if (sendingFailure(error) === "taken") renewRequest(form);
+        throw error;
+      } finally {
+        progress.textContent = "";
+        lock(false);
+      }
+    });
+  }
+
+  return { actions: { createListing } };
+}

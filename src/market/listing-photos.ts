@@ -1,0 +1,132 @@
+import { elementOf, html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { patchList } from "../kit/keyed-list";
+import { messageOf } from "../kit/records";
+import { checkPhoto } from "../media/resize";
+
+/** The photos of a listing while its form is open: chosen in any number of steps, put in order, shown small. */
+
+export const mostPhotos = 10;
+
+const isSame = (one: File, other: File): boolean =>
+  one.name === other.name &&
+  one.size === other.size &&
+  one.lastModified === other.lastModified &&
+  one.type === other.type;
+
+/** The list with what was chosen at its end. Fails with a sentence, and then takes none of it. */
+export function photoSelection(current: readonly File[], chosen: Iterable<File>): File[] {
+  const photos = [...current];
+  for (const file of chosen) {
+    checkPhoto(file);
+    if (!photos.some((photo) => isSame(photo, file))) photos.push(file);
+  }
+  if (photos.length > mostPhotos) throw new Error("Можно добавить до 10 фотографий. Сначала удалите лишние.");
+  return photos;
+}
+
+interface ShownPhoto {
+  id: string;
+  file: File;
+  url: string;
+}
+
+function photoCard({ id, url }: ShownPhoto, index: number, isLocked: boolean): Markup {
+  const place = index + 1;
+  const disabled = isLocked && html` disabled`;
+  return html`<figure data-photo="${id}"><img src="${url}" alt="Фото ${place}"><figcaption>${index === 0 ? "Обложка" : `Фото ${place}`}</figcaption>
+    <button class="icon-only" type="button" value="remove" data-icon="close" aria-label="Удалить фото ${place}"${disabled}>Удалить</button>
+    ${index > 0 && html`<button class="text-button" type="button" value="cover" aria-label="Сделать фото ${place} обложкой"${disabled}>На обложку</button>`}</figure>`;
+}
+
+const invitation = "Можно добавлять фотографии по одной или сразу несколько. Первое фото — обложка.";
+
+/** Binds the file field of a form to the photos below it. */
+export function setupListingPhotoPreview(field: HTMLInputElement, container: HTMLElement) {
+  const note = elementOf(html`<p role="status"></p>`);
+  const cards = elementOf(html`<div class="photo-picker"></div>`);
+  container.replaceChildren(note, cards);
+  const listeners = new Set<() => void>();
+  let photos: ShownPhoto[] = [];
+  let isLocked = false;
+  const files = () => photos.map(({ file }) => file);
+
+  function draw(refusal = ""): void {
+    field.disabled = isLocked;
+    note.role = refusal ? "alert" : "status";
+    note.className = refusal ? "error" : "hint";
+    note.textContent =
+      refusal || (photos.length > 0 ? `${photos.length} из ${mostPhotos} фото · первое — обложка` : invitation);
+    const places = new Map(photos.map((photo, index) => [photo, index]));
+    patchList(
+      cards,
+      photos,
+      "data-photo",
+      ({ id }) => id,
+      (photo) => photoCard(photo, places.get(photo) ?? 0, isLocked),
+    );
+  }
+
+  /** What stays keeps its picture. */
+  function change(next: readonly File[]): void {
+    const before = photos;
+    photos = next.map(
+      (file) => before.find((photo) => photo.file === file) ?? { id: uuid(), file, url: URL.createObjectURL(file) },
+    );
+    for (const photo of before) if (!photos.includes(photo)) URL.revokeObjectURL(photo.url);
+    draw();
+    for (const listener of listeners) listener();
+  }
+
+  field.onchange = () => {
+    const chosen = [...(field.files ?? [])];
+    // the same file can be chosen again
+    field.value = "";
+    if (isLocked || chosen.length === 0) return;
+    try {
+      change(photoSelection(files(), chosen));
+    } catch (error) {
+      draw(messageOf(error));
+    }
+  };
+
+  cards.onclick = ({ target }) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    const id = button?.closest<HTMLElement>("[data-photo]")?.dataset.photo;
+    const photo = photos.find((one) => one.id === id);
+    if (!button || !photo || isLocked) return;
+    const others = files().filter((file) => file !== photo.file);
+    change(button.value === "cover" ? [photo.file, ...others] : others);
+  };
+
+  draw();
+
+  return {
+    /** In their order: the first is the cover. */
+    files,
+
+    /** Hears of every change of the list. The function that it gives ends that. */
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener);
+      return () => void listeners.delete(listener);
+    },
+
+    /** In the place of what is there. */
+    restore: (saved: readonly File[]): void => change(photoSelection([], saved)),
+
+    /** While they are on their way nothing can be changed. */
+    lock(next: boolean): void {
+      isLocked = next;
+      draw();
+    },
+
+    dispose(): void {
+      listeners.clear();
+      for (const { url } of photos) URL.revokeObjectURL(url);
+      photos = [];
+      field.onchange = null;
+    },
+  };
+}
+
+export type ListingPhotos = ReturnType<typeof setupListingPhotoPreview>;

@@ -1,0 +1,211 @@
+import { createChain } from "../kit/chain";
+import { uuid } from "../kit/ids";
+import { isOutOfRoom, isRecord, recordsOf, textOf } from "../kit/records";
+import { createNamedFiles } from "../store/named-files";
+import * as offlineStore from "../store/offline-store";
+
+/**
+ * Listings in the making. A draft is a text with the names of its photos; those lie beside it, and are written once. A form
+ * names the draft that it continues: what another window or an earlier form has left stays beside it.
+ */
+
+/** By the names of the form: a box says whether it is ticked, `audiences` which ones are. */
+export type DraftFields = Record<string, string | boolean | readonly string[]>;
+
+interface DraftPhoto {
+  path: string;
+  name: string;
+  /** ms */
+  lastModified: number;
+}
+
+export interface MarketDraft {
+  revision: string;
+  fields: DraftFields;
+  /** In the order of the listing. */
+  photos: readonly DraftPhoto[];
+  /** ms */
+  updated: number;
+}
+
+export interface DraftContent {
+  fields: DraftFields;
+  files: readonly File[];
+}
+
+const folder = "market-draft/";
+const recordPath = `${folder}current`;
+const photoFiles = createNamedFiles({ lock: "quilba-market-draft", folders: [folder], records: [recordPath] });
+
+const readPhoto = ({ path, name, lastModified }: Record<string, unknown>): DraftPhoto => ({
+  path: textOf(path),
+  name: textOf(name),
+  lastModified: Number(lastModified) || 0,
+});
+
+const readDrafts = (value: unknown): MarketDraft[] =>
+  recordsOf(isRecord(value) ? value.drafts : null).flatMap(({ revision, fields, photos, updated }) =>
+    typeof revision === "string" && isRecord(fields)
+      ? [
+          {
+            revision,
+            fields: fields as DraftFields,
+            photos: recordsOf(photos).map(readPhoto),
+            updated: Number(updated),
+          },
+        ]
+      : [],
+  );
+
+const pathsOf = (drafts: readonly MarketDraft[]): string[] =>
+  drafts.flatMap(({ photos }) => photos.map(({ path }) => path));
+
+/** The others. Fails when it isn't there: another window has continued it, or published it. */
+function without(drafts: readonly MarketDraft[], revision: string | null): readonly MarketDraft[] {
+  const others = drafts.filter((draft) => draft.revision !== revision);
+  if (revision !== null && others.length === drafts.length)
+    throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
+  return others;
+}
+
+type DraftDevice = Pick<
+  offlineStore.OfflineStore,
+  "offlineEpoch" | "listSnapshots" | "loadSnapshot" | "saveBlobSnapshot" | "updateSnapshot" | "removeSnapshot"
+>;
+
+export function createMarketDraftStore(store: DraftDevice = offlineStore) {
+  const queue = createChain();
+  /** Where the device has the photos that a form holds. */
+  const known = new WeakMap<File, string>();
+
+  const load = async (owner: string) => readDrafts((await store.loadSnapshot(owner, recordPath))?.value);
+
+  /** One that can't be deleted now goes when a form opens. */
+  async function removePhotos(owner: string, paths: readonly string[], epoch: number): Promise<void> {
+    for (const path of paths) await store.removeSnapshot(owner, path, epoch).catch(() => undefined);
+  }
+
+  /**
+   * `change` gives the drafts that are to be there, or the same ones when nothing is to be written. Photos that none of them
+   * names go after that.
+   */
+  async function update(
+    owner: string,
+    epoch: number,
+    change: (drafts: readonly MarketDraft[]) => readonly MarketDraft[],
+  ): Promise<void> {
+    let before: readonly MarketDraft[] = [];
+    let after: readonly MarketDraft[] = [];
+    const step = (value: unknown) => {
+      before = readDrafts(value);
+      after = change(before);
+      return after === before ? undefined : { drafts: after };
+    };
+    const stored = await store.updateSnapshot(owner, recordPath, step, epoch, "strict");
+    if (after === before) return;
+    if (stored === null) throw new Error("Черновик не сохранён для этого аккаунта");
+    const named = pathsOf(after);
+    await removePhotos(
+      owner,
+      pathsOf(before).filter((path) => !named.includes(path)),
+      epoch,
+    );
+  }
+
+  /** Writes the photos that the device doesn't have yet (`there`). What it can't take is left out, and `failure` says why. */
+  async function keepPhotos(
+    owner: string,
+    epoch: number,
+    { files, there, revision }: { files: readonly File[]; there: readonly string[]; revision: string },
+  ) {
+    const photos: DraftPhoto[] = [];
+    const written: string[] = [];
+    let failure: unknown;
+    for (const [position, file] of files.entries()) {
+      let path = known.get(file) ?? "";
+      if (!there.includes(path)) {
+        // a full device isn't tried ten times at each pause in typing
+        if (isOutOfRoom(failure)) continue;
+        path = `${folder}${revision}/${position}`;
+        try {
+          if (!(await store.saveBlobSnapshot(owner, path, file, epoch, "strict"))) throw new Error("refused");
+        } catch (error) {
+          failure = isOutOfRoom(error) ? error : new Error("Не удалось сохранить фото черновика", { cause: error });
+          continue;
+        }
+        written.push(path);
+        known.set(file, path);
+      }
+      photos.push({ path, name: file.name, lastModified: file.lastModified });
+    }
+    return { photos, written, failure };
+  }
+
+  return {
+    /** The newest first. */
+    read: (owner: string): Promise<MarketDraft[]> => queue(() => load(owner)),
+
+    /** What a killed page had written for no draft. */
+    removeLostPhotos: (owner: string): Promise<void> => queue(() => photoFiles.removeLost(store, owner)),
+
+    /** Those that the device still has. */
+    openPhotos: (owner: string, { photos }: MarketDraft): Promise<File[]> =>
+      queue(async () => {
+        const files: File[] = [];
+        for (const { path, name, lastModified } of photos) {
+          const bytes = (await store.loadSnapshot(owner, path).catch(() => null))?.value;
+          if (!(bytes instanceof Blob)) continue;
+          const file = new File([bytes], name, { type: bytes.type, lastModified });
+          known.set(file, path);
+          files.push(file);
+        }
+        return files;
+      }),
+
+    /**
+     * Writes the content in the place of the draft that it continues, or as a new one. Where the device can't take a photo
+     * the rest is safe all the same, and `failure` says why.
+     */
+    save: (
+      owner: string,
+      { fields, files }: DraftContent,
+      continued: string | null,
+      epoch: number,
+    ): Promise<{ revision: string; failure?: unknown }> =>
+      queue(() =>
+        photoFiles.whileNaming(owner, async () => {
+          const stored = await load(owner);
+          without(stored, continued);
+          const revision = uuid();
+          const there = pathsOf(stored);
+          const { photos, written, failure } = await keepPhotos(owner, epoch, { files, there, revision });
+          const draft = { revision, fields, photos, updated: Date.now() };
+          try {
+            await update(owner, epoch, (drafts) => [draft, ...without(drafts, continued)]);
+          } catch (error) {
+            await removePhotos(owner, written, epoch);
+            throw error;
+          }
+          return { revision, failure };
+        }),
+      ),
+
+    /** It was published, or nothing is left of it. What another window has made of it meanwhile stays. */
+    clear: (owner: string, revision: string, epoch: number): Promise<void> =>
+      queue(() =>
+        update(owner, epoch, (drafts) => {
+          const others = drafts.filter((draft) => draft.revision !== revision);
+          return others.length < drafts.length ? others : drafts;
+        }),
+      ),
+  };
+}
+
+export type MarketDraftStore = ReturnType<typeof createMarketDraftStore>;
+
+export const marketDrafts = createMarketDraftStore();
+
+/** For the question before an exit. */
+export const createUnpublishedListings = (store = marketDrafts) => ({
+  count: async (owner: string): Promise<number> => (await store.read(owner)).length,
+});

@@ -1,0 +1,180 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fill, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { setupListingPhotoPreview } from "./listing-photos";
+import { bindMarketDraft, createMarketDraftStore } from "./market-draft";
+
+let name = "";
+let device: OfflineStore;
+beforeEach(async () => {
+  name = `listing-${crypto.randomUUID()}`;
+  device = createOfflineStore({ name });
+  await device.activateOfflineOwner("anna", undefined, true);
+});
+afterEach(() => {
+  void deleteDB(name);
+  document.body.replaceChildren();
+});
+
+const photo = (name: string) => new File([name], name, { type: "image/png", lastModified: 5 });
+const recordsOfPhotos = async () =>
+  (await device.listSnapshots("anna", "market-draft/")).filter((path) => !path.endsWith("/current"));
+
+/** The form in a window of its own. */
+async function openForm(requestId: string) {
+  const place = document.createElement("div");
+  document.body.append(place);
+  fill(
+    place,
+    html`<form><input type="hidden" name="requestId" value="${requestId}"><input name="title"><textarea name="body"></textarea><select name="kind"><option>Продаю</option><option>Ищу</option></select>
+      <input type="checkbox" name="audiences" value="salons"><input type="checkbox" name="audiences" value="it"><input type="checkbox" name="allow_calls" checked>
+      <input name="lat" type="hidden"><input type="file" multiple><div></div></form>`,
+  );
+  const form = place.querySelector("form") as HTMLFormElement;
+  const store = createOfflineStore({ name });
+  const writes = vi.fn();
+  const drafts = createMarketDraftStore({
+    ...store,
+    saveBlobSnapshot: (owner, path, ...rest) => {
+      writes(path);
+      return store.saveBlobSnapshot(owner, path, ...rest);
+    },
+  });
+  const photos = setupListingPhotoPreview(
+    form.querySelector("[type=file]") as HTMLInputElement,
+    form.querySelector("div") as HTMLElement,
+  );
+  const life = createLifetime();
+  life.own(photos.dispose);
+  const onRestore = vi.fn();
+  const isCurrent = () => !life.ended;
+  const draft = bindMarketDraft({ form, photos, owner: "anna", life, isCurrent, onRestore, drafts, device: store });
+  await draft.opened;
+  const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+  const status = form.querySelector('[role="status"]') as HTMLElement;
+  const offer = form.querySelector("button") as HTMLButtonElement;
+  return {
+    ...{ form, photos, draft, life, writes, onRestore, field, status, offer },
+    async type(values: Record<string, string>): Promise<string> {
+      for (const [name, value] of Object.entries(values)) field(name).value = value;
+      form.dispatchEvent(new Event("input"));
+      await draft.save();
+      return status.textContent;
+    },
+    async restore(): Promise<void> {
+      offer.click();
+      await vi.waitFor(() => expect(onRestore).toHaveBeenCalled());
+    },
+  };
+}
+
+const saved = "Черновик сохранён на этом устройстве";
+
+test("a closed form comes back with everything, and each photo is written once", async () => {
+  const first = await openForm("one");
+  expect(first.offer.hidden).toBe(true);
+  first.photos.restore([photo("a"), photo("b"), photo("c")]);
+  for (const box of first.form.querySelectorAll<HTMLInputElement>("[name=audiences]")) box.checked = box.value === "it";
+  first.field("allow_calls").checked = false;
+  expect(await first.type({ title: "Стул", kind: "Ищу" })).toBe(saved);
+  expect(first.writes).toHaveBeenCalledTimes(3);
+  // a pause in typing, another order, a photo less
+  await first.type({ body: "Три ножки" });
+  first.photos.restore([...first.photos.files()].reverse().slice(1));
+  await first.draft.save();
+  expect(first.writes).toHaveBeenCalledTimes(3);
+  expect(await recordsOfPhotos()).toHaveLength(2);
+  first.field("body").value = "Четыре ножки";
+  first.form.dispatchEvent(new Event("input"));
+  first.life.end();
+  await first.draft.save();
+
+  const second = await openForm("two");
+  expect(second.status.textContent).toBe("Есть сохранённый черновик на этом устройстве");
+  const onPlace = vi.fn();
+  second.form.addEventListener("territory-restored", onPlace);
+  await second.restore();
+  expect(Object.fromEntries(new FormData(second.form))).toMatchObject({
+    ...{ requestId: "one", title: "Стул", body: "Четыре ножки", kind: "Ищу", audiences: "it" },
+  });
+  expect(second.field("allow_calls").checked).toBe(false);
+  expect(second.photos.files().map((file) => [file.name, file.type, file.lastModified])).toEqual([
+    ["b", "image/png", 5],
+    ["a", "image/png", 5],
+  ]);
+  expect(onPlace).toHaveBeenCalled();
+  await second.type({ title: "Табурет" });
+  expect(second.writes).not.toHaveBeenCalled();
+
+  await second.draft.published();
+  expect(await recordsOfPhotos()).toEqual([]);
+  expect((await openForm("three")).offer.hidden).toBe(true);
+});
+
+test("whoever writes something else finds the older draft again, and then the newer one", async () => {
+  await (await openForm("one")).type({ title: "Стул" });
+  const next = await openForm("two");
+  await next.type({ title: "Стол" });
+  expect(next.offer.hidden).toBe(false);
+  await next.restore();
+  expect([next.field("title").value, next.field("requestId").value]).toEqual(["Стул", "one"]);
+  // what is published goes, the other one stays
+  await next.draft.published();
+  const last = await openForm("three");
+  await last.restore();
+  expect([last.field("title").value, last.field("requestId").value]).toEqual(["Стол", "two"]);
+  // an emptied draft is gone
+  await last.type({ title: " " });
+  expect((await openForm("four")).offer.hidden).toBe(true);
+});
+
+test("of two windows with one draft the later one is told, and publishing it there clears nothing newer", async () => {
+  await (await openForm("one")).type({ title: "Стул" });
+  const [here, there] = [await openForm("two"), await openForm("three")];
+  await here.restore();
+  await there.restore();
+  expect(await here.type({ title: "Стул с подушкой" })).toBe(saved);
+  there.photos.restore([photo("a")]);
+  expect(await there.type({ title: "Стул без подушки" })).toBe(
+    "Черновик изменён в другом окне. Закройте форму и откройте заново.",
+  );
+  expect(await recordsOfPhotos()).toEqual([]);
+  await there.draft.published();
+  const last = await openForm("four");
+  await last.restore();
+  expect(last.field("title").value).toBe("Стул с подушкой");
+});
+
+test("a lost photo costs no more than itself; what a killed page has left is removed", async () => {
+  const first = await openForm("one");
+  first.photos.restore([photo("a"), photo("b")]);
+  await first.draft.save();
+  const [lost = ""] = await recordsOfPhotos();
+  await device.removeSnapshot("anna", lost);
+  await device.saveBlobSnapshot("anna", "market-draft/killed/0", photo("x"));
+  const second = await openForm("two");
+  expect(await recordsOfPhotos()).toHaveLength(1);
+  await second.restore();
+  expect(second.status.textContent).toBe("Не удалось восстановить фото черновика");
+  expect(second.photos.files().map((file) => file.name)).toEqual(["b"]);
+  expect(await second.type({ title: "Стул" })).toBe(saved);
+});
+
+test("a photo that the device can't take doesn't cost the text", async () => {
+  const first = await openForm("one");
+  const gone = photo("a");
+  gone.arrayBuffer = () => Promise.reject(new DOMException("", "NotReadableError"));
+  first.photos.restore([gone, photo("b")]);
+  expect(await first.type({ title: "Стул" })).toBe("Не удалось сохранить фото черновика");
+  const second = await openForm("two");
+  await second.restore();
+  expect([second.field("title").value, second.photos.files().length]).toEqual(["Стул", 1]);
+});
+
+test("without words and photos nothing is kept", async () => {
+  const first = await openForm("one");
+  expect(await first.type({ kind: "Ищу" })).toBe("");
+  expect(await device.listSnapshots("anna", "market-draft/")).toEqual([]);
+});
