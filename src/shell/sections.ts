@@ -36,6 +36,7 @@ export const sections = [
     style: "stories",
     load: () => import("../stories/feed"),
   }),
+  section({ routes: { market: {} }, style: "market", load: () => import("../market/market") }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
   section({ early: true, load: () => import("../stories/story-resumption") }),
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),

@@ -1,0 +1,29 @@
+import { date, money } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { Listing } from "./listing";
+
+/** What all lists of the market show of an offer. */
+
+export const photoAddress = (photo: string): string => `/api/files/${encodeURIComponent(photo)}`;
+
+const periods: Record<string, string> = { daily: " / ночь", monthly: " / месяц" };
+
+export const priceOf = ({ price, rental_period: period }: Pick<Listing, "price" | "rental_period">): string =>
+  `${money(price)}${periods[period] ?? ""}`;
+
+export const placeOf = ({ city, district }: Pick<Listing, "city" | "district">): string =>
+  [city, district].filter(Boolean).join(", ");
+
+/** The first photo, or a place that says that there is none. */
+export const coverOf = ({ photos: [photo], title }: Pick<Listing, "photos" | "title">): Markup =>
+  photo
+    ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="${title}">`
+    : html`<span class="no-photo" data-icon="photo"><span class="glyph">▧</span>Фото не добавлено</span>`;
+
+export const listingCard = (listing: Listing): Markup => {
+  const { id, title, liked, created } = listing;
+  const heart = liked
+    ? html`data-icon="heart-on" aria-pressed="true" aria-label="Убрать из избранного">♥`
+    : html`data-icon="heart" aria-pressed="false" aria-label="В избранное">♡`;
+  return html`<article class="listing" data-offer="${id}"><button class="listing-cover" type="button" tabindex="-1" data-listing="${id}">${coverOf(listing)}</button><button class="listing-title" type="button" data-listing="${id}">${title}</button><button class="icon-only" type="button" data-market-like="${id}" ${heart}</button><b class="price">${priceOf(listing)}</b><small>${placeOf(listing) || "Место не указано"}</small><small>${date(created)}</small></article>`;
+};

@@ -1,0 +1,114 @@
+import { type CountForms, counted } from "../kit/formats";
+import type { Listing } from "./listing";
+
+/** Which of the listings that a screen holds somebody is looking for, and in what order. */
+
+/** As the fields of the search have them: an empty text looks for nothing. */
+export type MarketFilters = Partial<
+  Record<
+    | "q"
+    | "category"
+    | "kind"
+    | "city"
+    | "district"
+    | "min"
+    | "max"
+    | "seller_type"
+    | "item_condition"
+    | "rental_period"
+    | "sort",
+    string
+  >
+>;
+
+/** Compared as they are. */
+const exactNames = ["category", "kind", "seller_type", "item_condition", "rental_period"] as const;
+
+const forms: CountForms = ["объявление", "объявления", "объявлений"];
+
+/** "3 объявления" */
+export const listingCount = (count: number): string => counted(count, forms);
+
+const lowerCase = (text: string | undefined): string => (text ?? "").toLocaleLowerCase("ru");
+
+/** The words of a text, a space between them. */
+const wordsOf = (text: string | undefined): string =>
+  lowerCase(text?.normalize("NFKC"))
+    .replaceAll("ё", "е")
+    .replace(/[^\p{L}\p{N}]+/gu, " ")
+    .trim();
+
+interface SearchedText {
+  title: string;
+  body: string;
+  /** With the place. */
+  all: string;
+}
+
+/** A long text is taken apart once, not at each key. */
+const searchedTexts = new WeakMap<Listing, SearchedText>();
+
+function searchedText(listing: Listing): SearchedText {
+  const known = searchedTexts.get(listing);
+  if (known) return known;
+  const title = wordsOf(listing.title);
+  const body = wordsOf(listing.body);
+  const text = { title, body, all: `${title} ${body} ${wordsOf(listing.city)} ${wordsOf(listing.district)}` };
+  searchedTexts.set(listing, text);
+  return text;
+}
+
+interface SearchedWords {
+  query: string;
+  words: readonly string[];
+}
+
+function searchedWords(text: string | undefined): SearchedWords {
+  const query = wordsOf(text);
+  return { query, words: query ? [...new Set(query.split(" "))] : [] };
+}
+
+/** How well the words describe what is offered. */
+function relevance(listing: Listing, { query, words }: SearchedWords): number {
+  const { title, body } = searchedText(listing);
+  const titleWords = title.split(" ");
+  let points = (title === query ? 100 : 0) + (title.includes(query) ? 30 : 0);
+  for (const word of words) {
+    if (titleWords.includes(word)) points += 12;
+    else if (title.includes(word)) points += 6;
+    if (body.includes(word)) points += 1;
+  }
+  return points;
+}
+
+/** Those that pass, in the order of `listings`. */
+export function findListings(listings: readonly Listing[], filters: MarketFilters): Listing[] {
+  const { words } = searchedWords(filters.q);
+  const exact = exactNames.filter((name) => filters[name]);
+  // a phone's keyboard ends the word that it suggests with a space
+  const [city, district] = [lowerCase(filters.city).trim(), lowerCase(filters.district).trim()];
+  const [min, max] = [filters.min ? Number(filters.min) : -Infinity, filters.max ? Number(filters.max) : Infinity];
+  return listings.filter(
+    (listing) =>
+      exact.every((name) => listing[name] === filters[name]) &&
+      listing.price >= min &&
+      listing.price <= max &&
+      (!city || lowerCase(listing.city).includes(city)) &&
+      (!district || lowerCase(listing.district).includes(district)) &&
+      words.every((word) => searchedText(listing).all.includes(word)),
+  );
+}
+
+const newestFirst = (a: Listing, b: Listing): number => b.created - a.created || a.id.localeCompare(b.id);
+
+/** Those that pass, the one first that is looked for most. */
+export function selectListings(listings: readonly Listing[], filters: MarketFilters = {}): Listing[] {
+  const found = findListings(listings, filters);
+  const { sort = "" } = filters;
+  if (sort === "cheap") return found.sort((a, b) => a.price - b.price || newestFirst(a, b));
+  if (sort === "expensive") return found.sort((a, b) => b.price - a.price || newestFirst(a, b));
+  const searched = searchedWords(filters.q);
+  if (searched.words.length === 0 || !["", "relevant"].includes(sort)) return found.sort(newestFirst);
+  const points = new Map(found.map((listing) => [listing, relevance(listing, searched)]));
+  return found.sort((a, b) => (points.get(b) ?? 0) - (points.get(a) ?? 0) || newestFirst(a, b));
+}
