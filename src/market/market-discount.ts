@@ -1,0 +1,67 @@
+import { createFormRun } from "../forms/form-run";
+import { openDialog } from "../kit/dialogs";
+import { counted, money } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { readFailed } from "../kit/request-json";
+import type { PageApp } from "../shell/app";
+import type { DiscountQuote } from "./discount-quote";
+import type { Listing } from "./listing";
+
+/** «Предложить скидку»: what it would cost to tell everybody who saved a listing. Nobody is told yet. */
+
+export const audienceLabel = (count: number): string => counted(count, ["получатель", "получателя", "получателей"]);
+
+const sum = (kopeks: number): string => money(kopeks / 100);
+
+const preview = (title: string, quote: DiscountQuote): Markup => html`<h3>Предпросмотр уведомления</h3>
+  <p class="preview">Продавец предлагает скидку на «${title}»: было ${sum(quote.priceKopeks)}, стало <b>${sum(quote.newPriceKopeks)}</b>. Экономия ${sum(quote.discountKopeks)}. Откройте объявление и напишите продавцу в QUILBA.</p>
+  <b class="total">${audienceLabel(quote.recipients)} × 50 ₽ = ${sum(quote.totalKopeks)}</b>
+  <p>${
+    quote.recipients > 0
+      ? "Расчёт готов. Оплата рассылок пока не подключена; уведомления не отправлены."
+      : "Пока нет доступных получателей. Платить не за кого."
+  }</p>
+  <small>Перед оплатой количество и итог нужно подтвердить повторно. Предложение не изменяет общую цену объявления.</small>`;
+
+const isQuote = (reply: unknown): reply is DiscountQuote =>
+  isRecord(reply) &&
+  ["priceKopeks", "newPriceKopeks", "discountKopeks", "recipients", "totalKopeks"].every((name) =>
+    Number.isFinite(reply[name]),
+  );
+
+export interface DiscountOptions {
+  listing: Pick<Listing, "id" | "title">;
+  owner: string;
+}
+
+export function openDiscountCampaign(
+  { api, notice }: Pick<PageApp, "api" | "notice">,
+  { listing: { id, title }, owner }: DiscountOptions,
+): void {
+  const dialog =
+    openDialog(html`<dialog class="discount" aria-label="Предложить скидку"><form id="discountQuote" data-draft>
+    <header class="modal-head"><button type="button" data-close aria-label="Закрыть предложение скидки">×</button><h2>Предложить скидку</h2></header>
+    <b dir="auto">${title}</b>
+    <p class="hint">Уведомление всем доступным участникам, сохранившим это объявление в избранное. Имена и контакты получателей не раскрываются.</p>
+    <div class="halves"><label>Вид скидки<select name="mode" autocomplete="off"><option value="percent">Проценты</option><option value="rubles">Рубли</option></select></label>
+      <label>Размер скидки<input name="value" type="number" required min="0.01" step="0.01" inputmode="decimal" autocomplete="off" placeholder="Например, 10"></label></div>
+    <p class="hint">50 ₽ за одного получателя.</p>
+    <p class="form-error" role="alert"></p>
+    <button type="submit">Рассчитать рассылку</button>
+    <output aria-live="polite"></output></form></dialog>`);
+  const form = dialog.querySelector("form") as HTMLFormElement;
+  const output = form.querySelector("output") as HTMLOutputElement;
+  let edits = 0;
+  form.oninput = () => {
+    edits += 1;
+    output.replaceChildren();
+  };
+  createFormRun(notice)("#discountQuote", async ({ mode, value }) => {
+    const edit = edits;
+    const quote = await api("listings/discount-quote", { id, mode, value: Number(value) }, owner);
+    if (!isQuote(quote)) throw new Error(readFailed);
+    // a sum for other numbers than those in the form says nothing
+    if (edit === edits) fill(output, preview(title, quote));
+  });
+}

@@ -1,0 +1,89 @@
+import { heldForm, readFormData } from "../forms/form-data";
+import { createFormRun } from "../forms/form-run";
+import { openLoadedPanel } from "../forms/loaded-panel";
+import { mayClose } from "../kit/edited-forms";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { Fetcher } from "../kit/request-json";
+import type { PageApp } from "../shell/app";
+import { type Listing, readListings } from "./listing";
+import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
+import { housingTextIssue, propertyRoleField } from "./market-property";
+import { shownListings } from "./shown-listings";
+
+/** The owner of a listing changes its words and its price. */
+
+const editForm = ({ title, body, price, category, ...more }: Listing): Markup => html`<form id="marketEdit">
+  <label>Заголовок<input name="title" required maxlength="120" autocomplete="off" value="${title}"></label>
+  <label>Описание<textarea name="body" required maxlength="5000" rows="7" autocomplete="off">
+${body}</textarea></label>
+  <label>Цена, ₽<input name="price" type="number" required min="0" max="1000000000000" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
+  ${category === "Недвижимость" && propertyRoleField(more.property_role)}
+  ${audienceFields(more.audiences, more.product_group, more.promotion_text)}
+  <p class="hint">Изменение цены относится к новым обращениям. Согласованные бронирования сохраняют свою стоимость.</p>
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Сохранить изменения</button>
+  <button class="secondary" type="button" data-cancel>Отмена</button></form>`;
+
+export interface ListingEditOptions {
+  listing: Pick<Listing, "id">;
+  owner: string;
+  /** Called in the place of the form: true after a save, false when nothing is to be changed. */
+  saved: (isSaved: boolean) => Promise<void>;
+  fetcher?: Fetcher;
+}
+
+export async function editMarketListing(app: PageApp, options: ListingEditOptions): Promise<void> {
+  const { listing, owner, saved, fetcher } = options;
+  // what is written back is compared with what the server has, so an old copy won't do
+  const opened = await openLoadedPanel(app, { title: "Редактировать объявление", owner }, async () => {
+    const { replies, isFresh } = await readFormData(
+      app,
+      owner,
+      [`listings?${new URLSearchParams({ listing: listing.id })}`],
+      { fetcher },
+    );
+    const [before] = readListings(replies[0]);
+    if (!before) throw new Error("Объявление недоступно.");
+    return { before, isFresh };
+  });
+  if (!opened) return;
+  const { panel } = opened;
+  const { before, isFresh } = opened.data;
+  const retry = html`<button class="secondary" type="button" data-retry>Повторить</button>`;
+  fill(panel.root, isFresh ? editForm(before) : heldForm(editForm(before), retry));
+  panel.root.querySelector("[data-retry]")?.addEventListener("click", () => {
+    editMarketListing(app, options).catch((error: unknown) => app.notice(messageOf(error)));
+  });
+  const form = panel.root.querySelector("#marketEdit") as HTMLFormElement;
+  bindAudienceFields(form);
+  (form.querySelector("[data-cancel]") as HTMLElement).onclick = async () => {
+    if ((await mayClose(panel.root)) && panel.isCurrent()) await saved(false);
+  };
+
+  createFormRun(app.notice)("#marketEdit", async (fields) => {
+    const { title, body, price, category } = before;
+    const words = {
+      title: textOf(fields.title),
+      body: textOf(fields.body),
+      promotion_text: textOf(fields.promotion_text),
+    };
+    const issue = housingTextIssue({ category, ...words });
+    if (issue) throw new Error(issue);
+    const edit = { ...fields, id: before.id, audiences: checkedAudiences(form), expected: { title, body, price } };
+    // a letter typed now would be in none of the two
+    form.inert = true;
+    try {
+      const reply = await app.api("listings/edit", edit, owner);
+      const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
+      await shownListings(owner)?.change(
+        (rows) => rows.map(merge),
+        async () => undefined,
+      );
+    } finally {
+      form.inert = false;
+    }
+    app.notice("Изменения сохранены");
+    if (panel.isCurrent()) await saved(true);
+  });
+}
