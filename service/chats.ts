@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "./body";
+import { isAnswered, isOffered } from "./listings";
 import { acceptedFrom, isBlocked } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -217,6 +218,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       chat,
     )?.count ?? 0;
 
+  /** Whoever offers something, or answers an offer, is written to about it, though his profile refuses new conversations. */
+  const isAboutListing = (account: string, peer: string, listing: string | null): boolean =>
+    one(
+      `select 1 where ${isAnswered("@account", "@peer")} or exists (select 1 from listings
+         where id = @listing and owner = @peer and allow_messages = 1 and ${isOffered("listings")})`,
+      { account, peer, listing, now: service.now() },
+    ) !== undefined;
+
   app.post("/api/chats", async (context) => {
     const body = await readBody(context);
     const { account } = context.var;
@@ -233,7 +242,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const id = atomic(() => {
       const chat = personalChat(service, account, peer);
       const isStarted = one("select 1 from messages where chat = ? limit 1", chat);
-      if (!person.allowed && !isStarted) throw new Refusal(403, "Пользователь не принимает личные сообщения.");
+      if (!person.allowed && !isStarted && !isAboutListing(account, peer, listing))
+        throw new Refusal(403, "Пользователь не принимает личные сообщения.");
       if (topic || listing) {
         const section = listing ? "market" : topic.startsWith("Beauty: ") ? "beauty" : "chats";
         run("update chats set context = ?, listing = ?, section = ? where id = ?", topic, listing, section, chat);

@@ -6,6 +6,7 @@ import type { Context, Hono } from "hono";
 import { openChat } from "./chats";
 import { isOpenFolder } from "./highlights";
 import { isVisible } from "./inbox";
+import { isListingShown } from "./listings";
 import { isShown as isPostShown } from "./posts";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
@@ -50,7 +51,8 @@ export function typeOf(mime: string, bytes: Uint8Array): string {
 
 /** Something still shows the file: such a file is never deleted. */
 export const isShownSomewhere = (file: string) => `(exists (select 1 from messages where media = ${file})
-  or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file}))`;
+  or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file})
+  or exists (select 1 from listing_photos where listing_photos.file = ${file}))`;
 
 export const isReferenced = ({ one }: Service, id: string): boolean =>
   one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
@@ -162,7 +164,9 @@ export function routes(app: Hono<Env>, service: Service): void {
            join chats on chats.id = messages.chat
          where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
            and ${isVisible("messages")} and not ${isApart("first", "second")})
-         or exists (select 1 from posts where media = files.id and ${isPublished("posts")}))`,
+         or exists (select 1 from posts where media = files.id and ${isPublished("posts")})
+         or exists (select 1 from listing_photos join listings on listings.id = listing
+           where file = files.id and ${isListingShown("listings")}))`,
       { id: context.req.param("id"), account, now: now() },
     );
     if (!file) throw gone();

@@ -1,9 +1,10 @@
 import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
+import { distanceKm, roughPoint } from "./distances";
 import { visiblePhone } from "./inbox";
 import { fold } from "./matches";
 import { Refusal } from "./refusal";
-import { activeTerritories, isInside, namesNothing, readPlace, type Territory } from "./searched-place";
+import { activeTerritories, isInside, namesNothing, readPlace } from "./searched-place";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
@@ -21,27 +22,6 @@ const visiblePeople = `
   from accounts people
   where profile is not null and not exists (select 1 from relations where kind = 'blocks'
     and (account = @account and peer = people.id or account = people.id and peer = @account))`;
-
-interface Point {
-  lat: number;
-  lng: number;
-}
-
-/** Kilometres over the globe. */
-function distanceKm(a: Point, b: Point): number {
-  const rad = (degrees: number) => (degrees * Math.PI) / 180;
-  const half = (degrees: number) => Math.sin(rad(degrees) / 2) ** 2;
-  const arc = half(b.lat - a.lat) + Math.cos(rad(a.lat)) * Math.cos(rad(b.lat)) * half(b.lng - a.lng);
-  return 2 * 6371 * Math.asin(Math.min(1, Math.sqrt(arc)));
-}
-
-/** About a kilometre. Distances to the exact point, asked from a few places, would lead to somebody's door. */
-const rough = (degrees: number) => Math.round(degrees * 100) / 100;
-
-const pointOf = (record: Pick<Territory, "lat" | "lng">): Point | null =>
-  typeof record.lat === "number" && typeof record.lng === "number"
-    ? { lat: rough(record.lat), lng: rough(record.lng) }
-    : null;
 
 type PublicPerson = Record<string, unknown> & { roles: string[]; distance?: number };
 
@@ -80,7 +60,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const territories = activeTerritories(profile);
       const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
       const distances = from
-        ? meeting.flatMap((own) => pointOf(own) ?? []).map((point) => distanceKm(from, point))
+        ? meeting.flatMap((own) => roughPoint(own) ?? []).map((point) => distanceKm(from, point))
         : [];
       const nearest = Math.min(...distances);
       if ((place && meeting.length === 0) || (radius !== null && !(nearest <= radius))) return null;

@@ -38,13 +38,17 @@ export const isBlocked = ({ one }: Service, account: string, peer: string): bool
 export const isContact = ({ one }: Service, account: string, peer: string): boolean =>
   one("select 1 from relations where account = ? and kind = 'contacts' and peer = ?", account, peer) !== undefined;
 
-/** What the account takes from this peer. A general "no" wins over the peer's own setting. */
+/** In SQL: 1 when the account takes calls of this peer. A general "no" wins over the peer's own setting. */
+export const takesCalls = (account: string, peer: string): string => `min(
+  coalesce((select min(calls) from call_preferences
+    where call_preferences.account = ${account} and call_preferences.peer in ('*', ${peer})), 1),
+  coalesce((select json_extract(profile, '$.allow_calls') from accounts where id = ${account}), 1))`;
+
+/** What the account takes from this peer. */
 export function acceptedFrom({ one }: Service, account: string, peer: string): { calls: boolean; voice: boolean } {
-  const row = one<{ calls: number | null; voice: number | null }>(
-    `select min(calls, coalesce(json_extract(profile, '$.allow_calls'), 1)) as calls, voice from
-       (select coalesce(min(calls), 1) as calls, coalesce(min(voice), 1) as voice
-        from call_preferences where account = @account and peer in ('*', @peer)),
-       (select profile from accounts where id = @account)`,
+  const row = one<{ calls: number; voice: number }>(
+    `select ${takesCalls("@account", "@peer")} as calls, coalesce((select min(voice) from call_preferences
+       where account = @account and peer in ('*', @peer)), 1) as voice`,
     { account, peer },
   );
   return { calls: row?.calls === 1, voice: row?.voice === 1 };

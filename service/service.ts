@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import type Database from "better-sqlite3";
 import { openDatabase } from "./database";
+import { addDistance } from "./distances";
 import { addMatches } from "./matches";
 import { addIsInside } from "./searched-place";
 import type { Settings } from "./settings";
@@ -26,6 +27,7 @@ export function openService(settings: Settings, now: () => number = Date.now): S
   const db = openDatabase(settings.data);
   addMatches(db);
   addIsInside(db);
+  addDistance(db);
 
   const statements = new Map<string, Database.Statement>();
   function prepared(sql: string): Database.Statement {

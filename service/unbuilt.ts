@@ -14,8 +14,6 @@ const emptyReplies: Record<string, object> = {
   "beauty/visits": [],
   "calendar-preferences": { enabled: false, channel: "in_app" },
   events: [],
-  listings: [],
-  "listings/beauty-featured": [],
   "rental-bookings/mine": [],
 };
 
