@@ -98,3 +98,21 @@ test("an offer opens the conversation though the other profile refuses new ones"
   await block(boris, anna);
   expect(await start(anna, boris)).toBe(404);
 });
+
+test("a discount is offered to those who have saved the listing and can be reached", async () => {
+  const quote = (who: TestBrowser, more: object = {}) =>
+    who.post("/api/listings/discount-quote", { id: listing, mode: "percent", value: 10, ...more });
+  for (const who of [anna, boris, vera]) await who.post("/api/listing-like", { listing, active: true });
+  expect((await quote(anna)).body).toMatchObject({ newPriceKopeks: 81_000, recipients: 2, totalKopeks: 10_000 });
+  await block(vera, anna);
+  await boris.post("/api/listing-like", { listing, active: false });
+  expect((await quote(anna)).body).toMatchObject({ recipients: 0, totalKopeks: 0 });
+  const dear = await quote(anna, { mode: "rubles", value: 901 });
+  expect([dear.status, dear.body.error]).toEqual([422, "Скидка должна быть больше нуля и не больше цены"]);
+  expect((await quote(boris)).status).toBe(403);
+
+  const feature = async () => (await anna.post("/api/listings/beauty-featured-quote", { id: listing })).status;
+  expect(await feature()).toBe(422);
+  listing = await publish({ audiences: ["salons"] });
+  expect(await feature()).toBe(200);
+});

@@ -2,6 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { listingCategories, listingKinds } from "../src/market/listing";
+import { audienceChoices, productGroups } from "../src/market/market-audience";
+import { propertyRoles } from "../src/market/market-property";
 import { limitingCountry } from "../src/territory/location-countries";
 import { choiceOf, idOf, listOf, neededText, pointOf, readBody, textOf } from "./body";
 import { openOwnListing, readOwnListing } from "./listings";
@@ -14,14 +16,7 @@ const dayMs = 86_400_000;
 const mostPhotos = 10;
 const mostRubles = 1e12;
 
-const audienceIds = [
-  ...["private_beauty", "cosmetologists", "salons", "clinics", "doctors", "hair", "nails", "lashes", "makeup", "spa"],
-  ...["beauty_training", "photographers", "education", "horeca", "hotels", "retail", "offices", "fitness"],
-  ...["construction", "industry", "auto", "logistics", "realestate", "events", "it", "cleaning", "agriculture", "vets"],
-  ...["households", "other"],
-];
-const productGroupIds = ["general", "consumables", "preparations", "equipment", "rental", "training"];
-const propertyRoleIds = ["unspecified", "owner", "agent", "representative"];
+const idsIn = (choices: readonly (readonly [id: string, title: string])[]) => choices.map(([id]) => id);
 
 /** What a field for numbers holds: also "0012" and "1e3". */
 export function rublesOf(value: unknown, { isWhole = false } = {}): number {
@@ -38,8 +33,10 @@ export function rublesOf(value: unknown, { isWhole = false } = {}): number {
 const commonFields = (form: Record<string, unknown>) => ({
   title: neededText(form.title, 120, "Заголовок"),
   body: neededText(form.body, 5000, "Описание и условия"),
-  audiences: JSON.stringify([...new Set(listOf(form.audiences ?? [], 30, (id) => choiceOf(id, audienceIds)))]),
-  product_group: choiceOf(form.product_group ?? "general", productGroupIds),
+  audiences: JSON.stringify([
+    ...new Set(listOf(form.audiences ?? [], 30, (id) => choiceOf(id, idsIn(audienceChoices)))),
+  ]),
+  product_group: choiceOf(form.product_group ?? "general", idsIn(productGroups)),
   promotion_text: textOf(form.promotion_text, 300).trim(),
 });
 
@@ -114,7 +111,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const listing = openOwnListing(service, account, id);
       const role =
         listing.category === "Недвижимость" && property_role !== undefined
-          ? choiceOf(property_role, propertyRoleIds)
+          ? choiceOf(property_role, idsIn(propertyRoles))
           : listing.property_role;
       const next = { ...wanted, property_role: role };
       const isSame = (fields: object) =>

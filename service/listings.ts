@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import type { Listing, ListingStatus } from "../src/market/listing";
+import { beautyAudienceIds } from "../src/worker/listing-rows";
 import { fold } from "./matches";
 import { isApart, takesCalls } from "./privacy";
 import { Refusal } from "./refusal";
@@ -134,8 +135,7 @@ export const readOwnListing = ({ all }: Service, account: string, id: string) =>
 /** A list of the market is no longer than this. */
 const mostListings = 500;
 
-const beautyAudiences = `'private_beauty', 'cosmetologists', 'salons', 'clinics', 'doctors', 'hair', 'nails', 'lashes',
-  'makeup', 'spa', 'beauty_training'`;
+const beautyAudiences = beautyAudienceIds.map((id) => `'${id}'`).join();
 export const isForBeauty = (listing: string) =>
   `exists (select 1 from json_each(${listing}.audiences) where value in (${beautyAudiences}))`;
 

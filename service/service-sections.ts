@@ -24,6 +24,7 @@ export * as inbox from "./inbox";
 export * as integrations from "./integrations";
 export * as listingActivity from "./listing-activity";
 export * as listingChanges from "./listing-changes";
+export * as listingQuotes from "./listing-quotes";
 export * as listings from "./listings";
 export * as liveLocations from "./live-locations";
 export * as messageActions from "./message-actions";
