@@ -38,10 +38,11 @@ export function createRepublishRequest(
 }
 
 export function showRepublish({ listing }: { listing: Pick<Listing, "title"> }): HTMLDialogElement {
-  const dialog = openDialog(html`<dialog class="sheet republish" aria-label="Опубликовать повторно"><form>
-    <h2>Опубликовать повторно</h2><p dir="auto">${listing.title}</p>
+  const dialog = openDialog(html`<dialog aria-label="Опубликовать повторно"><form data-draft>
+    <header class="modal-head"><button type="button" data-close aria-label="Закрыть">×</button><h2>Опубликовать повторно</h2></header>
+    <b dir="auto">${listing.title}</b>
     ${publicationFields({ renewal: true })}
-    <p class="hint" role="status">Новый срок размещения — только после подтверждения оплаты. Приём оплаты пока не подключён.</p>
+    <p role="status">Новый срок размещения — только после подтверждения оплаты. Приём оплаты пока не подключён.</p>
     <button type="submit" disabled>Оплата пока недоступна</button>
     <button class="secondary" type="button" data-close>Отмена</button></form></dialog>`);
   (dialog.querySelector("form") as HTMLFormElement).onsubmit = (event) => event.preventDefault();

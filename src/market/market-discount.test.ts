@@ -2,6 +2,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import { discountCampaignQuote } from "./discount-quote";
 import { audienceLabel, openDiscountCampaign } from "./market-discount";
 
+// the page of the tests has no files of the site
+vi.mock("../kit/load-style", () => ({ loadStyle: async () => undefined }));
+
 afterEach(() => document.querySelector("dialog")?.close());
 
 test("people are counted in Russian", () => {
@@ -19,7 +22,10 @@ test("the price of telling everybody belongs to the numbers in the form", async 
     await held;
     return discountCampaignQuote({ priceKopeks: 100_050, recipients, ...(body as { mode: string; value: number }) });
   });
-  openDiscountCampaign({ api, notice: vi.fn() }, { owner: "anna", listing: { id: "chair", title: "<b>Кресло</b>" } });
+  await openDiscountCampaign(
+    { api, notice: vi.fn() },
+    { owner: "anna", listing: { id: "chair", title: "<b>Кресло</b>" } },
+  );
   const find = (selector: string) => document.querySelector(`dialog ${selector}`) as HTMLInputElement;
   const output = () => find("output").textContent?.replace(/\s+/g, " ") ?? "";
   const type = (value: string) => {

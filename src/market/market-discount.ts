@@ -2,6 +2,8 @@ import { createFormRun } from "../forms/form-run";
 import { openDialog } from "../kit/dialogs";
 import { counted, money } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
+import { loadStyle } from "../kit/load-style";
+import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { PageApp } from "../shell/app";
@@ -35,10 +37,11 @@ export interface DiscountOptions {
   owner: string;
 }
 
-export function openDiscountCampaign(
+export async function openDiscountCampaign(
   { api, notice }: Pick<PageApp, "api" | "notice">,
   { listing: { id, title }, owner }: DiscountOptions,
-): void {
+): Promise<void> {
+  await onDemand(loadStyle("market-prices"));
   const dialog =
     openDialog(html`<dialog class="discount" aria-label="Предложить скидку"><form id="discountQuote" data-draft>
     <header class="modal-head"><button type="button" data-close aria-label="Закрыть предложение скидки">×</button><h2>Предложить скидку</h2></header>

@@ -83,6 +83,8 @@ export const sellerCabinet = (
     <button type="button" data-icon="calendar" data-route="bookings">Календарь и бронирования${further}</button>
     <button type="button" data-icon="list" data-market-tab="mine">Мои объявления и заявки${further}</button>
     <button type="button" data-icon="chats" data-route="chats">Общение с покупателями${further}</button></section>
+  <section class="card document-links"><h2>Тарифы и продвижение</h2>
+    <button type="button" data-icon="price" data-market-prices>Тарифы и расчёт стоимости${further}</button></section>
   <section class="card document-links"><h2>Профиль и настройки</h2>
     <button type="button" data-icon="lock" data-route="privacy">Контакты и приватность${further}</button>
     <a href="/legal.html" data-icon="help">Помощь и правила размещения</a></section>

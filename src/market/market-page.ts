@@ -3,6 +3,7 @@ import { mountNearCards } from "../forms/near-cards";
 import type { OwnChanges } from "../forms/server-list";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { readFilter, savePreference } from "../territory/search-preferences";
@@ -184,6 +185,15 @@ export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOp
   const { q = "" } = view;
   const words = search.elements.namedItem("q") as HTMLInputElement;
   words.defaultValue = q;
+  async function showPrices(): Promise<void> {
+    try {
+      const { showMarketPricing } = await onDemand(import("./market-pricing"));
+      await showMarketPricing();
+    } catch (error) {
+      notice(messageOf(error));
+    }
+  }
+
   search.onsubmit = (event) => {
     event.preventDefault();
     words.defaultValue = words.value;
@@ -201,11 +211,12 @@ export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOp
   };
   root.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
-    const { marketTab, marketStatus, marketLike, category } = button?.dataset ?? {};
+    const { marketTab, marketStatus, marketLike, marketPrices, category } = button?.dataset ?? {};
     if (marketTab) look({ ...view, viewTab: marketTab });
     else if (marketStatus) look({ ...view, viewStatus: marketStatus });
     else if (category) look({ ...view, category: category === view.category ? "" : category });
     else if (marketLike) void like(marketLike);
+    else if (marketPrices !== undefined) void showPrices();
   });
   draw();
 

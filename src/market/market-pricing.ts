@@ -1,6 +1,8 @@
 import { openDialog } from "../kit/dialogs";
 import { money } from "../kit/formats";
 import { html } from "../kit/html";
+import { loadStyle } from "../kit/load-style";
+import { onDemand } from "../kit/on-demand";
 import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */
@@ -37,7 +39,8 @@ const priceList: readonly [title: string, ...terms: string[]][] = [
   ],
 ];
 
-export function showMarketPricing(): void {
+export async function showMarketPricing(): Promise<void> {
+  await onDemand(loadStyle("market-prices"));
   const dialog = openDialog(html`<dialog class="price-list" aria-label="Тарифы QUILBA"><form>
     <header class="modal-head"><button type="button" data-close aria-label="Закрыть тарифы">×</button><h2>Тарифы QUILBA</h2></header>
     <p>Утверждённый прайс. Приём платежей ещё не подключён; этот экран не оформляет платное размещение.</p>
