@@ -41,6 +41,7 @@ export * as privacy from "./privacy";
 export * as profile from "./profile";
 export * as publicationPrivacy from "./publication-privacy";
 export * as push from "./push";
+export * as rentalBookings from "./rental-bookings";
 export * as session from "./session";
 export * as sessions from "./sessions";
 export * as shell from "./shell";

@@ -14,7 +14,6 @@ const emptyReplies: Record<string, object> = {
   "beauty/visits": [],
   "calendar-preferences": { enabled: false, channel: "in_app" },
   events: [],
-  "rental-bookings/mine": [],
 };
 
 export function unbuiltRoutes(app: Hono<Env>): void {

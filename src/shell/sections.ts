@@ -37,6 +37,12 @@ export const sections = [
     load: () => import("../stories/feed"),
   }),
   section({ routes: { market: {} }, style: "market", load: () => import("../market/market") }),
+  section({
+    routes: { bookings: { busyTitle: "Мои бронирования" } },
+    actions: ["rental", "rentalAction"],
+    style: "rentals",
+    load: () => import("../market/rentals"),
+  }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
   section({ early: true, load: () => import("../stories/story-resumption") }),
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),

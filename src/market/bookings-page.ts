@@ -1,0 +1,115 @@
+import { mountNearCards } from "../forms/near-cards";
+import { createServerList } from "../forms/server-list";
+import { money } from "../kit/formats";
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import { keepSame } from "../kit/same-data";
+import { head } from "../kit/screen-parts";
+import type { App } from "../shell/app";
+import { type RentalBooking, type RentalStatus, readBookings, rentalStates } from "./rental-booking";
+
+/** «Мои бронирования»: what somebody has booked, and what others want to book of him. */
+
+type Bookings = readonly RentalBooking[];
+
+const page = (): Markup => html`<div class="bookings">${head("Мои бронирования")}
+  <p class="lead">Ваши заявки и заявки на ваши объекты. Платежи не подключены.</p>
+  <div class="booking-list"></div><div class="empty" hidden><h2>Бронирований пока нет</h2></div>
+  <button class="secondary" type="button" data-route="market">Найти жильё</button></div>`;
+
+export function bookingCard(booking: RentalBooking, account: string): Markup {
+  const { id, listing, owner, guest, title, city, start, end, status, total } = booking;
+  const isLandlord = owner === account;
+  const action = (name: "confirm" | "cancel", kind: string, text: string) =>
+    html`<button class="${kind}" type="button" data-rental-action="${name}" data-booking="${id}" data-object="${listing}">${text}</button>`;
+  return html`<article class="card booking" data-stay="${id}"><p class="tag">${isLandlord ? "Вы — арендодатель" : "Вы — арендатор"}</p>
+    <h3 dir="auto">${title}</h3><p>${city && `${city} · `}${start} → ${end}</p>
+    <small class="state" data-state="${status}">${rentalStates[status]}</small>
+    ${total !== null && html`<p>Стоимость проживания: <b>${money(total)}</b> · оплата отдельно</p>`}
+    <div class="text-actions">${isLandlord && status === "pending" && action("confirm", "primary", "Подтвердить заявку")}
+      <button class="text-button" type="button" data-rental="${listing}" data-month="${start.slice(0, 7)}">Календарь объекта</button>
+      ${guest !== owner && html`<button class="text-button" type="button" data-peer="${isLandlord ? guest : owner}" data-about="${title}">${isLandlord ? "Написать арендатору" : "Написать арендодателю"}</button>`}
+      ${status !== "cancelled" && (status === "blocked" ? action("cancel", "text-button", "Открыть даты") : action("cancel", "text-button danger", "Отменить бронирование"))}</div></article>`;
+}
+
+/** The bookings of one account: known from the first look at them on, whether their screen stands or not. */
+export function createBookings({ api, main, state, getOwner, notice }: App, owner: string) {
+  let rows: Bookings | null = null;
+  let shown: { life: Lifetime; root: HTMLElement; show: (rows: Bookings) => void } | null = null;
+  let place = 0;
+
+  const list = createServerList<Bookings>({
+    ...{ api, owner, path: () => "rental-bookings/mine" },
+    read: (reply) => keepSame(rows ?? [], readBookings(reply)),
+    show(next) {
+      rows = next;
+      shown?.show(next);
+    },
+    isCurrent: () => getOwner() === owner,
+  });
+
+  function open(): void {
+    const life = createLifetime();
+    const root = elementOf(page());
+    const cards = root.querySelector(".booking-list") as HTMLElement;
+    const near = mountNearCards<RentalBooking>({
+      ...{ root: cards, scroller: main, life, attribute: "data-stay" },
+      key: ({ id }) => id,
+      card: (booking) => bookingCard(booking, owner),
+    });
+    shown = {
+      ...{ life, root },
+      show(next) {
+        // until there is something to show, the router says that it loads
+        if (!root.isConnected) main.replaceChildren(root);
+        near.set(next);
+        (cards.nextElementSibling as HTMLElement).hidden = next.length > 0;
+      },
+    };
+    if (rows) shown.show(rows);
+  }
+
+  function leave(): void {
+    if (shown?.root.isConnected) place = main.scrollTop;
+    // the router names the next screen right after it has ended this one
+    queueMicrotask(() => {
+      if (state.route === "bookings") return;
+      shown?.life.end();
+      shown = null;
+    });
+  }
+
+  return {
+    owner,
+    find: (listing: string): RentalBooking | undefined => rows?.find((row) => row.listing === listing),
+
+    async draw(life: Lifetime, isReturn: boolean): Promise<void> {
+      life.own(leave);
+      if (!shown?.root.isConnected) {
+        shown?.life.end();
+        open();
+        if (isReturn) main.scrollTop = place;
+      }
+      const isKnown = rows !== null;
+      await list.refresh().catch((error: unknown) => {
+        if (!isKnown) throw error;
+        // what stands there can still be read
+        notice(messageOf(error));
+      });
+    },
+
+    /** The service has it so; an older copy of the device doesn't take it back. */
+    async settle(id: string, status: RentalStatus): Promise<void> {
+      const apply = (all: Bookings) => all.map((row) => (row.id === id ? { ...row, status } : row));
+      await list.change(apply, async () => undefined);
+    },
+
+    /** Follows what was done elsewhere, when somebody looks at it. */
+    async refresh(): Promise<void> {
+      if (shown) await list.refresh();
+    },
+  };
+}
+
+export type OwnBookings = ReturnType<typeof createBookings>;

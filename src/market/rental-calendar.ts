@@ -1,0 +1,194 @@
+import { createFormRun } from "../forms/form-run";
+import { keepFields } from "../forms/kept-fields";
+import { openLoadedPanel } from "../forms/loaded-panel";
+import { mountNearCards } from "../forms/near-cards";
+import { money } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
+import type { App } from "../shell/app";
+import {
+  nightsOf,
+  type RentalAvailability,
+  type RentalBooking,
+  readAvailability,
+  rentalStates,
+  stayPrice,
+} from "./rental-booking";
+import { monthAfter, monthCells, monthName, thisMonth } from "./rental-month";
+
+/** The nights of a rental object: the owner closes some and answers requests, others ask for a stay. */
+
+export interface RentalObject {
+  id: string;
+  title: string;
+  owner: string;
+}
+
+interface StayForm {
+  requestId: string;
+  start: string;
+  end: string;
+}
+
+function readForm(value: unknown): StayForm {
+  if (!isRecord(value)) throw new Error("Сохранённые даты требуют проверки");
+  return { requestId: textOf(value.requestId) || uuid(), start: textOf(value.start), end: textOf(value.end) };
+}
+
+const perNight = ({ nightly, price }: RentalAvailability): string =>
+  nightly ? `${money(price)} за ночь` : "Стоимость согласовывается отдельно; цена объявления не умножается на ночи.";
+
+function costOf({ price }: RentalAvailability, stay: StayForm): string {
+  const nights = nightsOf(stay);
+  return nights > 0 ? `${nights} ночей · ${money(stayPrice(price, nights))}` : "Выберите период";
+}
+
+const bookingEntry = (
+  { id, listing, start, end, status, guest_name, total }: RentalBooking,
+  isOwner: boolean,
+): Markup => html`<article class="stay" data-stay="${id}"><b>${start} → ${end}</b>
+  <small class="state" data-state="${status}">${rentalStates[status]}${isOwner && ` · ${guest_name}`}</small>
+  ${total !== null && status !== "blocked" && html`<p>${money(total)} · без оплаты через Quilba</p>`}
+  ${
+    status !== "cancelled" &&
+    html`<div class="card-actions">${
+      isOwner &&
+      status === "pending" &&
+      html`<button class="secondary" type="button" data-rental-action="confirm" data-booking="${id}" data-object="${listing}">Подтвердить</button>`
+    }<button class="secondary" type="button" data-rental-action="cancel" data-booking="${id}" data-object="${listing}">Отменить / открыть даты</button></div>`
+  }</article>`;
+
+const calendar = (title: string, isOwner: boolean): Markup => html`<p class="description" dir="auto">${title}</p>
+  <div class="month-head"><button class="icon-only" type="button" data-icon="back" data-months="-1" aria-label="Предыдущий месяц">‹</button><b aria-live="polite"></b><button class="icon-only" type="button" data-icon="next" data-months="1" aria-label="Следующий месяц">›</button></div>
+  <div class="month"></div>
+  <p class="hint">× — ночь занята. Дата выезда не занимает следующую ночь. Даты относятся к объекту; время заезда согласуйте в переписке.</p>
+  <form id="rentalForm" data-draft><input type="hidden" name="requestId" value="${uuid()}">
+    <div class="halves"><label>Заезд / начало<input name="start" type="date" required autocomplete="off"></label><label>Выезд / конец<input name="end" type="date" required autocomplete="off"></label></div>
+    <p class="total" role="status"></p>
+    <p class="hint">${
+      isOwner
+        ? "Закрыть даты для ремонта, личного проживания или внешнего бронирования."
+        : "Заявка не гарантирует бронь до подтверждения владельцем. Оплата и возвраты ещё не подключены."
+    }</p><p class="form-error" role="alert"></p>
+    <button type="submit">${isOwner ? "Закрыть даты" : "Отправить заявку на бронь"}</button></form>
+  <h3>${isOwner ? "Заявки и блокировки" : "Мои заявки"}</h3>
+  <div class="stays"></div><p class="hint">Заявок пока нет</p>`;
+
+export interface RentalCalendarOptions {
+  owner: string;
+  id: string;
+  findObject: () => Promise<RentalObject>;
+  month?: string;
+  /** Other screens show bookings, too. */
+  onBooked: () => void;
+}
+
+/** Null: somebody has closed it before it stood there, or opened something else. */
+export async function rentalCalendar(
+  app: App,
+  { owner, id, findObject, month = thisMonth(), onBooked }: RentalCalendarOptions,
+) {
+  const path = `rental-bookings?${new URLSearchParams({ listing: id })}`;
+  const load = async () => readAvailability(await app.api(path, undefined, owner));
+  const opened = await openLoadedPanel(app, { title: "Календарь аренды", owner }, () =>
+    Promise.all([findObject(), load()]),
+  );
+  if (!opened) return null;
+  const { panel } = opened;
+  const [object, first] = opened.data;
+  const isOwner = object.owner === owner;
+  fill(panel.root, calendar(object.title, isOwner));
+  const part = <Kind extends HTMLElement>(selector: string) => panel.root.querySelector(selector) as Kind;
+  const [form, total, stays] = [part<HTMLFormElement>("form"), part(".total"), part(".stays")];
+  const field = (name: keyof StayForm) => form.elements.namedItem(name) as HTMLInputElement;
+  const valuesOf = (): StayForm => ({
+    requestId: field("requestId").value,
+    start: field("start").value,
+    end: field("end").value,
+  });
+  let availability = first;
+  let hasChosen = false;
+
+  const list = mountNearCards<RentalBooking>({
+    ...{ root: stays, scroller: panel.dialog, life: panel.life, attribute: "data-stay", blockName: "stay-block" },
+    key: (booking) => booking.id,
+    card: (booking) => bookingEntry(booking, isOwner),
+  });
+
+  function drawMonth(): void {
+    part(".month-head > b").textContent = monthName(month);
+    fill(part(".month"), monthCells(month, availability.busy));
+  }
+
+  function tellCost(): void {
+    total.textContent = availability.nightly && hasChosen ? costOf(availability, valuesOf()) : perNight(availability);
+  }
+
+  function show(fresh: RentalAvailability): void {
+    availability = fresh;
+    drawMonth();
+    tellCost();
+    list.set(fresh.bookings);
+    (stays.nextElementSibling as HTMLElement).hidden = fresh.bookings.length > 0;
+  }
+  show(first);
+
+  const refresh = createRounds(async () => {
+    const fresh = await load();
+    if (panel.isCurrent()) show(fresh);
+  });
+
+  panel.life.listen(part(".month-head"), "click", ({ target }: MouseEvent) => {
+    const button = target instanceof Element ? target.closest<HTMLElement>("[data-months]") : null;
+    if (!button) return;
+    month = monthAfter(month, Number(button.dataset.months));
+    // its nights are known already, as far as nobody has booked one meanwhile
+    drawMonth();
+    refresh().catch((error: unknown) => panel.isCurrent() && app.notice(messageOf(error)));
+  });
+
+  function choose(values: StayForm, isChosen: boolean): void {
+    for (const [name, value] of Object.entries(values)) field(name as keyof StayForm).value = value;
+    hasChosen = isChosen;
+    tellCost();
+  }
+  form.addEventListener("input", () => {
+    hasChosen = true;
+    tellCost();
+  });
+
+  const draft = await keepFields<StayForm>(form, {
+    ...{ owner, scope: "chat", target: `rental:${id}`, maxLength: 500 },
+    read: readForm,
+    renew: (values) => ({ ...values, requestId: uuid() }),
+    onRenewed: ({ requestId }) => {
+      field("requestId").value = requestId;
+    },
+    valuesOf,
+    fillForm: (_, values) => choose(values, true),
+    isCurrent: panel.isCurrent,
+    onSaved: (failure) => failure && app.notice(messageOf(failure)),
+  }).catch(() => null);
+
+  if (panel.isCurrent())
+    createFormRun(app.notice)("#rentalForm", async () => {
+      const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id }, owner);
+      const days = [field("start"), field("end")];
+      // what is on its way doesn't change
+      for (const day of days) day.readOnly = true;
+      try {
+        await (draft ? draft.submit(send) : send(valuesOf()));
+      } finally {
+        for (const day of days) day.readOnly = false;
+      }
+      choose({ requestId: uuid(), start: "", end: "" }, false);
+      onBooked();
+      // it is sent, also when the calendar doesn't come
+      await refresh().catch(() => undefined);
+    });
+  return { isCurrent: panel.isCurrent, refresh };
+}
+
+export type RentalCalendar = NonNullable<Awaited<ReturnType<typeof rentalCalendar>>>;

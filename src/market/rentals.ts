@@ -1,0 +1,82 @@
+import { needOwner } from "../account/need-owner";
+import { ask } from "../kit/dialogs";
+import type { Lifetime } from "../kit/lifetime";
+import type { App } from "../shell/app";
+import { createBookings, type OwnBookings } from "./bookings-page";
+import { readListings } from "./listing";
+import { type RentalCalendar, type RentalObject, rentalCalendar } from "./rental-calendar";
+import { shownListings } from "./shown-listings";
+
+/** Rental objects: their calendars, and the bookings of both sides. */
+export function openSection(app: App) {
+  const { api, notice } = app;
+  let known: OwnBookings | null = null;
+  let calendar: RentalCalendar | null = null;
+
+  function bookingsOf(owner: string): OwnBookings {
+    if (known?.owner !== owner) known = createBookings(app, owner);
+    return known;
+  }
+
+  async function findObject(owner: string, id: string): Promise<RentalObject> {
+    const booked = bookingsOf(owner).find(id);
+    if (booked) return { id, title: booked.title, owner: booked.owner };
+    const shown = shownListings(owner)
+      ?.listings()
+      .find((listing) => listing.id === id);
+    if (shown) return shown;
+    const path = `listings?${new URLSearchParams({ listing: id })}`;
+    const [listing] = readListings(await api(path, undefined, owner, { serverFirst: true }));
+    if (!listing) throw new Error("Объявление снято с публикации или недоступно.");
+    return listing;
+  }
+
+  /** Brings everything up to date that shows bookings. What is done is done, also when that fails. */
+  async function followUp(owner: string): Promise<void> {
+    await Promise.allSettled([bookingsOf(owner).refresh(), calendar?.isCurrent() && calendar.refresh()]);
+  }
+
+  const confirmed = () =>
+    app.hasScreen("calendar")
+      ? "Бронь подтверждена. Заезд и выезд появились в календарях обеих сторон."
+      : "Бронь подтверждена.";
+
+  return {
+    screens: {
+      bookings: (life: Lifetime, isReturn = false) => bookingsOf(needOwner(app)).draw(life, isReturn),
+    },
+    actions: {
+      async rental(id: string, { dataset }: HTMLButtonElement): Promise<void> {
+        const owner = needOwner(app);
+        calendar = await rentalCalendar(app, {
+          ...{ owner, id, month: dataset.month },
+          findObject: () => findObject(owner, id),
+          onBooked: () =>
+            void bookingsOf(owner)
+              .refresh()
+              .catch(() => undefined),
+        });
+      },
+
+      async rentalAction(action: string, { dataset }: HTMLButtonElement): Promise<void> {
+        const owner = needOwner(app);
+        const { booking = "", object } = dataset;
+        const isConfirmed = action === "confirm";
+        const question = {
+          title: "Отменить бронирование?",
+          text: "Подтверждённые даты снова станут свободными.",
+          ...{ yes: "Отменить бронирование", no: "Вернуться", isHarmful: true },
+        };
+        if (!isConfirmed && !(await ask(question))) return;
+        try {
+          await api("rental-bookings", { listing: object, id: booking, action }, owner);
+          await bookingsOf(owner).settle(booking, isConfirmed ? "confirmed" : "cancelled");
+          notice(isConfirmed ? confirmed() : "Бронирование отменено");
+        } finally {
+          // after a refusal, too: the other side may have been faster
+          await followUp(owner);
+        }
+      },
+    },
+  };
+}
