@@ -74,7 +74,7 @@ export function createBookings({ api, main, state, getOwner, notice }: App, owne
     if (shown?.root.isConnected) place = main.scrollTop;
     // the router names the next screen right after it has ended this one
     queueMicrotask(() => {
-      if (state.route === "bookings") return;
+      if (state.route === "bookings" && getOwner() === owner) return;
       shown?.life.end();
       shown = null;
     });
@@ -105,10 +105,7 @@ export function createBookings({ api, main, state, getOwner, notice }: App, owne
       await list.change(apply, async () => undefined);
     },
 
-    /** Follows what was done elsewhere, when somebody looks at it. */
-    async refresh(): Promise<void> {
-      if (shown) await list.refresh();
-    },
+    refresh: list.refresh,
   };
 }
 

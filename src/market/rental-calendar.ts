@@ -66,14 +66,14 @@ const calendar = (title: string, isOwner: boolean): Markup => html`<p class="des
   <p class="hint">× — ночь занята. Дата выезда не занимает следующую ночь. Даты относятся к объекту; время заезда согласуйте в переписке.</p>
   <form id="rentalForm" data-draft><input type="hidden" name="requestId" value="${uuid()}">
     <div class="halves"><label>Заезд / начало<input name="start" type="date" required autocomplete="off"></label><label>Выезд / конец<input name="end" type="date" required autocomplete="off"></label></div>
-    <p class="total" role="status"></p>
+    <p role="status"></p>
     <p class="hint">${
       isOwner
         ? "Закрыть даты для ремонта, личного проживания или внешнего бронирования."
         : "Заявка не гарантирует бронь до подтверждения владельцем. Оплата и возвраты ещё не подключены."
     }</p><p class="form-error" role="alert"></p>
-    <button type="submit">${isOwner ? "Закрыть даты" : "Отправить заявку на бронь"}</button></form>
-  <h3>${isOwner ? "Заявки и блокировки" : "Мои заявки"}</h3>
+    <button type="submit" disabled>${isOwner ? "Закрыть даты" : "Отправить заявку на бронь"}</button></form>
+  <h3 class="stays-title">${isOwner ? "Заявки и блокировки" : "Мои заявки"}</h3>
   <div class="stays"></div><p class="hint">Заявок пока нет</p>`;
 
 export interface RentalCalendarOptions {
@@ -101,7 +101,7 @@ export async function rentalCalendar(
   const isOwner = object.owner === owner;
   fill(panel.root, calendar(object.title, isOwner));
   const part = <Kind extends HTMLElement>(selector: string) => panel.root.querySelector(selector) as Kind;
-  const [form, total, stays] = [part<HTMLFormElement>("form"), part(".total"), part(".stays")];
+  const [form, total, stays] = [part<HTMLFormElement>("form"), part("form > [role=status]"), part(".stays")];
   const field = (name: keyof StayForm) => form.elements.namedItem(name) as HTMLInputElement;
   const valuesOf = (): StayForm => ({
     requestId: field("requestId").value,
@@ -123,6 +123,7 @@ export async function rentalCalendar(
   }
 
   function tellCost(): void {
+    total.className = availability.nightly ? "total" : "hint";
     total.textContent = availability.nightly && hasChosen ? costOf(availability, valuesOf()) : perNight(availability);
   }
 
@@ -172,10 +173,11 @@ export async function rentalCalendar(
     onSaved: (failure) => failure && app.notice(messageOf(failure)),
   }).catch(() => null);
 
-  if (panel.isCurrent())
+  if (panel.isCurrent()) {
     createFormRun(app.notice)("#rentalForm", async () => {
       const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id }, owner);
       const days = [field("start"), field("end")];
+      const { start, end } = valuesOf();
       // what is on its way doesn't change
       for (const day of days) day.readOnly = true;
       try {
@@ -187,7 +189,11 @@ export async function rentalCalendar(
       onBooked();
       // it is sent, also when the calendar doesn't come
       await refresh().catch(() => undefined);
+      const stay = availability.bookings.find((one) => one.start === start && one.end === end);
+      if (stay && panel.isCurrent()) list.reveal(stay);
     });
+    part<HTMLButtonElement>("[type=submit]").disabled = false;
+  }
   return { isCurrent: panel.isCurrent, refresh };
 }
 

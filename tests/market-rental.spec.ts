@@ -1,0 +1,70 @@
+import { expect, type Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { test as base } from "./two-people";
+
+const test = base.extend<{ network: FaultyNetwork }>({
+  network: async ({ service }, use) => {
+    const network = await openFaultyNetwork(service);
+    await use(network);
+    await network.close();
+  },
+  line: async ({ network }, use) => use(network),
+});
+
+const flat = {
+  ...{ kind: "Аренда", category: "Недвижимость", seller_type: "personal", item_condition: "unspecified" },
+  ...{ rental_period: "daily", audiences: [], publication_days: "30", title: "Студия у парка", body: "Светлая" },
+  ...{ price: "3500", city: "Казань", photos: [], allow_messages: true, allow_calls: true },
+};
+
+/** As any screen does that shows the flat. */
+const openCalendar = (page: Page, id: string) =>
+  page.evaluate((rental) => {
+    const button = document.createElement("button");
+    button.dataset.rental = rental;
+    document.body.append(button);
+    button.click();
+    button.remove();
+  }, id);
+
+test("a guest asks for nights although the answer is lost, and the owner confirms them", async ({
+  anna,
+  boris,
+  network,
+  service,
+}) => {
+  const id = await boris.evaluate(async (form) => {
+    const headers = { "content-type": "application/json" };
+    const reply = await fetch("/api/listings", { method: "POST", headers, body: JSON.stringify(form) });
+    return (await reply.json()).id as string;
+  }, flat);
+  await openCalendar(anna, id);
+  const dialog = anna.locator("#modal");
+  await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
+  await dialog.getByLabel("Заезд / начало").fill("2027-01-30");
+  await dialog.getByLabel("Выезд / конец").fill("2027-02-02");
+  await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
+
+  // it arrives, and nobody hears of it
+  network.next("POST /api/rental-bookings", "broken answer");
+  const send = dialog.getByRole("button", { name: "Отправить заявку на бронь" });
+  await send.click();
+  await expect(dialog.locator(".form-error.error")).toContainText("Нет подтверждения");
+  // the page was killed meanwhile
+  await anna.reload();
+  await openCalendar(anna, id);
+  await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
+  await send.click();
+  await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
+  await expect(dialog.locator(".stay")).toHaveCount(1);
+  await expect(dialog.locator(".stay")).toContainText("Ожидает подтверждения");
+
+  await boris.goto(`${service.address}/app#bookings`);
+  await expect(boris.locator(".booking")).toHaveCount(1);
+  await boris.getByRole("button", { name: "Подтвердить заявку" }).click();
+  await expect(boris.locator(".booking .state")).toHaveText("Подтверждено");
+  await boris.getByRole("button", { name: "Календарь объекта" }).click();
+  await expect(boris.locator(".month .busy")).toHaveText(["30 ×", "31 ×"]);
+  await boris.getByRole("button", { name: "Следующий месяц" }).click();
+  await expect(boris.locator(".month .busy")).toHaveText(["1 ×"]);
+});
