@@ -72,9 +72,12 @@ export const isOffered = (listing: string) =>
 /** `@account` may open it, with its photos and all that hangs on it. */
 export const isListingShown = (listing: string) => `(${listing}.owner = @account or ${isOffered(listing)})`;
 
-/** One of the two has answered an offer of the other. */
-export const isAnswered = (one: string, other: string) => `exists (select 1 from listing_replies
-  join listings on listings.id = listing where (owner, author) in (values (${one}, ${other}), (${other}, ${one})))`;
+const isIn = (answers: string, person: string, one: string, other: string) => `exists (select 1 from ${answers}
+  join listings on listings.id = listing where (owner, ${person}) in (values (${one}, ${other}), (${other}, ${one})))`;
+
+/** One of the two has answered an offer of the other, or asked for a stay there. */
+export const isAnswered = (one: string, other: string) =>
+  `(${isIn("listing_replies", "author", one, other)} or ${isIn("rental_bookings", "guest", one, other)})`;
 
 export interface OpenListing {
   id: string;

@@ -142,3 +142,13 @@ test("a price for a month is agreed upon, and only what is let has a calendar", 
   flat = await publish({ kind: "Продаю" });
   expect((await book(boris, "2026-03-10", "2026-03-12")).status).toBe(422);
 });
+
+test("whoever wants to stay there and the owner write to each other, though neither takes new conversations", async () => {
+  world.service.run("update accounts set profile = json_set(profile, '$.allow_messages', json('false'))");
+  const write = async (who: TestBrowser, peer: string) =>
+    (await who.post("/api/chats", { peer, context: "Студия" })).status;
+  expect(await write(anna, boris.account)).toBe(403);
+  await request(boris, "2026-03-10", "2026-03-12");
+  expect([await write(anna, boris.account), await write(boris, anna.account)]).toEqual([200, 200]);
+  expect(await write(vera, anna.account)).toBe(403);
+});
