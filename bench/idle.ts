@@ -1,4 +1,5 @@
-// What the open app costs while nothing happens: on the chat list, with a conversation open, and on the statuses.
+// What the open app costs while nothing happens but that somebody offers something each minute: on the chat list, whose card
+// shows it, with a conversation open, and on the statuses.
 // `npx tsx bench/idle.ts [seconds]`: how long each of them is watched.
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
@@ -14,6 +15,7 @@ import { addFile } from "../service/files";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
+import { addListing } from "./_listings";
 
 const seconds = Number(process.argv[2] ?? 60);
 const sizes = [200, 2000];
@@ -125,6 +127,27 @@ function addStatuses(service: Service, owner: string): void {
   }
 }
 
+const offer = "Состояние хорошее, торг уместен. Заберёте сами или привезу в пределах города вечером после семи. ";
+
+/** A lively market, with something new each minute. */
+function offerListings(site: TestService, owner: string): void {
+  const add = (...times: number[]) =>
+    site.change((service) => {
+      const [seller] = service.all<{ id: string }>("select id from accounts where id <> ? limit 1", owner);
+      for (const created of times)
+        addListing(service, seller?.id ?? "", {
+          title: `Лодка ${created}`,
+          body: offer.repeat(5),
+          city: "Казань",
+          created,
+        });
+    });
+  const now = Date.now();
+  add(...Array.from({ length: 500 }, (_, place) => now - place * 60_000));
+  const timer = setInterval(() => add(Date.now()), 60_000);
+  cleanUps.unshift(() => clearInterval(timer));
+}
+
 interface Watched {
   profile: string;
   counter: { bytes: number };
@@ -198,6 +221,7 @@ async function openInstalled(count: number) {
     addStatuses(service, owner);
     return addGroup(service, owner);
   });
+  offerListings(site, owner);
   await openApp(page, counter);
   await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
   const openGroup = async () => {
