@@ -4,7 +4,7 @@ import { addMessage, type Chat, openChat } from "./chats";
 import { isVisible, needShown } from "./inbox";
 import { once } from "./once";
 import { Refusal } from "./refusal";
-import type { Service } from "./service";
+import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
 
 /**
@@ -134,9 +134,7 @@ export function cardRoutes<Row extends object>(app: Hono<Env>, service: Service,
         const chat = openChat(service, account, form.scope, form.target);
         const { body, row } = kind.create(form);
         addMessage(service, account, chat, { id, body });
-        const names = Object.keys(row);
-        const sql = `insert into ${table} (id, chat, ${names}) values (@id, @chat, ${names.map((name) => `@${name}`)})`;
-        service.run(sql, { ...row, id, chat: chat.id });
+        insertRow(service, table, { ...row, id, chat: chat.id });
         countCard(service, chat.id, kind.kind);
         return { ok: true };
       };

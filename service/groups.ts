@@ -7,7 +7,7 @@ import { once } from "./once";
 import { isBlocked, isContact } from "./privacy";
 import { Refusal } from "./refusal";
 import { readPlace } from "./searched-place";
-import type { Service } from "./service";
+import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
 
 /** A community is a conversation of scope "group"; a forum keeps its topics beside the messages. */
@@ -121,8 +121,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         radius,
         created: now(),
       };
-      const names = Object.keys(group);
-      run(`insert into chats (scope, ${names}) values ('group', ${names.map((name) => `@${name}`)})`, group);
+      insertRow(service, "chats", { ...group, scope: "group" });
       setMember(group.id, account, "accepted");
       return { id: group.id };
     });

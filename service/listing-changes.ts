@@ -9,7 +9,7 @@ import { choiceOf, idOf, listOf, neededText, pointOf, readBody, textOf } from ".
 import { openOwnListing, readOwnListing } from "./listings";
 import { once } from "./once";
 import { Refusal } from "./refusal";
-import type { Service } from "./service";
+import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
 
 const dayMs = 86_400_000;
@@ -81,8 +81,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       publication_days: days,
       published_until: isAdvertising ? null : now() + days * dayMs,
     };
-    const names = Object.keys(listing);
-    run(`insert into listings (${names}) values (${names.map((name) => `@${name}`)})`, listing);
+    insertRow(service, "listings", listing);
     for (const [place, photo] of photos.entries()) {
       if (!photo) throw new Refusal(410, "Фотография недоступна. Выберите её заново.");
       run("insert into listing_photos (listing, place, file) values (?, ?, ?)", listing.id, place, photo.id);

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
+import { listingKinds } from "../src/market/listing";
+import { addSamples } from "./samples";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -167,4 +169,17 @@ test("calls are offered to those alone whose calls the owner takes", async () =>
   expect([await allowed(boris), await allowed(vera), await allowed(anna)]).toEqual([false, true, true]);
   await anna.post("/api/communication-preferences", { peer: "*", calls: false, voice: true });
   expect([await allowed(vera), await allowed(anna)]).toEqual([false, true]);
+});
+
+test("the samples show a listing of each kind, and one in the paid strip, also next year", async () => {
+  world.service.run("delete from accounts");
+  addSamples(world.service);
+  world.clock.now += 400 * dayMs;
+  const dima = world.person("Дима");
+  const { body } = await dima.get("/api/listings?lat=55.79&lng=49.12&radius=40000");
+  expect(new Set(body.map(({ kind }: { kind: string }) => kind))).toEqual(new Set(listingKinds));
+  const [photo] = body.flatMap(({ photos }: { photos: string[] }) => photos);
+  expect(await statusOf(dima, `/api/files/${photo}`)).toBe(200);
+  const { body: featured } = await dima.get("/api/listings/beauty-featured");
+  expect(featured).toMatchObject([{ category: "Бьюти", feature_expires: expect.any(Number) }]);
 });

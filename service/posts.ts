@@ -6,7 +6,7 @@ import { once } from "./once";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import { readPlace } from "./searched-place";
-import type { Service } from "./service";
+import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
 
 /** Posts, reels and statuses. A repost is a row that shows another one: `shared`. */
@@ -180,8 +180,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       ...pointOf(form),
       radius: (form.radius ?? null) === null ? null : numberOf(form.radius, 1, 40_000),
     };
-    const names = Object.keys(post);
-    run(`insert into posts (${names}) values (${names.map((name) => `@${name}`)})`, post);
+    insertRow(service, "posts", post);
     return { expires };
   }
 

@@ -6,6 +6,12 @@ import type { Service } from "./service";
 const files = {
   "lake.jpg": ["lake.jpg", "image/jpeg"],
   "lights.jpg": ["lights.jpg", "image/jpeg"],
+  "chair.jpg": ["chair.jpg", "image/jpeg"],
+  "chair-back.jpg": ["chair-back.jpg", "image/jpeg"],
+  "chair-side.jpg": ["chair-side.jpg", "image/jpeg"],
+  "cream.jpg": ["cream.jpg", "image/jpeg"],
+  "flat.jpg": ["flat.jpg", "image/jpeg"],
+  "table.jpg": ["table.jpg", "image/jpeg"],
   "snow.webm": ["snow.webm", "video/webm"],
   "train.webm": ["train.webm", "video/webm"],
   "tickets.pdf": ["Билеты до Приозерска.pdf", "application/pdf"],

@@ -3,6 +3,7 @@ import { setAvatar } from "./avatars";
 import { addComment } from "./channel-posts";
 import { personalChat } from "./chats";
 import { addSampleFile, type SampleFile, sampleBytes } from "./sample-files";
+import { addSampleListings } from "./sample-listings";
 import { addSamplePosts } from "./sample-posts";
 import type { Service } from "./service";
 
@@ -222,6 +223,7 @@ export function addSamples(service: Service): void {
     addComments(service);
     addDemoGroups(service);
     addSamplePosts(service);
+    addSampleListings(service);
   });
 }
 

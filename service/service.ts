@@ -56,3 +56,9 @@ export function openService(settings: Settings, now: () => number = Date.now): S
     },
   };
 }
+
+/** A record whose fields are called like the columns. */
+export function insertRow({ run }: Pick<Service, "run">, table: string, row: Record<string, unknown>): void {
+  const names = Object.keys(row);
+  run(`insert into ${table} (${names}) values (${names.map((name) => `@${name}`)})`, row);
+}
