@@ -36,8 +36,6 @@ const chip = (category: Listing["category"]): Markup => {
   return html`<button type="button" data-icon="${icon}" data-category="${category}" aria-pressed="false"><span class="glyph">${sign} </span>${category}</button>`;
 };
 
-export const loading = html`<p role="status">Загружаем объявления…</p>`;
-
 export const marketFrame = (): Markup => html`<section class="market">
   <div class="page-head"><div><small>QUILBA · ОБЪЯВЛЕНИЯ</small><h1></h1></div><button class="icon-only" type="button" data-icon="shop" data-market-tab="profile" aria-label="Кабинет продавца">☰</button></div>
   <form id="marketSearch" role="search">
@@ -50,7 +48,7 @@ export const marketFrame = (): Markup => html`<section class="market">
   <div class="chat-filters" role="group" aria-label="Состояние объявлений">${Object.keys(marketStates).map((state) => html`<button type="button" data-market-status="${state}"></button>`)}</div>
   <header class="results-head"><div><h2></h2><p></p></div><button id="marketReset" class="text-button" type="button">Сбросить</button></header>
   <div class="offers"></div>
-  <div class="market-rest" aria-busy="true">${loading}</div>
+  <div class="market-rest"></div>
   <div class="cabinet"></div>
   <nav class="section-bar" aria-label="Разделы Rozo-vozide">
     <button type="button" data-icon="home" data-market-tab="feed"><span class="glyph">⌂</span><small>Лента</small></button>

@@ -1,8 +1,5 @@
-import { showListFailure } from "../forms/list-failure";
 import { mountNearCards } from "../forms/near-cards";
-import type { OwnChanges } from "../forms/server-list";
 import { elementOf, fill, html, type Markup } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
@@ -12,7 +9,6 @@ import type { Listing } from "./listing";
 import { listingCard } from "./listing-card";
 import { openMarketFilters } from "./market-filters";
 import {
-  loading,
   type MarketState,
   type MarketTab,
   marketFrame,
@@ -22,7 +18,7 @@ import {
   sellerCabinet,
 } from "./market-frame";
 import { findListings, listingCount, type MarketFilters, selectListings } from "./market-ui";
-import { type Listings, offerListings } from "./offered-listings";
+import { type ListingPage, type ListingPageOptions, type Listings, offerListings } from "./offered-listings";
 
 /** Where the screen was left: what one sees of it, and what was looked for. */
 interface MarketView extends MarketFilters {
@@ -47,54 +43,25 @@ function say(place: Element, text: string): void {
   if (place.textContent !== text) place.textContent = text;
 }
 
-export interface MarketPageOptions {
-  owner: string;
-  own: OwnChanges<Listings>;
-  /** How far somebody had scrolled who comes back to it. */
-  place?: number;
-}
-
 /** "Rozo-vozide". All that is looked for is found on the device, among the listings that the screen has. */
-export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOptions) {
+export function openMarketPage(app: App, options: ListingPageOptions): ListingPage {
   const { main, api, notice, state } = app;
-  const life = createLifetime();
+  const { owner } = options;
   const root = elementOf(marketFrame());
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const search = part<HTMLFormElement>("#marketSearch");
-  const [states, results, offers, rest, cabinet] = [
-    part(".chat-filters"),
-    part(".results-head"),
-    part(".offers"),
-    part(".market-rest"),
-    part(".cabinet"),
-  ];
-  const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
+  const words = search.elements.namedItem("q") as HTMLInputElement;
+  const [states, cabinet, rest] = [part(".chat-filters"), part(".cabinet"), part(".market-rest")];
   let view: MarketView = readFilter(owner, "market");
-  let placeToFind = place;
-  let told: Markup | undefined;
-  let isLoaded = false;
+  words.defaultValue = view.q ?? "";
 
-  main.replaceChildren(root);
+  const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show });
+  const { life, isCurrent } = listings.page;
   const cards = mountNearCards<Listing>({
-    ...{ root: offers, scroller: main, attribute: "data-offer", blockName: "listings", life },
+    ...{ root: part(".offers"), scroller: main, attribute: "data-offer", blockName: "listings", life },
     key: ({ id }) => id,
     card: listingCard,
   });
-  const listings = offerListings({
-    ...{ api, owner, own, isCurrent, life },
-    path: () => "listings?mine=all",
-    show() {
-      isLoaded = true;
-      rest.ariaBusy = null;
-      draw();
-    },
-  });
-
-  /** In the place of the listings. */
-  function tell(markup: Markup): void {
-    if (markup.text !== told?.text) fill(rest, markup);
-    told = markup;
-  }
 
   function drawCabinet(all: Listings): void {
     const active = all.filter((one) => one.owner === owner && listingStatus(one) === "active").length;
@@ -111,58 +78,38 @@ export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOp
     }
   }
 
-  /** The head, and what somebody has chosen: known before there are any listings. */
-  function drawTools(tab: MarketTab): void {
-    const isCabinet = tab === "profile";
+  /** What somebody has chosen: known before there are any listings. */
+  function drawTools(): void {
+    const tab = tabOf(view);
     say(part("h1"), marketTabs[tab]);
-    for (const one of [search, part(".chips"), results, offers, rest]) one.hidden = isCabinet;
+    for (const name of ["#marketSearch", ".chips", ".results-head", ".offers", ".market-rest"])
+      part(name).hidden = tab === "profile";
     states.hidden = tab !== "mine";
-    cabinet.hidden = !isCabinet;
+    cabinet.hidden = tab !== "profile";
     for (const button of root.querySelectorAll<HTMLElement>("[data-category]"))
       button.ariaPressed = String(button.dataset.category === view.category);
     for (const button of root.querySelectorAll<HTMLElement>(".section-bar [data-market-tab]"))
       button.ariaCurrent = button.dataset.marketTab === tab ? "page" : null;
-    say(
-      part(".results-head p"),
-      [view.city, view.district, view.category].filter(Boolean).join(" · ") || "Все города и категории",
-    );
+    const place = [view.city, view.district, view.category].filter(Boolean);
+    say(part(".results-head p"), place.join(" · ") || "Все города и категории");
   }
 
-  function draw(): void {
+  function show(all: Listings): Markup {
     const tab = tabOf(view);
-    drawTools(tab);
-    const all = listings.listings();
     if (tab === "profile") drawCabinet(all);
     if (tab === "mine") drawStates(all);
-    if (!isLoaded || tab === "profile") return;
     const found = selectListings(inView(all, view, owner), view);
     say(part(".results-head h2"), listingCount(found.length));
-    tell(found.length > 0 ? html`` : nothingFound(tab));
     cards.set(found);
-    if (placeToFind) main.scrollTop = placeToFind;
-    placeToFind = 0;
+    return found.length > 0 ? html`` : nothingFound(tab);
   }
 
   function look(next: MarketView): void {
     view = next;
     savePreference(owner, "market", view);
-    draw();
+    drawTools();
+    listings.draw();
     main.scrollTop = 0;
-  }
-
-  /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
-  async function refresh(): Promise<void> {
-    try {
-      await listings.refresh();
-    } catch (error) {
-      if (isLoaded || !isCurrent()) throw error;
-      rest.ariaBusy = null;
-      showListFailure(rest, error, () => {
-        rest.ariaBusy = "true";
-        fill(rest, loading);
-        void refresh();
-      });
-    }
   }
 
   const liking = new Set<string>();
@@ -182,9 +129,6 @@ export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOp
     }
   }
 
-  const { q = "" } = view;
-  const words = search.elements.namedItem("q") as HTMLInputElement;
-  words.defaultValue = q;
   async function showPrices(): Promise<void> {
     try {
       const { showMarketPricing } = await onDemand(import("./market-pricing"));
@@ -218,9 +162,6 @@ export function openMarketPage(app: App, { owner, own, place = 0 }: MarketPageOp
     else if (marketLike) void like(marketLike);
     else if (marketPrices !== undefined) void showPrices();
   });
-  draw();
-
-  return { owner, life, isCurrent, refresh };
+  drawTools();
+  return listings.page;
 }
-
-export type MarketPage = ReturnType<typeof openMarketPage>;

@@ -3,16 +3,10 @@ import { createOwnChanges } from "../forms/server-list";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
+import type { SearchFilter } from "../territory/search-preferences";
+import { openListingList } from "./listing-lists";
 import { openMarketPage } from "./market-page";
-import type { Listings } from "./offered-listings";
-
-/** A screen of listings, as long as it stands. Drawn anew, it is only brought up to date. */
-interface ListingPage {
-  owner: string;
-  life: Lifetime;
-  isCurrent(): boolean;
-  refresh(): Promise<void>;
-}
+import type { ListingPage, ListingPageOptions, Listings } from "./offered-listings";
 
 /** The screens of listings. One of them stands at a time. */
 export function openSection(app: App) {
@@ -31,23 +25,32 @@ export function openSection(app: App) {
     queueMicrotask(() => state.route !== route && page.life.end());
   }
 
-  const screen =
-    (route: string, open: typeof openMarketPage) =>
-    async (life: Lifetime, isReturn = false): Promise<void> => {
+  function screen(route: string, open: (options: ListingPageOptions) => ListingPage) {
+    async function show(owner: string, more: Pick<ListingPageOptions, "place" | "filter">): Promise<void> {
+      standing?.life.end();
+      const reopen = (filter: SearchFilter) => show(owner, { filter });
+      const page = open({ owner, own, reopen, ...more });
+      standing = { ...page, route };
+      await page.refresh();
+    }
+
+    return async (life: Lifetime, isReturn = false): Promise<void> => {
       const owner = needOwner(app);
       life.own(() => leave(route));
       if (standing?.owner !== owner) own = createOwnChanges();
-      if (standing?.route !== route || standing.owner !== owner || !standing.isCurrent()) {
-        standing?.life.end();
-        standing = { ...open(app, { owner, own, place: isReturn ? places.get(route) : 0 }), route };
-      }
+      const stays = standing?.route === route && standing.owner === owner && standing.isCurrent();
+      const shown = stays ? standing?.refresh() : show(owner, { place: isReturn ? places.get(route) : 0 });
       // what stands there can still be read
-      await standing.refresh().catch((error: unknown) => notice(messageOf(error)));
+      await shown?.catch((error: unknown) => notice(messageOf(error)));
     };
+  }
 
   return {
     screens: {
-      market: screen("market", openMarketPage),
+      market: screen("market", (options) => openMarketPage(app, options)),
+      jobs: screen("jobs", (options) => openListingList(app, "jobs", options)),
+      suppliers: screen("suppliers", (options) => openListingList(app, "suppliers", options)),
+      deals: screen("deals", (options) => openListingList(app, "deals", options)),
     },
   };
 }

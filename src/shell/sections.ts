@@ -36,7 +36,11 @@ export const sections = [
     style: "stories",
     load: () => import("../stories/feed"),
   }),
-  section({ routes: { market: {} }, style: "market", load: () => import("../market/market") }),
+  section({
+    routes: { market: {}, jobs: {}, suppliers: {}, deals: {} },
+    style: "market",
+    load: () => import("../market/market"),
+  }),
   section({
     routes: { bookings: { busyTitle: "Мои бронирования" } },
     actions: ["rental", "rentalAction"],
