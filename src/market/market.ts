@@ -7,6 +7,7 @@ import type { SearchFilter } from "../territory/search-preferences";
 import { openListingList } from "./listing-lists";
 import { openMarketPage } from "./market-page";
 import type { ListingPage, ListingPageOptions, Listings } from "./offered-listings";
+import { openSentListing } from "./sent-listing";
 
 /** The screens of listings. One of them stands at a time. */
 export function openSection(app: App) {
@@ -45,9 +46,15 @@ export function openSection(app: App) {
     };
   }
 
+  const drawMarket = screen("market", (options) => openMarketPage(app, options));
+
   return {
     screens: {
-      market: screen("market", (options) => openMarketPage(app, options)),
+      async market(life: Lifetime, isReturn?: boolean): Promise<void> {
+        const sent = openSentListing(app, { owner: needOwner(app), isCurrent: () => !life.ended });
+        sent.catch((error: unknown) => life.ended || notice(messageOf(error)));
+        await drawMarket(life, isReturn);
+      },
       jobs: screen("jobs", (options) => openListingList(app, "jobs", options)),
       suppliers: screen("suppliers", (options) => openListingList(app, "suppliers", options)),
       deals: screen("deals", (options) => openListingList(app, "deals", options)),

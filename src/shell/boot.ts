@@ -45,7 +45,8 @@ export function createBoot({
     } catch (error) {
       const status = statusOf(error);
       if (status === 401) {
-        leave("/login");
+        // a listing that somebody was sent opens after the sign-in
+        leave(`/login${location.search}`);
         return true;
       }
       // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot

@@ -14,6 +14,7 @@ import type { ContactForm } from "./contact-form";
 import { part, report, say } from "./login-view";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
+import { keepSentListing, wayIn } from "./way-in";
 
 export interface AccountPageOptions {
   address?: URL;
@@ -92,6 +93,9 @@ export async function startAccountPage({
   const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   const isSignIn = address.pathname === "/login";
   const start = part("start");
+  keepSentListing(address);
+  const back = document.querySelector<HTMLAnchorElement>('.auth-other[href="/"]');
+  if (back) back.onclick = () => (back.href = wayIn("/"));
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
   // a slow line brings the channels late: until then the form can be filled, or a saved account chosen

@@ -15,6 +15,7 @@ import { createLoginView, part, say } from "./login-view";
 import { createLoginWaits } from "./login-waits";
 import { createRecoveryForm } from "./recovery-form";
 import { createStartForm } from "./start-form";
+import { keepSentListing } from "./way-in";
 
 export interface LoginPageOptions {
   address?: URL;
@@ -276,6 +277,7 @@ export function startLoginPage({
   }
 
   bindPage();
+  keepSentListing(address);
   if (beginsWithSignIn(address)) switchMode("login");
   update();
   loadChannels().catch(() => {
