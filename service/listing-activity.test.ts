@@ -30,7 +30,8 @@ const block = (who: TestBrowser, peer: TestBrowser) =>
 
 test("of two offers one is chosen, and the work is confirmed though the listing is gone and the other side blocked", async () => {
   for (const _ of [1, 2]) expect(await offer(boris, { requestId: "o1" })).toBe(200);
-  expect([await offer(boris), await offer(anna), await offer(vera)]).toEqual([422, 403, 200]);
+  expect([await offer(boris), await offer(boris, { price: "1" })]).toEqual([200, 422]);
+  expect([await offer(anna), await offer(vera)]).toEqual([403, 200]);
   const { replies } = await activity(anna);
   expect(replies).toMatchObject([
     { author: boris.account, name: "Борис", price: 850.5, body: "Готов", status: "pending" },

@@ -7,7 +7,7 @@ import { type OpenListing, openListing } from "./listings";
 import { once } from "./once";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
-import type { Service } from "./service";
+import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
 
 /** What others do with a listing. */
@@ -112,13 +112,19 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (listing.owner === account) throw new Refusal(403, "На своё объявление откликнуться нельзя.");
     if (isRental(listing)) throw new Refusal(422, "Выберите даты в календаре объекта.");
     if (!listing.allow_messages) throw new Refusal(403, "Автор не принимает отклики.");
-    if (one("select 1 from listing_replies where listing = ? and author = ?", listing.id, account))
-      throw new Refusal(422, "Вы уже откликнулись на это объявление.");
-    run(
-      "insert into listing_replies (id, listing, author, price, body, created) values (?, ?, ?, ?, ?, ?)",
-      ...[randomUUID(), listing.id, account, rublesOf(form.price)],
-      ...[neededText(form.body, 2000, "Ваше предложение"), now()],
+    const reply = { price: rublesOf(form.price), body: neededText(form.body, 2000, "Ваше предложение") };
+    const old = one<typeof reply>(
+      "select price, body from listing_replies where listing = ? and author = ?",
+      listing.id,
+      account,
     );
+    // a form that has forgotten its id, or another device
+    if (old?.price === reply.price && old.body === reply.body) return;
+    if (old) throw new Refusal(422, "Вы уже откликнулись на это объявление.");
+    insertRow(service, "listing_replies", {
+      ...{ id: randomUUID(), listing: listing.id, author: account, created: now() },
+      ...reply,
+    });
   }
 
   function decide(account: string, form: Record<string, unknown>): void {
@@ -154,11 +160,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { requestId = randomUUID(), ...form } = await readBody(context);
     const { account } = context.var;
     const reply = once(service, { account, call: "listing-comment", key: idOf(requestId), body: form }, () => {
-      run(
-        "insert into listing_comments (id, listing, author, body, created) values (?, ?, ?, ?, ?)",
-        ...[randomUUID(), openPublished(account, form.listing).id, account],
-        ...[neededText(form.body, 2000, "Комментарий"), now()],
-      );
+      insertRow(service, "listing_comments", {
+        ...{ id: randomUUID(), listing: openPublished(account, form.listing).id, author: account, created: now() },
+        body: neededText(form.body, 2000, "Комментарий"),
+      });
       return { ok: true };
     });
     return context.json(reply);
