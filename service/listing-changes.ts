@@ -98,6 +98,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id } = once(service, { account, call: "listing", key: idOf(requestId), body }, () => ({
       id: addListing(account, form, photos),
     }));
+    // those that came a second time are in no listing
     for (const photo of photos) if (photo) run("insert or ignore into unused_files (id) values (?)", photo.id);
     return context.json(readOwnListing(service, account, id));
   });

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { listingKinds } from "../src/market/listing";
 import { addSamples } from "./samples";
+import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
 
 let world: ReturnType<typeof openTestService>;
@@ -50,7 +51,10 @@ test("a listing is published once, its photos in order, whether or not they had 
   expect(Object.keys(first)).not.toContain("lat");
   const again = [await upload(anna, "1"), await upload(anna, "2")];
   expect((await send(anna, { requestId: "r1", photos: again })).body).toEqual(first);
-  const other = await send(anna, { requestId: "r1", photos: again.reverse() });
+  runHourly(world.service);
+  const files = [...photos, ...again].map((id) => statusOf(boris, `/api/files/${id}`));
+  expect(await Promise.all(files)).toEqual([200, 200, 404, 404]);
+  const other = await send(anna, { requestId: "r1", photos: [...photos].reverse() });
   expect([other.status, other.body.code]).toEqual([409, "request-taken"]);
   expect(await titles(boris)).toEqual(["Лодка"]);
 });
