@@ -107,6 +107,7 @@ test.each<[string, string, string, number]>([
   ["a 29th of February that isn't there", "2027-02-28", "2027-02-29", 400],
   ["the 29th of February", "2028-02-29", "2028-03-01", 200],
   ["a missing day", "2026-03-10", "", 400],
+  ["a year beyond all calendars", "2026-03-10", "20260-03-12", 400],
 ])("%s", async (_, start, end, status) => {
   expect((await book(boris, start, end)).status).toBe(status);
 });

@@ -44,7 +44,7 @@ const isShown = `(${takesNights} or not ${isApart("guest", "owner")})`;
 const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
 
 function dayOf(value: unknown): string {
-  const day = textOf(value, 10);
+  const day = typeof value === "string" ? value : "";
   const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
   // the 30th of February would be taken for a day in March
   if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day) throw new Refusal(400, "Выберите даты.");

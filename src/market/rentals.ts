@@ -1,6 +1,7 @@
 import { needOwner } from "../account/need-owner";
 import { ask } from "../kit/dialogs";
 import type { Lifetime } from "../kit/lifetime";
+import { failureText } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { createBookings, type OwnBookings } from "./bookings-page";
 import { readListings } from "./listing";
@@ -72,10 +73,11 @@ export function openSection(app: App) {
           await api("rental-bookings", { listing: object, id: booking, action }, owner);
           await bookingsOf(owner).settle(booking, isConfirmed ? "confirmed" : "cancelled");
           notice(isConfirmed ? confirmed() : "Бронирование отменено");
-        } finally {
-          // after a refusal, too: the other side may have been faster
-          await followUp(owner);
+        } catch (error) {
+          notice(failureText(error));
         }
+        // after a refusal, too: the other side may have been faster
+        await followUp(owner);
       },
     },
   };
