@@ -100,10 +100,7 @@ test("space that was freed goes to what had waited for it; a favourite stays", a
   expect(await opensOffline("vera", 0)).toBe(true);
 
   await choose("all");
-  // a line that has only just come back may break a run off: it says so, and one presses again
-  await expect(async () => {
-    await prepare();
-    await expect(status).toContainText("Сохранено вложений: 3.", { timeout: 10_000 });
-  }).toPass({ timeout: 60_000 });
+  await prepare();
+  await expect(status).toContainText("Сохранено вложений: 3.", { timeout: 30_000 });
   expect(await opensOffline("anna", 1)).toBe(true);
 });

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => document.querySelector("iframe")?.remove());
 
-function setUp({ controller = {} as ServiceWorker | null } = {}) {
+function setUp({ controller = {} as ServiceWorker | null, isOffline = (): boolean => false } = {}) {
   const workers = Object.assign(new EventTarget(), { controller });
   const progress: unknown[] = [];
   const runs: ((outcome: PreparationOutcome) => void)[] = [];
@@ -19,7 +19,7 @@ function setUp({ controller = {} as ServiceWorker | null } = {}) {
   events.addEventListener("quilba-offline-progress", (event) => progress.push((event as CustomEvent).detail));
   schedulePreparation({
     workers,
-    isOffline: () => false,
+    isOffline,
     document: events.document,
     events,
     delayMs: 20,
@@ -50,6 +50,20 @@ test("waits for a worker, and a burst of triggers gives one run", async () => {
   runs[0]?.("whole");
   await expect.poll(() => state()).toBe("ready");
   expect(runs).toHaveLength(1);
+});
+
+test("who asks for it without a line gets it when the line is back, though everything was there a moment ago", async () => {
+  let isOffline = false;
+  const { runs, state, progress } = setUp({ isOffline: () => isOffline });
+  await expect.poll(() => runs).toHaveLength(1);
+  runs[0]?.("whole");
+  await expect.poll(() => state()).toBe("ready");
+  isOffline = true;
+  wish("u1");
+  await expect.poll(() => progress).toHaveLength(1);
+  isOffline = false;
+  events.dispatchEvent(new Event("quilba-online"));
+  await expect.poll(() => runs).toHaveLength(2);
 });
 
 test("stands aside for a recording and goes on after it", async () => {

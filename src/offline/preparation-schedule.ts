@@ -34,6 +34,8 @@ export function schedulePreparation({
   /** When a run last got through. */
   let preparedAt = Number.NEGATIVE_INFINITY;
   let resumeAfterMedia = false;
+  /** Somebody has asked for it while there was no line: he gets it with the line, and need not press again. */
+  let isOwed = false;
   let wasBusy = isBusy();
   let start: ReturnType<typeof setTimeout> | undefined;
 
@@ -53,6 +55,7 @@ export function schedulePreparation({
 
   async function run(): Promise<void> {
     resumeAfterMedia = false;
+    isOwed = false;
     isRunning = true;
     dataset.offlinePreparation = "running";
     try {
@@ -75,6 +78,7 @@ export function schedulePreparation({
       .catch(() => null);
     if (!owner || owner !== wanted) return;
     const canStart = workers.controller && !isRunning && !isOffline() && !isBusy();
+    isOwed = isOffline();
     if (!canStart) report({ owner, running: isRunning, complete: false, paused: isBusy() });
     else prepare({ initial: true });
   }
@@ -95,7 +99,7 @@ export function schedulePreparation({
   workers.addEventListener("controllerchange", () => prepare({ initial: true }));
   events.addEventListener("quilba-online", () => {
     // a line that breaks off again and again comes back as often
-    if (dataset.offlinePreparation !== "ready" || Math.abs(clock() - preparedAt) >= flickerMs) prepare();
+    if (isOwed || dataset.offlinePreparation !== "ready" || Math.abs(clock() - preparedAt) >= flickerMs) prepare();
   });
   events.addEventListener("quilba-offline-prepare", (event) => {
     if (event instanceof CustomEvent) void prepareNow(event.detail?.owner);
