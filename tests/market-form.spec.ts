@@ -1,0 +1,108 @@
+import type { BrowserContext, Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { openWindow } from "./killable-browser";
+import { expect, openApp, test } from "./service";
+
+/** Ten photos of a camera, each a little redder than the one before. */
+const makePhotos = (page: Page) =>
+  page.evaluate(async () => {
+    const canvas = document.createElement("canvas");
+    canvas.width = 2800;
+    canvas.height = 1400;
+    const pen = canvas.getContext("2d") as CanvasRenderingContext2D;
+    return Array.from({ length: 10 }, (_, index) => {
+      pen.fillStyle = `rgb(${index * 25}, 90, 90)`;
+      pen.fillRect(0, 0, 2800, 1400);
+      return canvas.toDataURL("image/jpeg").split(",")[1] ?? "";
+    });
+  });
+
+/** As somebody else gets them: how red each is, and its size. */
+const readPhotos = (page: Page) =>
+  page.evaluate(async () => {
+    const [listing] = await (await fetch("/api/listings")).json();
+    return Promise.all(
+      listing.photos.map(async (id: string) => {
+        const photo = await createImageBitmap(await (await fetch(`/api/files/${id}`)).blob());
+        const pen = new OffscreenCanvas(1, 1).getContext("2d") as OffscreenCanvasRenderingContext2D;
+        pen.drawImage(photo, 0, 0);
+        return [Math.round((pen.getImageData(0, 0, 1, 1).data[0] ?? 0) / 25), photo.width, photo.height];
+      }),
+    );
+  });
+
+const publish = (page: Page) => page.locator("#listingForm [type=submit]");
+const openForm = (page: Page) => page.locator(".section-bar [data-create-listing]").click();
+
+test("a listing with ten photos comes through a bad line and two deaths of the browser, once", async ({
+  killable,
+  browser,
+  service,
+}) => {
+  test.slow();
+  const network = await openFaultyNetwork(service);
+  let context: BrowserContext;
+  async function openMarket(): Promise<Page> {
+    context = await killable.start();
+    await service.signIn(context, "Анна");
+    const page = await openWindow(context);
+    await openApp(page, network, "#market");
+    await openForm(page);
+    network.delayMs = 1500;
+    return page;
+  }
+  async function die(): Promise<void> {
+    await killable.kill();
+    network.heal();
+  }
+
+  let page = await openMarket();
+  const files = (await makePhotos(page)).map((photo, index) => ({
+    ...{ name: `${index}.jpg`, mimeType: "image/jpeg", buffer: Buffer.from(photo, "base64") },
+  }));
+  await page.getByLabel("Заголовок").fill("Стол <b>дубовый</b>");
+  await page.getByLabel("Описание и условия").fill("Почти новый");
+  await page.getByLabel("Цена / бюджет, ₽").fill("4200");
+  await page.locator("#listingForm [type=file]").setInputFiles(files);
+  await expect(page.locator("#listingForm > [role=status]").first()).toHaveText(
+    "Черновик сохранён на этом устройстве",
+  );
+  await die();
+
+  page = await openMarket();
+  await page.getByRole("button", { name: "Восстановить сохранённый черновик" }).click();
+  await expect(page.getByLabel("Заголовок")).toHaveValue("Стол <b>дубовый</b>");
+  await expect(page.locator("[data-photos] img")).toHaveCount(10);
+  for (const _ of files) {
+    network.next("POST /api/upload", "broken answer");
+    network.next("POST /api/upload", "none");
+  }
+  network.next("POST /api/listings", "broken answer");
+  // every press gets one photo further, and the last one the listing
+  for (let presses = 0; presses < 11; presses += 1) {
+    await expect(publish(page)).toBeEnabled({ timeout: 30_000 });
+    await publish(page).click();
+    await expect(publish(page)).toBeDisabled();
+  }
+  await expect(page.locator("#listingForm .form-error")).toContainText("одтверждени", { timeout: 30_000 });
+  expect(network.calls.filter((call) => call === "POST /api/upload")).toHaveLength(20);
+  await die();
+
+  page = await openMarket();
+  await page.getByRole("button", { name: "Восстановить сохранённый черновик" }).click();
+  await publish(page).click();
+  await expect(page.locator("#notice")).toHaveText("Объявление опубликовано", { timeout: 60_000 });
+  await expect(page.locator(".listing")).toContainText("Стол <b>дубовый</b>");
+  await openForm(page);
+  await expect(page.getByLabel("Заголовок")).toHaveValue("");
+  await expect(page.getByRole("button", { name: "Восстановить сохранённый черновик" })).toBeHidden();
+  await network.close();
+
+  const other = await browser.newContext();
+  await service.signIn(other, "Борис");
+  const boris = await other.newPage();
+  await openApp(boris, service, "#market");
+  await expect(boris.locator(".listing")).toHaveCount(1);
+  expect(await readPhotos(boris)).toEqual(files.map((_, index) => [index, 1400, 700]));
+  await other.close();
+});
