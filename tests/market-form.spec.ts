@@ -64,28 +64,27 @@ test("a listing with ten photos comes through a bad line and two deaths of the b
   await page.getByLabel("Описание и условия").fill("Почти новый");
   await page.getByLabel("Цена / бюджет, ₽").fill("4200");
   await page.locator("#listingForm [type=file]").setInputFiles(files);
-  await expect(page.locator("#listingForm > [role=status]").first()).toHaveText(
-    "Черновик сохранён на этом устройстве",
-  );
+  await expect(page.locator("#listingForm > [role=status]").first()).toHaveText("Черновик сохранён на этом устройстве");
   await die();
 
   page = await openMarket();
   await page.getByRole("button", { name: "Восстановить сохранённый черновик" }).click();
   await expect(page.getByLabel("Заголовок")).toHaveValue("Стол <b>дубовый</b>");
   await expect(page.locator("[data-photos] img")).toHaveCount(10);
-  for (const _ of files) {
+  const lost = 3;
+  for (let photo = 0; photo < lost; photo += 1) {
     network.next("POST /api/upload", "broken answer");
     network.next("POST /api/upload", "none");
   }
   network.next("POST /api/listings", "broken answer");
-  // every press gets one photo further, and the last one the listing
-  for (let presses = 0; presses < 11; presses += 1) {
+  // a press goes on where the one before it has failed
+  for (let presses = 0; presses <= lost; presses += 1) {
     await expect(publish(page)).toBeEnabled({ timeout: 30_000 });
     await publish(page).click();
     await expect(publish(page)).toBeDisabled();
   }
   await expect(page.locator("#listingForm .form-error")).toContainText("одтверждени", { timeout: 30_000 });
-  expect(network.calls.filter((call) => call === "POST /api/upload")).toHaveLength(20);
+  expect(network.calls.filter((call) => call === "POST /api/upload")).toHaveLength(files.length + lost);
   await die();
 
   page = await openMarket();

@@ -4,6 +4,7 @@ import markup from "../../service/pages/account.html?raw";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
 import { createScreenResume } from "../kit/screen-resume";
+import { marketDrafts } from "../market/market-draft-store";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createMessageQueue } from "../outbox/message-queue";
@@ -19,7 +20,7 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
- * one that made room for it, recordings that were interrupted, and a publication that never went out.
+ * one that made room for it, recordings that were interrupted, a publication that never went out, and an unfinished listing.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -104,6 +105,8 @@ beforeEach(async () => {
   const channel = createChannelPublication({ getOwner: () => "anna", verify: none, post: none, configure: none });
   const actions = { comments: true, discuss: false, question: false, direct: false };
   await channel.enqueue("anna", { group: "g1", message: { id: "p1", body: "Топим в субботу" }, actions });
+  const listing = { fields: { title: "Сани" }, files: [] };
+  await marketDrafts.save("anna", listing, null, await store.offlineEpoch());
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -134,9 +137,9 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись и 1 публикация.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация и 1 черновик объявления.";
 const uncounted =
-  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации и Stories тоже будут удалены.";
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories и черновики объявлений тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");
