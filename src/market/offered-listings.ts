@@ -3,6 +3,7 @@ import { createServerList, type OwnChanges } from "../forms/server-list";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { keepSame } from "../kit/same-data";
+import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import type { SearchFilter } from "../territory/search-preferences";
 import { type Listing, readListings } from "./listing";
@@ -111,6 +112,7 @@ export function offerListings({
   };
   main.replaceChildren(root);
   tell(loading);
+  awaitPhotos(root, life);
   life.own(showListings(screen));
   return { ...screen, draw, page: { owner, life, isCurrent, refresh } satisfies ListingPage };
 }

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { createLifetime } from "../kit/lifetime";
+import { awaitPhotos } from "./late-photos";
+
+test("a photo that doesn't come leaves an empty place, and comes with the network", async () => {
+  const life = createLifetime();
+  awaitPhotos(document.body, life);
+  const photo = Object.assign(new Image(), { alt: "Лодка", src: "data:image/png,none" });
+  let asked = 0;
+  new MutationObserver(() => {
+    asked += 1;
+  }).observe(photo, { attributeFilter: ["src"] });
+  document.body.append(photo);
+  const isEmpty = () => photo.style.content !== "";
+  await expect.poll(isEmpty).toBe(true);
+
+  dispatchEvent(new Event("quilba-online"));
+  expect(isEmpty()).toBe(false);
+  // it doesn't come this time either
+  await expect.poll(isEmpty).toBe(true);
+  expect(asked).toBe(1);
+
+  life.end();
+  dispatchEvent(new Event("quilba-online"));
+  expect(isEmpty()).toBe(true);
+});
