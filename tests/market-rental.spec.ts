@@ -1,5 +1,6 @@
 import { expect, type Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { openApp } from "./service";
 import { test as base } from "./two-people";
 
 const test = base.extend<{ network: FaultyNetwork }>({
@@ -27,6 +28,11 @@ const openCalendar = (page: Page, id: string) =>
     button.remove();
   }, id);
 
+async function choose(page: Page, start: string, end: string): Promise<void> {
+  await page.getByLabel("Заезд / начало").fill(start);
+  await page.getByLabel("Выезд / конец").fill(end);
+}
+
 test("a guest asks for nights although the answer is lost, and the owner confirms them", async ({
   anna,
   boris,
@@ -41,8 +47,7 @@ test("a guest asks for nights although the answer is lost, and the owner confirm
   await openCalendar(anna, id);
   const dialog = anna.locator("#modal");
   await expect(dialog.locator(".total")).toHaveText("3 500 ₽ за ночь");
-  await dialog.getByLabel("Заезд / начало").fill("2027-01-30");
-  await dialog.getByLabel("Выезд / конец").fill("2027-02-02");
+  await choose(anna, "2027-01-30", "2027-02-02");
   await expect(dialog.locator(".total")).toHaveText("3 ночей · 10 500 ₽");
 
   // it arrives, and nobody hears of it
@@ -59,11 +64,27 @@ test("a guest asks for nights although the answer is lost, and the owner confirm
   await expect(dialog.locator(".stay")).toHaveCount(1);
   await expect(dialog.locator(".stay")).toContainText("Ожидает подтверждения");
 
+  // what was begun in another window holds nothing up here
+  const other = await anna.context().newPage();
+  await openApp(other, network);
+  await openCalendar(other, id);
+  await choose(other, "2027-03-01", "2027-03-03");
+  await expect(async () => {
+    await openCalendar(other, id);
+    await expect(other.locator("#modal .total")).toHaveText("2 ночей · 7 000 ₽", { timeout: 1000 });
+  }).toPass();
+  await choose(anna, "2027-04-01", "2027-04-02");
+  await send.click();
+  await expect(dialog.locator(".stay")).toHaveCount(2);
+  await dialog.locator(".stay").last().getByRole("button", { name: "Отменить" }).click();
+  await anna.locator(".question .danger").click();
+  await expect(dialog.locator(".stay").last()).toContainText("Отменено");
+
   await boris.goto(`${service.address}/app#bookings`);
-  await expect(boris.locator(".booking")).toHaveCount(1);
+  await expect(boris.locator(".booking .state")).toHaveText(["Ожидает подтверждения", "Отменено"]);
   await boris.getByRole("button", { name: "Подтвердить заявку" }).click();
-  await expect(boris.locator(".booking .state")).toHaveText("Подтверждено");
-  await boris.getByRole("button", { name: "Календарь объекта" }).click();
+  await expect(boris.locator(".booking .state").first()).toHaveText("Подтверждено");
+  await boris.getByRole("button", { name: "Календарь объекта" }).first().click();
   await expect(boris.locator(".month .busy")).toHaveText(["30 ×", "31 ×"]);
   await boris.getByRole("button", { name: "Следующий месяц" }).click();
   await expect(boris.locator(".month .busy")).toHaveText(["1 ×"]);

@@ -169,8 +169,10 @@ export async function rentalCalendar(
     },
     valuesOf,
     fillForm: (_, values) => choose(values, true),
-    isCurrent: panel.isCurrent,
-    onSaved: (failure) => failure && app.notice(messageOf(failure)),
+    // the last day is kept also when the calendar closes right after it
+    isCurrent: () => app.getOwner() === owner,
+    // whoever sends them hears it when the device can't keep them
+    onSaved: () => undefined,
   }).catch(() => null);
 
   if (panel.isCurrent()) {
@@ -181,6 +183,7 @@ export async function rentalCalendar(
       // what is on its way doesn't change
       for (const day of days) day.readOnly = true;
       try {
+        await draft?.takeOver();
         await (draft ? draft.submit(send) : send(valuesOf()));
       } finally {
         for (const day of days) day.readOnly = false;
