@@ -80,7 +80,7 @@ export function bindMarketDraft({
   const status = elementOf(html`<p class="hint" role="status"></p>`);
   form.prepend(offer, status);
   const tell = (text: string) => {
-    if (isCurrent()) status.textContent = text;
+    if (isCurrent() && status.textContent !== text) status.textContent = text;
   };
 
   const queue = createChain();
@@ -160,7 +160,8 @@ export function bindMarketDraft({
 
   async function choose(): Promise<void> {
     const [first, ...more] = await queue(findOthers);
-    if (!first) return;
+    // it was published meanwhile
+    if (!first) return tell("");
     if (more.length === 0) return restore(first.revision);
     const versions = [first, ...more].map(({ revision, fields }) => ({
       revision,
