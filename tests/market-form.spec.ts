@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
-import { expect, openApp, test } from "./service";
+import { expect, openApp, type TestService, test } from "./service";
 
 /** Ten photos of a camera, each a little redder than the one before. */
 const makePhotos = (page: Page) =>
@@ -91,7 +91,7 @@ test("a listing with ten photos comes through a bad line and two deaths of the b
   await page.getByRole("button", { name: "Восстановить сохранённый черновик" }).click();
   await publish(page).click();
   await expect(page.locator("#notice")).toHaveText("Объявление опубликовано", { timeout: 60_000 });
-  await expect(page.locator(".listing")).toContainText("Стол <b>дубовый</b>");
+  await expect(page.locator(".listing", { hasText: "Стол <b>дубовый</b>" })).toHaveCount(1);
   await openForm(page);
   await expect(page.getByLabel("Заголовок")).toHaveValue("");
   await expect(page.getByRole("button", { name: "Восстановить сохранённый черновик" })).toBeHidden();
@@ -101,7 +101,53 @@ test("a listing with ten photos comes through a bad line and two deaths of the b
   await service.signIn(other, "Борис");
   const boris = await other.newPage();
   await openApp(boris, service, "#market");
-  await expect(boris.locator(".listing")).toHaveCount(1);
+  await expect(boris.locator(".listing", { hasText: "Стол <b>дубовый</b>" })).toHaveCount(1);
   expect(await readPhotos(boris)).toEqual(files.map((_, index) => [index, 1400, 700]));
   await other.close();
+});
+
+const titles = (service: TestService) =>
+  service.change(({ all }) =>
+    all<{ title: string }>("select title from listings where owner not like 'sample-%' order by created").map(
+      ({ title }) => title,
+    ),
+  );
+
+test("a late answer leaves alone what was written since; what was changed after a lost one is another listing", async ({
+  page,
+  context,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  await service.signIn(context, "Анна");
+  await openApp(page, network, "#market");
+  const title = page.getByLabel("Заголовок");
+  const toast = page.locator("#notice");
+  async function write(text: string): Promise<void> {
+    await openForm(page);
+    await title.fill(text);
+    await page.getByLabel("Описание и условия").fill("Почти новый");
+    await page.getByLabel("Цена / бюджет, ₽").fill("100");
+  }
+
+  await write("Стол");
+  network.delayMs = 1500;
+  await publish(page).click();
+  await expect(page.getByText("Сохраняем объявление…")).toBeVisible();
+  await page.locator("#modal [data-close]").click();
+  await write("Стул");
+  await expect(toast).toHaveText("Объявление опубликовано");
+  await expect(title).toHaveValue("Стул");
+  network.heal();
+
+  network.next("POST /api/listings", "broken answer");
+  await publish(page).click();
+  await expect(page.locator("#listingForm .form-error.error")).toBeVisible();
+  await title.fill("Стул с подушкой");
+  await publish(page).click();
+  await expect(page.locator("#listingForm .form-error")).toContainText("Прежняя версия уже сохранена.");
+  await publish(page).click();
+  await expect(page.locator("#listingForm")).toBeHidden();
+  expect(titles(service)).toEqual(["Стол", "Стул", "Стул с подушкой"]);
+  await network.close();
 });

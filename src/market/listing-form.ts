@@ -140,6 +140,7 @@ export function openSection(app: App) {
     async function publish(): Promise<unknown> {
       const files = photos.files();
       // a killed page finds it again under the same id
+      progress.textContent = "Сохраняем черновик…";
       await draft.save();
       const ids: string[] = [];
       for (const [index, file] of files.entries()) {
