@@ -42,6 +42,7 @@ export const inboxFoot = (profile: OwnProfile | null): string =>
 
 export const inboxScreen = (profile: OwnProfile | null, canFindPeople: boolean): Markup => html`<div class="messenger">
   <aside class="inbox">
+    <div class="chat-offers"></div>
     <header class="inbox-head"><h1>Чаты</h1><div class="inbox-tools">
       <button id="demoInboxSearchToggle" type="button" data-inbox-search aria-label="Поиск переписки" aria-expanded="false" title="Поиск">⌕</button>
       <button type="button" data-inbox-filter="archive" aria-label="Архив" title="Архив">▣</button>

@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { head, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
@@ -25,7 +26,8 @@ const nobody = showEmpty(
   "Попробуйте другой район или пригласите тестировщиков через настройки доступа к сайту.",
 );
 
-export function openSection(app: App) {
+/** `showcase` fills the place that the screen of the masters has for what suppliers offer them. */
+export function openSection(app: App, showcase?: (place: HTMLElement, life: Lifetime) => void) {
   function directory(
     route: string,
     title: string,
@@ -34,7 +36,8 @@ export function openSection(app: App) {
     function top(): Markup {
       const others = ways.filter(([name]) => name !== route && app.hasScreen(name));
       return html`${head(title)}
-        ${others.length > 0 && html`<div class="chat-filters">${others.map(([name, label]) => html`<button type="button" data-route="${name}">${label}</button>`)}</div>`}`;
+        ${others.length > 0 && html`<div class="chat-filters">${others.map(([name, label]) => html`<button type="button" data-route="${name}">${label}</button>`)}</div>`}
+        ${route === "beauty" && html`<section class="beauty-market"></section>`}`;
     }
     return createSearchScreen<PublicPerson>(app, {
       ...more,
@@ -43,6 +46,8 @@ export function openSection(app: App) {
       card: (person, owner) => personCard(person, person.id === owner),
     }).draw;
   }
+
+  const masters = directory("beauty", "Lumessa", { always: { role: "Мастер" } });
 
   return {
     screens: {
@@ -53,7 +58,12 @@ export function openSection(app: App) {
         always: { role: "Курьер" },
         choices: choice("courier", "Способ доставки", ["Пеший", "Авто", "Вело"]),
       }),
-      beauty: directory("beauty", "Lumessa", { always: { role: "Мастер" } }),
+      async beauty(life: Lifetime): Promise<void> {
+        const drawn = masters(life);
+        const place = app.main.querySelector<HTMLElement>(".beauty-market");
+        if (place) showcase?.(place, life);
+        await drawn;
+      },
     },
   };
 }

@@ -22,7 +22,7 @@ export const sections = [
   section({
     routes: { people: {}, couriers: {}, beauty: {} },
     style: "people-directory",
-    load: () => import("../contacts/people-directory"),
+    load: () => import("./people"),
   }),
   section({
     routes: { groups: {} },
@@ -101,6 +101,7 @@ export const sections = [
   }),
   section({ actions: ["groupTopics"], style: "group-topics", load: () => import("../groups/group-topics-panel") }),
   section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
+  section({ early: true, style: "chat-offers", load: () => import("../market/chat-offers") }),
   section({ early: true, load: () => import("../account/account-tools") }),
   // a phone brings its own
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0

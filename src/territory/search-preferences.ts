@@ -37,8 +37,10 @@ export function savePreference(owner: string, name: string, value: unknown): voi
   }
 }
 
+export const readPreference = (owner: string, name: string): unknown => readAll(keyOf(owner))?.[name];
+
 export function readFilter(owner: string, scope: string): SearchFilter {
-  const saved = readAll(keyOf(owner))?.[scope];
+  const saved = readPreference(owner, scope);
   const fields = Object.entries(isRecord(saved) ? saved : {});
   return Object.fromEntries(fields.filter((field): field is [string, string] => typeof field[1] === "string"));
 }

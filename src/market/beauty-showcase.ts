@@ -1,0 +1,30 @@
+import type { Lifetime } from "../kit/lifetime";
+import type { App } from "../shell/app";
+import { mountBeautyMarket } from "./beauty-market";
+import { readListings } from "./listing";
+import type { Listings } from "./offered-listings";
+import { showSideListings } from "./side-listings";
+
+/** What suppliers offer, and which of it stands in the paid strip. */
+const paths = ["listings?audience=beauty", "listings/beauty-featured"];
+
+/** Each listing once; its row from the strip also tells until when it stands there. */
+const union = (replies: unknown[]): Listings => [
+  ...new Map(replies.flatMap((reply) => readListings(reply)).map((row) => [row.id, row])).values(),
+];
+
+/** The showcase on the screen of the masters, as long as that stands. Answers what brings it up to date. */
+export function openBeautyShowcase({ api, getOwner, main, notice }: App, host: HTMLElement, life: Lifetime) {
+  const owner = getOwner() ?? "";
+  let market: ReturnType<typeof mountBeautyMarket> | undefined;
+  return showSideListings({
+    ...{ owner, life, path: () => "" },
+    api: async (_, ...request) => union(await Promise.all(paths.map((path) => api(path, ...request)))),
+    isCurrent: () => !life.ended && getOwner() === owner,
+    show(items) {
+      const rows = { items, featured: items.filter(({ feature_expires }) => feature_expires) };
+      if (market) market.update(rows);
+      else market = mountBeautyMarket({ ...rows, host, scroller: main, life, me: { id: owner }, api, notice });
+    },
+  });
+}

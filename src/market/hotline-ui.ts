@@ -1,0 +1,124 @@
+import { openDialog } from "../kit/dialogs";
+import { money } from "../kit/formats";
+import { elementOf, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { recordsOf } from "../kit/records";
+import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
+
+/** The line with the advertisement that is on air; between two of them it offers its place. */
+
+const price = money(hotlinePolicy.priceKopeks / 100);
+
+const line = html`<section class="hotline" aria-label="${hotlinePolicy.name}"><small>${hotlinePolicy.name}</small><button type="button"><b></b><span></span></button><button class="icon-only" type="button"></button></section>`;
+
+export interface HotlineOptions {
+  root: HTMLElement;
+  /** As the service gives them. */
+  placements?: unknown;
+  open?: (listingId: string) => void;
+  /** Shows what a place costs. */
+  offer?: () => void;
+  clock?: () => number;
+  document?: Document;
+}
+
+export interface HotlineBanner {
+  dispose(): void;
+  update(next: unknown): void;
+}
+
+export function mountHotline({
+  root,
+  placements = [],
+  open,
+  offer,
+  clock = Date.now,
+  document = root.ownerDocument,
+}: HotlineOptions): HotlineBanner {
+  const life = createLifetime();
+  const banner = elementOf(line);
+  const [main, pause] = [...banner.querySelectorAll("button")] as [HTMLButtonElement, HTMLButtonElement];
+  const [title, details] = [...main.children] as [HTMLElement, HTMLElement];
+  let rows = recordsOf(placements);
+  let isPaused = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  function show(name: string, line: string, label: string, press?: () => void): void {
+    title.textContent = name;
+    details.textContent = line;
+    main.ariaLabel = label;
+    main.onclick = () => press?.();
+  }
+
+  /** Wakes only when something else may be on air. */
+  function drawNext(now: number): void {
+    const turns = rows
+      .flatMap(({ startsAt, endsAt }) => [startsAt, endsAt])
+      .filter((time) => isTime(time) && time > now);
+    const next = Math.min(
+      hotlinePolicy.slotMs - (now % hotlinePolicy.slotMs),
+      ...turns.map((time) => Number(time) - now),
+    );
+    timer = setTimeout(draw, Math.max(1, next));
+  }
+
+  function draw(): void {
+    clearTimeout(timer);
+    if (!banner.isConnected) life.end();
+    if (life.ended) return;
+    const now = clock();
+    const isRunning = rows.some(({ endsAt }) => Number(endsAt) > now);
+    const isStill = isPaused || document.hidden;
+    const placement = isStill ? null : hotlinePlacementAt(rows, now);
+    if (placement) {
+      const { listingId, title: name = "", city, advertisingLabel } = placement;
+      const shown = name || "Открыть объявление";
+      show(
+        shown,
+        [city, advertisingLabel || "Реклама"].filter(Boolean).join(" · "),
+        `Открыть объявление: ${shown}`,
+        () => open?.(listingId),
+      );
+    } else
+      show(
+        "Разместиться в горящей строке",
+        `${price} за 24 часа · оплата пока недоступна`,
+        "Условия размещения в горящей строке",
+        offer,
+      );
+    pause.hidden = !isRunning;
+    pause.textContent = isPaused ? "▶" : "Ⅱ";
+    pause.dataset.icon = isPaused ? "play" : "pause";
+    pause.ariaLabel = isPaused ? "Возобновить смену объявлений" : "Приостановить смену объявлений";
+    if (isRunning && !isStill) drawNext(now);
+  }
+
+  pause.onclick = () => {
+    isPaused = !isPaused;
+    draw();
+  };
+  life.own(() => banner.remove());
+  life.own(() => clearTimeout(timer));
+  life.listen(document, "visibilitychange", draw);
+  root.append(banner);
+  const changes = new MutationObserver(() => banner.isConnected || life.end());
+  changes.observe(root.parentElement ?? root, { childList: true, subtree: true });
+  life.own(() => changes.disconnect());
+  draw();
+
+  return {
+    dispose: life.end,
+    update(next) {
+      rows = recordsOf(next);
+      draw();
+    },
+  };
+}
+
+export function showHotlineTerms(): HTMLDialogElement {
+  return openDialog(html`<dialog class="sheet" aria-label="${hotlinePolicy.name}"><h2>${hotlinePolicy.name}</h2>
+    <p>${price} за 24 часа. Показ объявления — 10 секунд каждые 5 минут на открытой странице.</p>
+    <p>В одной ротации не более ${hotlinePolicy.capacity} объявлений. Через сутки размещение прекращается; для продления нужна новая оплата. Автоматического списания нет.</p>
+    <p>Число просмотров зависит от посещаемости. Оплата пока недоступна.</p>
+    <form method="dialog"><button class="primary">Понятно</button></form></dialog>`);
+}

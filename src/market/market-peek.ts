@@ -1,0 +1,86 @@
+import { fill, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { nearbyPoint } from "../territory/nearby-location";
+import { readPreference, savePreference } from "../territory/search-preferences";
+import type { Listing } from "./listing";
+import { photoAddress, priceOf } from "./listing-card";
+import type { Listings } from "./offered-listings";
+import { showSideListings } from "./side-listings";
+
+/** The strip of offers nearby, above the chats of who wants it there. */
+
+const most = 6;
+const usualRadius = "5";
+
+const offerCard = (listing: Listing): Markup => {
+  const [photo] = listing.photos;
+  const cover = photo
+    ? html`<img src="${photoAddress(photo)}" alt="">`
+    : html`<span class="no-photo" data-icon="photo"></span>`;
+  return html`<button type="button" data-listing="${listing.id}">${cover}<span>${listing.title}</span><b>${priceOf(listing)}</b></button>`;
+};
+
+const offers = (listings: Listings, city: string): Markup => html`<p>Новые объявления · ${city}</p>
+  ${listings.length > 0 ? listings.slice(0, most).map(offerCard) : html`<p>Пока нет объявлений в этой локации</p>`}
+  <button type="button" data-route="market">Все предложения и поиск</button>`;
+
+export interface MarketPeekOptions {
+  app: Pick<App, "api" | "getOwner" | "state">;
+  owner: string;
+  strip: HTMLElement;
+  life: Lifetime;
+}
+
+export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions) {
+  let isShown = readPreference(owner, "marketPeek") === true;
+  let hasOffers = false;
+  let drawn = "";
+  const isCurrent = () => isShown && !life.ended && app.getOwner() === owner;
+
+  function draw(markup: Markup): void {
+    if (markup.text !== drawn) fill(strip, markup);
+    drawn = markup.text;
+  }
+
+  function path(): string {
+    const { radius, city = "" } = app.state.me?.profile ?? {};
+    const query = new URLSearchParams({ limit: String(most) });
+    const point = nearbyPoint();
+    if (point) for (const [name, value] of Object.entries(point)) query.set(name, String(value));
+    if (point) query.set("radius", String(radius || usualRadius));
+    else query.set("city", city);
+    return `listings?${query}`;
+  }
+
+  const refresh = showSideListings({
+    ...{ api: app.api, owner, path, isCurrent, life },
+    show(found) {
+      hasOffers = true;
+      draw(offers(found, app.state.me?.profile?.city || "все города"));
+    },
+  });
+
+  /** A hidden strip asks for nothing. */
+  async function renderMarketPeek(): Promise<void> {
+    strip.hidden = !isShown;
+    if (!isShown) return;
+    if (!hasOffers) draw(html`<p role="status">Загружаем предложения…</p>`);
+    try {
+      await refresh();
+    } catch (error) {
+      // what stands there can still be read
+      if (isCurrent() && !hasOffers) draw(html`<p class="form-error error" role="alert">${messageOf(error)}</p>`);
+    }
+  }
+
+  return {
+    renderMarketPeek,
+    async toggle(): Promise<void> {
+      isShown = !isShown;
+      savePreference(owner, "marketPeek", isShown);
+      await renderMarketPeek();
+    },
+  };
+}

@@ -1,0 +1,31 @@
+import { createServerList, type ServerListOptions } from "../forms/server-list";
+import type { Lifetime } from "../kit/lifetime";
+import { keepSame } from "../kit/same-data";
+import { readListings } from "./listing";
+import type { Listings } from "./offered-listings";
+import { showListings } from "./shown-listings";
+
+export interface SideListingsOptions extends Omit<ServerListOptions<Listings>, "read" | "own"> {
+  life: Lifetime;
+}
+
+/** Listings on a screen that is about something else, for what is opened from them. Answers what brings them up to date. */
+export function showSideListings({ show, life, ...options }: SideListingsOptions): () => Promise<void> {
+  let shown: Listings = [];
+  const { refresh, change } = createServerList<Listings>({
+    ...options,
+    read: (reply) => keepSame(shown, readListings(reply)),
+    show(listings) {
+      shown = listings;
+      show(listings);
+    },
+  });
+  const screen = {
+    ...{ owner: options.owner, listings: () => shown, refresh: () => refresh() },
+    async change(...[apply, write]: Parameters<typeof change>) {
+      await change(apply, write);
+    },
+  };
+  life.own(showListings(screen));
+  return refresh;
+}
