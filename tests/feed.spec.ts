@@ -146,8 +146,12 @@ test("whoever goes back to a long list finds the card that he was at", async ({ 
     await anna.locator(".post").last().scrollIntoViewIfNeeded();
     await expect(card).toBeAttached({ timeout: 500 });
   }).toPass();
-  await card.scrollIntoViewIfNeeded();
-  await anna.waitForTimeout(300);
+  // the cards above it learn only now how high they are, and may move it away once more
+  await expect(async () => {
+    await card.scrollIntoViewIfNeeded();
+    await anna.waitForTimeout(300);
+    await expect(card).toBeInViewport({ timeout: 1 });
+  }).toPass();
   const top = (await card.boundingBox())?.y ?? 0;
   await anna.locator('.bottom [data-route="calls"]').click();
   await expect(anna.locator(".feed")).toHaveCount(0);
