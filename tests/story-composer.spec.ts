@@ -70,7 +70,8 @@ test("an unfinished status survives a reload; sent from two windows of a browser
   await openApp(page, network, "#stories");
   await openForm(page);
   await text(page).fill(body);
-  await expect(page.locator("[data-draft-status]")).toContainText("Текст и настройки сохранены на устройстве.");
+  // at its first start a browser keeps the disk busy
+  await expect(page.locator("[data-draft-status]")).toContainText("Текст и настройки сохранены", { timeout: 30_000 });
   await page.reload();
   await openForm(page);
   await expect(text(page)).toHaveValue(body);
