@@ -7,7 +7,8 @@ import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */
 
-const sum = (kopeks: number): string => money(kopeks / 100);
+/** It stays on one line. */
+const sum = (kopeks: number): string => money(kopeks / 100).replace(" ", "\u00A0");
 const { privatePlacementKopeks: own, propertyPlacementKopeks: property, beautyFeaturedKopeks: featured } = policy;
 
 const priceList: readonly [title: string, ...terms: string[]][] = [
