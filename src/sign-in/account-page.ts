@@ -14,7 +14,7 @@ import type { ContactForm } from "./contact-form";
 import { part, report, say } from "./login-view";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
-import { keepSentListing, wayIn } from "./way-in";
+import { keepSentListing, leadLinksIn } from "./way-in";
 
 export interface AccountPageOptions {
   address?: URL;
@@ -94,8 +94,7 @@ export async function startAccountPage({
   const isSignIn = address.pathname === "/login";
   const start = part("start");
   keepSentListing(address);
-  const back = document.querySelector<HTMLAnchorElement>('.auth-other[href="/"]');
-  if (back) back.onclick = () => (back.href = wayIn("/"));
+  leadLinksIn();
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
   // a slow line brings the channels late: until then the form can be filled, or a saved account chosen

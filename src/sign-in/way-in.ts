@@ -16,3 +16,11 @@ export function wayIn(address: string, tab: Storage = sessionStorage): string {
   tab.removeItem(key);
   return listing ? `/?${new URLSearchParams({ listing })}#market` : address;
 }
+
+/** The links of the page that go into the app lead there, too. */
+export function leadLinksIn(): void {
+  document.addEventListener("click", ({ target }) => {
+    const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href="/"]') : null;
+    if (link) link.href = wayIn("/");
+  });
+}

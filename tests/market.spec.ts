@@ -1,0 +1,118 @@
+import type { Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { test as base, expect, openApp } from "./service";
+
+const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+
+interface Seller {
+  /** Puts something up, and answers its id. */
+  offer(title: string, more?: object): Promise<string>;
+}
+
+const test = base.extend<{ network: FaultyNetwork; boris: Seller; anna: Page }>({
+  network: async ({ service }, use) => {
+    const network = await openFaultyNetwork(service);
+    await use(network);
+    await network.close();
+  },
+  /** Sells. */
+  boris: async ({ browser, service }, use) => {
+    const context = await browser.newContext();
+    await service.signIn(context, "Борис");
+    // nothing but what he puts up
+    service.change(({ run }) => run("delete from listings"));
+    const page = await context.newPage();
+    await page.goto(`${service.address}/home.html`);
+    await use({ offer: (title, more) => offer(page, title, more) });
+    await context.close();
+  },
+  /** Looks for something, over a line of her own. */
+  anna: async ({ browser, service, network, boris }, use) => {
+    await boris.offer("Велосипед", { price: "9000" });
+    await boris.offer("Ёлка с игрушками", { price: "700", city: "Тверь" });
+    const context = await browser.newContext(phone);
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await openApp(page, network);
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+    await use(page);
+    await context.close();
+  },
+});
+
+async function offer(page: Page, title: string, more = {}): Promise<string> {
+  const form = {
+    ...{ kind: "Продаю", category: "Товары", seller_type: "personal", item_condition: "used" },
+    ...{ rental_period: "unspecified", audiences: [], publication_days: "30", title, body: "В хорошие руки" },
+    ...{ price: "1", city: "Казань", photos: [], allow_messages: true, allow_calls: true, ...more },
+  };
+  const reply = await page.evaluate(async (body) => {
+    const headers = { "content-type": "application/json" };
+    return (await fetch("/api/listings", { method: "POST", headers, body })).json();
+  }, JSON.stringify(form));
+  expect(reply).toMatchObject({ id: expect.any(String) });
+  return reply.id;
+}
+
+const titles = (page: Page) => page.locator(".listing-title");
+const tab = (page: Page, name: string) => page.locator(".section-bar").getByRole("button", { name }).tap();
+
+test("what is offered is found on the device; a favourite is one at once, and after a reload on a slow line", async ({
+  anna,
+  boris,
+  network,
+}) => {
+  await anna.getByRole("button", { name: "Разделы" }).tap();
+  await anna.getByRole("button", { name: "Rozo-vozide" }).tap();
+  await expect(titles(anna)).toHaveText(["Ёлка с игрушками", "Велосипед"]);
+  await expect(anna.locator(".bottom [data-route=chats]")).toBeHidden();
+
+  await anna.getByLabel("Поиск объявлений").fill("елка ");
+  await anna.getByRole("button", { name: "Искать" }).tap();
+  await expect(titles(anna)).toHaveText(["Ёлка с игрушками"]);
+  await anna.getByRole("button", { name: "Сбросить" }).tap();
+  await expect(titles(anna)).toHaveCount(2);
+  const filters = anna.getByRole("dialog", { name: "Фильтры" });
+  await anna.getByRole("button", { name: "Фильтры" }).tap();
+  await filters.getByLabel("Город").fill("казань ");
+  await filters.getByRole("button", { name: "Показать 1 объявление" }).tap();
+  await expect(titles(anna)).toHaveText(["Велосипед"]);
+  await expect(anna.locator(".results-head p")).toHaveText("казань");
+
+  network.delayMs = 1500;
+  await anna.getByRole("button", { name: "В избранное" }).tap();
+  await tab(anna, "Избранное");
+  await expect(titles(anna)).toHaveText(["Велосипед"], { timeout: 1000 });
+  await expect.poll(() => network.calls.filter((call) => call === "POST /api/listing-like").length).toBe(1);
+  // the device has an old copy, and shows it first
+  await boris.offer("Санки");
+  await anna.waitForTimeout(1600);
+  await anna.reload();
+  await expect(anna.locator(".market h1")).toHaveText("Избранное");
+  await expect(titles(anna)).toHaveText(["Велосипед"]);
+  await anna.getByRole("button", { name: "Сбросить" }).tap();
+  await tab(anna, "Лента");
+  await expect(titles(anna)).toHaveText(["Санки", "Ёлка с игрушками", "Велосипед"]);
+
+  // Back stays where the bar of the app was
+  await anna.getByRole("button", { name: "Назад" }).tap();
+  await expect(anna.locator(".bottom [data-route=chats]")).toBeVisible();
+});
+
+test("work is found near a point, the nearest first", async ({ anna, boris }) => {
+  const job = { kind: "Работа", category: "Доставка" };
+  await boris.offer("Пешком по центру", { ...job, lat: 55.8, lng: 49.1 });
+  await boris.offer("На другом берегу", { ...job, lat: 55.83, lng: 49.1 });
+  await boris.offer("В другом городе", { ...job, lat: 56.8, lng: 35.9 });
+  await anna.evaluate(() => {
+    const [owner] = Object.keys(localStorage).flatMap((key) => key.match(/(?<=^quilba-screen-).+/) ?? []);
+    const jobs = { geo_mode: "radius", radius: "10", lat: "55.801", lng: "49.1" };
+    localStorage.setItem(`quilba-live-search-${owner}`, JSON.stringify({ jobs }));
+  });
+  await anna.getByRole("button", { name: "Разделы" }).tap();
+  await anna.getByRole("button", { name: "Работа рядом" }).tap();
+  await expect(anna.locator(".listing-row h3")).toHaveText(["Пешком по центру", "На другом берегу"]);
+  await expect(anna.locator(".count")).toHaveText("2 объявлений · сначала ближайшие · до 500 последних");
+  await anna.getByRole("button", { name: "Акции и предложения" }).tap();
+  await expect(anna.locator(".listing-row")).toHaveCount(5);
+});
