@@ -204,7 +204,9 @@ test("every tile opens its section, and a section whose file is missing offers a
       await expect(title(page)).toHaveText("Найти человека");
     }
     await expect(page.locator("#retry")).toHaveCount(0);
-    await tab(page, "more").click();
+    // the market has a bar of its own
+    const back = route === "market" ? page.getByRole("button", { name: "Назад" }) : tab(page, "more");
+    await back.click();
     await expect(title(page)).toHaveText("Ваш QUILBA");
   }
   await context.close();
