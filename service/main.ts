@@ -1,5 +1,6 @@
 import { serve } from "@hono/node-server";
 import { faultOf } from "./database";
+import { placeSamples } from "./hotline";
 import { sendNews } from "./push";
 import { publishSampleStatuses } from "./sample-statuses";
 import { addSamples } from "./samples";
@@ -20,6 +21,7 @@ const service = openService(settings);
 const { fetch } = createServer(service);
 addSamples(service);
 publishSampleStatuses(service);
+placeSamples(service);
 runHourly(service);
 setInterval(runHourly, 3_600_000, service);
 // a push service that doesn't answer holds up no other; but many at once would leave no time for anything else

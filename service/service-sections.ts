@@ -20,6 +20,7 @@ export * as groupTerms from "./group-terms";
 export * as groupTopics from "./group-topics";
 export * as groups from "./groups";
 export * as highlights from "./highlights";
+export * as hotline from "./hotline";
 export * as inbox from "./inbox";
 export * as integrations from "./integrations";
 export * as listingActivity from "./listing-activity";

@@ -1,8 +1,9 @@
 import { openDialog } from "../kit/dialogs";
 import { money } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
-import { recordsOf } from "../kit/records";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { messageOf, recordsOf } from "../kit/records";
+import type { App } from "../shell/app";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
 
 /** The line with the advertisement that is on air; between two of them it offers its place. */
@@ -121,4 +122,13 @@ export function showHotlineTerms(): HTMLDialogElement {
     <p>В одной ротации не более ${hotlinePolicy.capacity} объявлений. Через сутки размещение прекращается; для продления нужна новая оплата. Автоматического списания нет.</p>
     <p>Число просмотров зависит от посещаемости. Оплата пока недоступна.</p>
     <form method="dialog"><button class="primary">Понятно</button></form></dialog>`);
+}
+
+/** The line on the screen of the market. */
+export async function openHotline({ api, press, notice }: App, root: HTMLElement, life: Lifetime): Promise<void> {
+  const open = (listing: string) => press({ listing }).catch((error: unknown) => notice(messageOf(error)));
+  const banner = mountHotline({ root, open, offer: showHotlineTerms });
+  life.own(banner.dispose);
+  // without an answer it offers its place
+  banner.update(await api("listings/hotline").catch(() => []));
 }

@@ -46,6 +46,7 @@ export const marketFrame = (): Markup => html`<section class="market">
   </form>
   <div class="chips" role="group" aria-label="Категории">${listingCategories.map(chip)}</div>
   <div class="chat-filters" role="group" aria-label="Состояние объявлений">${Object.keys(marketStates).map((state) => html`<button type="button" data-market-status="${state}"></button>`)}</div>
+  <div class="hotline-place"></div>
   <header class="results-head"><div><h2></h2><p></p></div><button id="marketReset" class="text-button" type="button">Сбросить</button></header>
   <div class="offers"></div>
   <div class="market-rest"></div>

@@ -5,6 +5,7 @@ import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { readFilter, savePreference } from "../territory/search-preferences";
 import { listingStatus } from "../worker/listing-rows";
+import { openHotline } from "./hotline-ui";
 import type { Listing } from "./listing";
 import { listingCard } from "./listing-card";
 import { openMarketFilters } from "./market-filters";
@@ -86,6 +87,7 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
       part(name).hidden = tab === "profile";
     states.hidden = tab !== "mine";
     cabinet.hidden = tab !== "profile";
+    part(".hotline-place").hidden = tab !== "feed";
     for (const button of root.querySelectorAll<HTMLElement>("[data-category]"))
       button.ariaPressed = String(button.dataset.category === view.category);
     for (const button of root.querySelectorAll<HTMLElement>(".section-bar [data-market-tab]"))
@@ -163,5 +165,6 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
     else if (marketPrices !== undefined) void showPrices();
   });
   drawTools();
+  void openHotline(app, part(".hotline-place"), life);
   return listings.page;
 }
