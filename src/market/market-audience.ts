@@ -71,7 +71,9 @@ export const audienceFields = (
   )}</select></label>
   <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="300" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
 
-export const checkedAudiences = (form: HTMLFormElement): string[] => new FormData(form).getAll("audiences").map(String);
+/** Also of a form that can only be read. */
+export const checkedAudiences = (form: HTMLFormElement): string[] =>
+  [...form.querySelectorAll<HTMLInputElement>('[name="audiences"]:checked')].map(({ value }) => value);
 
 /** The summary counts the boxes. It answers with what counts them again, for whoever has filled the form himself. */
 export function bindAudienceFields(form: HTMLFormElement): () => void {

@@ -5,7 +5,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
-import { readFailed } from "../kit/request-json";
+import { failureText, readFailed } from "../kit/request-json";
 import type { PageApp } from "../shell/app";
 import type { DiscountQuote } from "./discount-quote";
 import type { Listing } from "./listing";
@@ -62,7 +62,11 @@ export async function openDiscountCampaign(
   };
   createFormRun(notice)("#discountQuote", async ({ mode, value }) => {
     const edit = edits;
-    const quote = await api("listings/discount-quote", { id, mode, value: Number(value) }, owner);
+    const quote = await api("listings/discount-quote", { id, mode, value: Number(value) }, owner).catch(
+      (error: unknown) => {
+        throw new Error(failureText(error));
+      },
+    );
     if (!isQuote(quote)) throw new Error(readFailed);
     // a sum for other numbers than those in the form says nothing
     if (edit === edits) fill(output, preview(title, quote));

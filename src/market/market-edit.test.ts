@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
-import { ApiError } from "../kit/request-json";
+import { ApiError, readFailed } from "../kit/request-json";
 import { createModal } from "../shell/modal";
 import type { Listing } from "./listing";
 import { editMarketListing } from "./market-edit";
@@ -102,6 +102,10 @@ test("what was typed stays when the server refuses it, and a closed form opens n
   await vi.waitFor(() => expect(error()).toBe("Объявление уже изменено в другом окне."));
   expect(find('[name="title"]').value).toBe("Студия с балконом");
   expect(rows).toEqual([flat, chair]);
+  // the service worker speaks of messages
+  answer = () => Promise.reject(new ApiError("Нет сети. Текст остаётся в черновике.", 503));
+  save();
+  await vi.waitFor(() => expect(error()).toBe(readFailed));
 
   let arrive = (_reply: unknown) => {};
   answer = () =>
@@ -109,7 +113,7 @@ test("what was typed stays when the server refuses it, and a closed form opens n
       arrive = resolve;
     });
   save();
-  await vi.waitFor(() => expect(sent).toHaveLength(2));
+  await vi.waitFor(() => expect(sent).toHaveLength(3));
   (document.querySelector("#modal") as HTMLDialogElement).close();
   arrive({ title: "Студия с балконом" });
   await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Изменения сохранены"));
@@ -122,6 +126,7 @@ test("an old copy can be read, and changed when the server answers again", async
   await open(flat);
   expect(find('[name="title"]').value).toBe("Студия у парка");
   expect(find('[name="title"]').matches(":disabled")).toBe(true);
+  expect(find("summary").textContent).toBe("Выбрать аудиторию · 1");
   isOnline = true;
   find("[data-retry]").click();
   await vi.waitFor(() => expect(find('[name="title"]').matches(":disabled")).toBe(false));

@@ -4,7 +4,7 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { mayClose } from "../kit/edited-forms";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { Fetcher } from "../kit/request-json";
+import { type Fetcher, failureText } from "../kit/request-json";
 import type { PageApp } from "../shell/app";
 import { type Listing, readListings } from "./listing";
 import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
@@ -74,7 +74,9 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     // a letter typed now would be in none of the two
     form.inert = true;
     try {
-      const reply = await app.api("listings/edit", edit, owner);
+      const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {
+        throw new Error(failureText(error));
+      });
       const merge = (row: Listing) => (row.id === before.id && isRecord(reply) ? { ...row, ...reply } : row);
       await shownListings(owner)?.change(
         (rows) => rows.map(merge),
