@@ -195,11 +195,11 @@ test("every tile opens its section, and a section whose file is missing offers a
   await openApp(page, service, "#more");
   const tiles = page.locator(".tile[data-route]");
   for (const route of await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("data-route")))) {
-    if (route === "people") await page.route("**/people-directory.js", (request) => request.abort());
+    if (route === "people") await page.route("**/people.js", (request) => request.abort());
     await page.locator(`.tile[data-route="${route}"]`).click();
     await expect(title(page)).not.toHaveText("Ваш QUILBA");
     if (route === "people") {
-      await page.unroute("**/people-directory.js");
+      await page.unroute("**/people.js");
       await page.getByRole("button", { name: "Обновить страницу" }).click();
       await expect(title(page)).toHaveText("Найти человека");
     }
