@@ -14,6 +14,8 @@ export { createMarketDraftStore, marketDrafts } from "./market-draft-store";
 /** Keeps a new listing on the device from its first letter or photo on, with the id under which it will be published. */
 
 const pauseMs = 700;
+/** Somebody may write for minutes without a pause. */
+const longestMs = 5000;
 const saved = "Черновик сохранён на этом устройстве";
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
@@ -87,6 +89,8 @@ export function bindMarketDraft({
   /** The stored draft that the form goes on with. */
   let revision: string | null = null;
   let isEdited = false;
+  /** When the first change was made that isn't written yet. */
+  let editedAt = 0;
   let isPublished = false;
   let timer = 0;
 
@@ -121,10 +125,11 @@ export function bindMarketDraft({
 
   function edited(): void {
     if (isPublished) return;
+    if (!isEdited) editedAt = Date.now();
     isEdited = true;
     tell("Сохраняем черновик…");
     clearTimeout(timer);
-    timer = window.setTimeout(save, pauseMs);
+    timer = window.setTimeout(save, Math.min(pauseMs, editedAt + longestMs - Date.now()));
   }
 
   /** What stands in the form now stays beside the draft that takes its place. */
