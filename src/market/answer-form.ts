@@ -1,0 +1,78 @@
+import { watchCutText } from "../forms/cut-text-notice";
+import { createFormRun } from "../forms/form-run";
+import { keepFields } from "../forms/kept-fields";
+import type { Panel } from "../forms/panel";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf, textOf } from "../kit/records";
+
+/** A small form under a listing. */
+
+export type Answer = Record<string, string>;
+
+export interface AnswerFormOptions {
+  panel: Panel;
+  notice: (text: string) => void;
+  form: HTMLFormElement;
+  /** Names its draft on the device. */
+  target: string;
+  send: (answer: Answer) => Promise<unknown>;
+  /** The service has it. */
+  onSent: (answer: Answer) => Promise<void>;
+  /** What stands in the form then, for the next one. */
+  next?: Answer;
+}
+
+export const longestAnswer = 2000;
+
+const valuesOf = (form: HTMLFormElement): Answer =>
+  Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value)]));
+
+function fillForm(form: HTMLFormElement, values: Answer): void {
+  for (const [name, value] of Object.entries(values)) {
+    const field = form.elements.namedItem(name);
+    // a group of radio buttons has a value, too
+    if (field && "value" in field) field.value = value;
+  }
+}
+
+function readAnswer(value: unknown): Answer {
+  if (!isRecord(value)) throw new Error("Сохранённый текст требует проверки");
+  return Object.fromEntries(Object.entries(value).map(([name, text]) => [name, textOf(text)]));
+}
+
+const renew = (answer: Answer): Answer => ({ ...answer, requestId: uuid() });
+
+/**
+ * What is typed stays on the device until the service has it, with the id in the field `requestId`: an answer that got lost
+ * makes nothing twice.
+ */
+export function bindAnswerForm({ panel, notice, form, target, send, onSent, next }: AnswerFormOptions): void {
+  const texts = [...form.querySelectorAll("textarea")];
+  for (const text of texts) watchCutText(text, notice);
+  fillForm(form, { requestId: uuid() });
+  const keeping = keepFields<Answer>(form, {
+    ...{ owner: panel.owner, scope: "chat", target, maxLength: 3 * longestAnswer, read: readAnswer, renew },
+    onRenewed: ({ requestId = "" }) => fillForm(form, { requestId }),
+    ...{ valuesOf, fillForm, isCurrent: () => panel.isCurrent() && form.isConnected },
+    onSaved: (failure) => failure && notice(messageOf(failure)),
+  }).catch(() => null);
+
+  createFormRun(notice)(`#${form.id}`, async () => {
+    const draft = await keeping;
+    let sent = valuesOf(form);
+    const write = async (answer: Answer) => {
+      sent = answer;
+      await send(answer);
+    };
+    // what is on its way doesn't change
+    for (const text of texts) text.readOnly = true;
+    try {
+      await draft?.takeOver();
+      await (draft ? draft.submit(write) : write(sent));
+    } finally {
+      for (const text of texts) text.readOnly = false;
+    }
+    fillForm(form, renew(next ?? {}));
+    await onSent(sent);
+  });
+}

@@ -1,0 +1,131 @@
+import { date, money } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { listingStatus } from "../worker/listing-rows";
+import { longestAnswer } from "./answer-form";
+import { isRental, type Listing } from "./listing";
+import type { ListingActivity, ListingComment, ListingReply } from "./listing-activity";
+import { photoAddress, placeOf } from "./listing-card";
+
+export interface DetailViewer {
+  /** It is his own listing. */
+  isOwner: boolean;
+  /** The ways to the seller stand in a part of their own. */
+  isMarket: boolean;
+}
+
+const sellerTypes: Record<string, string> = { business: "Бизнес", personal: "Личная продажа" };
+
+/** What its owner has written, and the places for what others say. */
+export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailViewer): Markup {
+  const { id, photos, price, city, district, body, author, created, seller_type: type, item_condition } = listing;
+  const place = placeOf(listing);
+  const map = `${__OPERATOR__.mapSearch}?text=${encodeURIComponent(`${city} ${district}`)}`;
+  return html`${
+    photos.length > 0 &&
+    html`<div class="photo-strip">${photos.map((photo, index) => html`<img src="${photoAddress(photo)}"${index > 0 && html` loading="lazy"`} alt="Фото объявления">`)}</div>`
+  }<h3 class="price">${money(price)}</h3>
+  ${place && html`<p class="place" dir="auto">${place}</p><a class="text-button" data-icon="map" href="${map}" target="_blank" rel="noopener noreferrer">Район на Яндекс Картах</a>`}
+  <p class="description" dir="auto">${body}</p>
+  <p class="hint">${author} · ${date(created)} · ${sellerTypes[type] ?? "Тип продавца не указан"}${item_condition === "used" && " · Б/у"}</p>
+  ${listing.status === "pending_ad" && html`<p class="banner">Рекламная заявка: не опубликована, ОРД ещё не подключён.</p>`}
+  ${!isMarket && isRental(listing) && listingStatus(listing) === "active" && html`<button class="secondary" type="button" data-icon="calendar" data-rental="${id}">Календарь и бронирование</button>`}
+  <div class="listing-actions"></div>
+  <h3>${isOwner ? "Отклики" : "Мой отклик"}</h3><div class="listing-replies"></div>
+  <h3>Комментарии</h3><div class="listing-comments"></div>`;
+}
+
+interface ReplyState {
+  label: string;
+  /** What one side can make of it: the action, and its button. */
+  owner?: readonly (readonly [string, string])[];
+  author?: readonly (readonly [string, string])[];
+}
+
+const replyStates: Record<string, ReplyState> = {
+  pending: {
+    label: "Ожидает решения",
+    owner: [
+      ["select", "Выбрать"],
+      ["decline", "Отклонить"],
+    ],
+    author: [["withdraw", "Отозвать отклик"]],
+  },
+  selected: { label: "Исполнитель выбран", owner: [["complete", "Подтвердить выполнение"]] },
+  completed: { label: "Выполнено" },
+  declined: { label: "Отклонён" },
+  withdrawn: { label: "Отозван" },
+};
+
+function replyEntry({ id, author, name, price, body, status }: ListingReply, title: string, isOwner: boolean): Markup {
+  const state = replyStates[status];
+  const actions = (id && state?.[isOwner ? "owner" : "author"]) || [];
+  return html`<article class="reply"><b dir="auto">${name} · ${money(price)}</b><p dir="auto">${body}</p><small class="state" data-state="${status}">${state?.label}</small>${
+    (isOwner || actions.length > 0) &&
+    html`<div class="card-actions">${actions.map(([action, text]) => html`<button class="secondary" type="button" data-reply="${id}" data-reply-action="${action}">${text}</button>`)}${isOwner && html`<button class="icon-only" type="button" data-icon="chats" title="Переписка" data-peer="${author}" data-about="${title}">Переписка</button>`}</div>`
+  }</article>`;
+}
+
+const commentEntry = ({ name, body, created }: ListingComment): Markup =>
+  html`<article class="entry"><b dir="auto">${name}</b><p dir="auto">${body}</p><time>${date(created)}</time></article>`;
+
+const replyForm = (price: number): Markup => html`<form id="replyForm" data-draft><input type="hidden" name="requestId">
+  <label>Ваше предложение<textarea name="body" required maxlength="${longestAnswer}" rows="2" autocomplete="off" dir="auto"></textarea></label>
+  <label>Цена, ₽<input name="price" type="number" required min="0" max="1000000000000" step="0.01" inputmode="decimal" autocomplete="off" value="${price}"></label>
+  <p class="hint">Тестовый режим: отклик бесплатный. Выбор и выполнение не списывают деньги.</p><p class="form-error" role="alert"></p><button type="submit">Отправить отклик</button></form>`;
+
+const commentForm = html`<form id="commentForm" data-draft><input type="hidden" name="requestId">
+  <label>Комментарий<textarea name="body" required maxlength="${longestAnswer}" rows="1" autocomplete="off" dir="auto"></textarea></label>
+  <p class="form-error" role="alert"></p><button type="submit">Опубликовать комментарий</button></form>`;
+
+interface Part {
+  key: string;
+  content: Markup;
+}
+
+/** Parts that have not changed stay as they are, with what is typed in them. */
+const draw = (list: Element | null, parts: readonly (Part | false)[]) =>
+  list &&
+  patchList(
+    list,
+    parts.filter((part) => part !== false),
+    "data-part",
+    ({ key }) => key,
+    ({ content }) => content,
+  );
+
+/** Shows what people have said, and what this reader can say or do now. */
+export function drawAnswers(
+  root: Element,
+  listing: Listing,
+  { liked, likes, closed, replies, comments }: ListingActivity,
+  { isOwner, isMarket }: DetailViewer,
+): void {
+  const { id, owner, title, price, allow_messages: takesMessages } = listing;
+  const canAnswer = !isOwner && takesMessages && !closed;
+  draw(root.querySelector(".listing-actions"), [
+    {
+      key: "like",
+      content: html`<button class="text-button" type="button" data-icon="${liked ? "heart-on" : "heart"}" aria-pressed="${String(liked)}" aria-label="В избранном · ${likes}" data-listing-like><span class="glyph">${liked ? "♥" : "♡"} </span>${likes}</button>`,
+    },
+    isOwner && {
+      key: "close",
+      content: html`<button class="text-button danger" type="button" data-listing-close>Снять с публикации</button>`,
+    },
+    canAnswer &&
+      !isMarket && {
+        key: "chat",
+        content: html`<button class="text-button" type="button" data-icon="chats" data-peer="${owner}" data-about="${title}" data-about-listing="${id}">Перейти в переписку</button>`,
+      },
+  ]);
+  draw(root.querySelector(".listing-replies"), [
+    ...replies.map((reply) => ({ key: reply.id, content: replyEntry(reply, title, isOwner) })),
+    replies.length === 0 && { key: "none", content: html`<p>Откликов пока нет</p>` },
+    canAnswer && replies.length === 0 && !isRental(listing) && { key: "form", content: replyForm(price) },
+  ]);
+  draw(root.querySelector(".listing-comments"), [
+    ...comments.map((comment, index) => ({ key: String(index), content: commentEntry(comment) })),
+    comments.length === 0 && { key: "none", content: html`<p>Пока нет комментариев</p>` },
+    !closed && { key: "form", content: commentForm },
+  ]);
+}

@@ -1,0 +1,157 @@
+import { openLoadedPanel } from "../forms/loaded-panel";
+import { createServerList } from "../forms/server-list";
+import { createChain } from "../kit/chain";
+import { fill } from "../kit/html";
+import type { App } from "../shell/app";
+import { bindAnswerForm } from "./answer-form";
+import { aboutListing, drawAnswers } from "./detail-markup";
+import { type Listing, readListings } from "./listing";
+import { type ListingActivity, type ListingReply, readActivity } from "./listing-activity";
+import { decorateMarketDetail } from "./market-detail";
+import { mountListingReviews } from "./market-reviews";
+import { bindPresses } from "./panel-presses";
+import { shownListings } from "./shown-listings";
+
+/** A listing in the dialog of the page, with all that people say and do about it. */
+
+/** Screens whose listings come with a gallery and their seller. */
+const markets = ["market", "beauty"];
+
+/** What a decision makes of a reply. */
+const decided: Record<string, string> = {
+  ...{ select: "selected", decline: "declined", complete: "completed", withdraw: "withdrawn" },
+};
+
+async function findListing({ api }: App, owner: string, id: string): Promise<Listing> {
+  const shown = shownListings(owner)?.listings();
+  const known = shown?.find((listing) => listing.id === id);
+  if (known) return known;
+  const path = `listings?${new URLSearchParams({ listing: id })}`;
+  const rows = readListings(await api(path, undefined, owner, { serverFirst: true }));
+  const found = rows.find((listing) => listing.id === id);
+  if (!found) throw new Error("Объявление снято с публикации или недоступно");
+  return found;
+}
+
+export async function listingDetail(app: App, id: string): Promise<void> {
+  const { api, notice, state } = app;
+  const owner = app.getOwner() ?? "";
+  if (!owner) return;
+  let isCurrent = () => true;
+  const views: ((activity: ListingActivity) => void)[] = [];
+  let shown: ListingActivity | null = null;
+  const activity = createServerList<ListingActivity>({
+    ...{ api, owner, read: readActivity, path: () => `listing-activity?${new URLSearchParams({ listing: id })}` },
+    isCurrent: () => isCurrent(),
+    show(next) {
+      shown = next;
+      for (const view of views) view(next);
+    },
+  });
+  const opened = await openLoadedPanel(app, { title: "Объявление", owner }, async () => {
+    const [listing] = await Promise.all([findListing(app, owner, id), activity.refresh()]);
+    return listing;
+  });
+  if (!opened || !shown) return;
+  const { panel } = opened;
+  isCurrent = panel.isCurrent;
+  const { root } = panel;
+  const listing = opened.data;
+  const isOwner = listing.owner === owner;
+  const isMarket = markets.includes(state.route);
+  panel.dialog.querySelector("h2")?.replaceChildren(listing.title);
+  root.classList.add("listing-detail");
+  fill(root, aboutListing(listing, { isOwner, isMarket }));
+
+  /** What was done is done, also when nobody can tell what others have done meanwhile. */
+  const refresh = () => activity.refresh().catch(() => undefined);
+  const see = (apply: (old: ListingActivity) => ListingActivity) => activity.change(apply, async () => undefined);
+  const bound = new WeakSet<HTMLFormElement>();
+
+  function bindForms(): void {
+    for (const form of root.querySelectorAll<HTMLFormElement>("#replyForm, #commentForm")) {
+      if (bound.has(form)) continue;
+      bound.add(form);
+      const isReply = form.id === "replyForm";
+      const name = state.me?.profile?.name ?? "";
+      bindAnswerForm({
+        ...{ panel, notice, form, target: `listing-${isReply ? "reply" : "comment"}:${id}`, next: { body: "" } },
+        send: (answer) => api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner),
+        async onSent({ body = "", price = "" }) {
+          const reply: ListingReply = { id: "", author: owner, name, price: Number(price), body, status: "pending" };
+          await see((old) =>
+            isReply
+              ? { ...old, replies: old.replies.length > 0 ? old.replies : [reply] }
+              : { ...old, comments: [...old.comments, { name, body, created: Date.now() }] },
+          );
+          await refresh();
+        },
+      });
+    }
+  }
+
+  views.push((next) => {
+    drawAnswers(root, listing, next, { isOwner, isMarket });
+    bindForms();
+  });
+  views.push(mountListingReviews({ panel, listing, app, refresh }));
+  if (isMarket) {
+    const reopen = async () => {
+      if (app.getOwner() !== owner) return;
+      void shownListings(owner)
+        ?.refresh()
+        .catch(() => undefined);
+      await listingDetail(app, id);
+    };
+    const items = shownListings(owner)?.listings() ?? [];
+    views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));
+  }
+  for (const view of views) view(shown);
+
+  /** The card behind follows, where there is one. */
+  async function changeRow(change: Partial<Listing>, write: () => Promise<unknown>): Promise<void> {
+    const screen = shownListings(owner);
+    const apply = (rows: readonly Listing[]) => rows.map((row) => (row.id === id ? { ...row, ...change } : row));
+    await (screen ? screen.change(apply, write) : write());
+  }
+
+  // one after another: what is pressed while the line is slow means what one sees
+  const inTurn = createChain();
+  bindPresses(panel, notice, {
+    listingLike: () =>
+      inTurn(async () => {
+        const liked = !shown?.liked;
+        await activity.change(
+          (old) => (old.liked === liked ? old : { ...old, liked, likes: old.likes + (liked ? 1 : -1) }),
+          () => changeRow({ liked }, () => api("listing-like", { listing: id, active: liked }, owner)),
+        );
+        void refresh();
+      }),
+    listingClose: () =>
+      inTurn(async () => {
+        await changeRow({ status: "closed" }, () => api("listings/close", { id }, owner));
+        panel.close();
+        await shownListings(owner)
+          ?.refresh()
+          .catch(() => undefined);
+      }),
+    replyAction: (action, { dataset: { reply } }) =>
+      inTurn(async () => {
+        const status = decided[action] ?? "";
+        const decide = (one: ListingReply) => (one.id === reply ? { ...one, status } : one);
+        try {
+          await activity.change(
+            (old) => ({ ...old, replies: old.replies.map(decide) }),
+            () => api("listing-reply", { listing: id, reply, action }, owner),
+          );
+        } finally {
+          // after a refusal, too: the other side may have been faster
+          void refresh();
+        }
+      }),
+  });
+}
+
+export const openSection = (app: App) => ({
+  actions: { listing: (id: string): Promise<void> => listingDetail(app, id) },
+});

@@ -1,0 +1,172 @@
+import { createProfileNeed } from "../account/profile-need";
+import type { Panel } from "../forms/panel";
+import { date, money } from "../kit/formats";
+import { elementOf, elementsOf, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { onDemand } from "../kit/on-demand";
+import { isAbort } from "../kit/records";
+import type { App } from "../shell/app";
+import { listingStatus } from "../worker/listing-rows";
+import { isRental, type Listing } from "./listing";
+import type { ListingActivity } from "./listing-activity";
+import { photoAddress } from "./listing-card";
+import { propertyRoles } from "./market-property";
+import { bindPresses } from "./panel-presses";
+import { mountPhotoGallery } from "./photo-gallery";
+
+/** What a listing has on the marketplace beside its plain detail: a gallery, its seller, others of its kind. */
+
+/** Opens the marketplace and then this listing, for whoever has an account. */
+export function listingLink(id: string, origin = location.origin): string {
+  const address = new URL("/", origin);
+  address.searchParams.set("listing", id);
+  address.hash = "market";
+  return address.href;
+}
+
+async function shareListing({ id, title, price }: Listing, notice: (text: string) => void): Promise<void> {
+  const url = listingLink(id);
+  // neither is there in every browser, nor on a page without HTTPS
+  const { clipboard }: Partial<Navigator> = navigator;
+  try {
+    if ("share" in navigator) await navigator.share({ title, text: `${title} — ${money(price)}`, url });
+    else if (clipboard) {
+      await clipboard.writeText(url);
+      notice("Ссылка на объявление скопирована");
+    } else notice(url);
+  } catch (error) {
+    if (!isAbort(error)) notice("Не удалось поделиться объявлением");
+  }
+}
+
+const sellers: Record<string, string> = { business: "Компания", personal: "Частный продавец" };
+
+function sellerRole({ category, property_role: role, seller_type: type }: Listing, isOwner: boolean): string {
+  if (isOwner) return "Ваше объявление";
+  if (category === "Недвижимость" && role && role !== "unspecified")
+    return propertyRoles.find(([id]) => id === role)?.[1] ?? "Продавец QUILBA";
+  return sellers[type] ?? "Продавец QUILBA";
+}
+
+interface Contact {
+  key: string;
+  content: Markup;
+}
+
+const ownerTools = (listing: Listing): Contact[] => {
+  const isActive = listingStatus(listing) === "active";
+  const tool = (key: string, icon: string, attribute: Markup, text: string) => ({
+    key,
+    content: html`<button class="choice" type="button" data-icon="${icon}" ${attribute}>${text}</button>`,
+  });
+  return [
+    ...(isActive && isRental(listing)
+      ? [tool("rental", "calendar", html`data-rental="${listing.id}"`, "Управлять календарём")]
+      : []),
+    tool("edit", "edit", html`data-listing-edit`, "Редактировать"),
+    ...(isActive
+      ? [tool("discount", "discount", html`data-listing-discount`, "Скидка для избранного · 50 ₽ / чел.")]
+      : []),
+  ];
+};
+
+function contacts(listing: Listing, { closed }: ListingActivity): Contact[] {
+  const { id, owner, title, allow_messages, allow_calls } = listing;
+  const buttons: Contact[] = [];
+  if (allow_messages && !closed)
+    buttons.push({
+      key: "chat",
+      content: html`<button class="primary" type="button" data-peer="${owner}" data-about="${title}" data-about-listing="${id}">Написать в QUILBA</button>`,
+    });
+  if (allow_calls && !closed)
+    buttons.push({
+      key: "call",
+      content: html`<button class="icon-only" type="button" data-icon="call" title="Позвонить в QUILBA" data-listing-call>Позвонить в QUILBA</button>`,
+    });
+  if (isRental(listing) && listingStatus(listing) === "active")
+    buttons.push({
+      key: "rental",
+      content: html`<button class="secondary" type="button" data-icon="calendar" data-rental="${id}">Даты и бронирование</button>`,
+    });
+  return buttons;
+}
+
+const mostRelated = 6;
+
+const relatedTo = ({ id, category }: Listing, items: readonly Listing[]): readonly Listing[] =>
+  items
+    .filter((item) => item.id !== id && item.category === category && listingStatus(item) === "active")
+    .slice(0, mostRelated);
+
+const relatedEntry = ({ id, title, price, city, photos: [photo] }: Listing): Markup =>
+  html`<button type="button" data-listing="${id}">${
+    photo
+      ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="">`
+      : html`<span class="no-photo" data-icon="photo" aria-hidden="true"><span class="glyph">▧</span></span>`
+  }<span dir="auto">${title}</span><b>${money(price)}</b><small>${city}</small></button>`;
+
+function end(listing: Listing, items: readonly Listing[]): Markup {
+  const related = relatedTo(listing, items);
+  return html`${
+    related.length > 0 &&
+    html`<section class="related"><h3>Похожие объявления</h3><div>${related.map(relatedEntry)}</div></section>`
+  }<p class="hint">Объявление №${listing.id} · ${date(listing.created)}</p>`;
+}
+
+export interface MarketDetailOptions {
+  app: App;
+  panel: Panel;
+  listing: Listing;
+  /** All that the screen behind it shows. */
+  items: readonly Listing[];
+  /** Shows the listing again, once nobody edits it any more. */
+  reopen: () => Promise<void>;
+}
+
+/** Answers how to show what can be done now. */
+export function decorateMarketDetail({ app, panel, listing, items, reopen }: MarketDetailOptions) {
+  const { notice, press } = app;
+  const { root, owner: me } = panel;
+  const { owner, author } = listing;
+  const isOwner = owner === me;
+  root.parentElement?.classList.add("market-detail");
+  root.previousElementSibling?.before(
+    elementOf(
+      html`<button class="icon-only" type="button" data-icon="share" title="Поделиться" data-listing-share>Поделиться</button>`,
+    ),
+  );
+  const strip = root.querySelector<HTMLElement>(".photo-strip");
+  if (strip) mountPhotoGallery(strip);
+  const seller = elementOf(
+    html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
+  );
+  root.prepend(seller);
+  root.append(...elementsOf(end(listing, items)));
+
+  bindPresses(panel, notice, {
+    listingShare: () => shareListing(listing, notice),
+    async listingCall() {
+      if (!createProfileNeed(app).needProfile()) return;
+      panel.close();
+      await press({ audioCall: owner, callName: author });
+    },
+    async listingEdit() {
+      const { editMarketListing } = await onDemand(import("./market-edit"));
+      if (panel.isCurrent()) await editMarketListing(app, { listing, owner: me, saved: reopen });
+    },
+    async listingDiscount() {
+      const { openDiscountCampaign } = await onDemand(import("./market-discount"));
+      if (panel.isCurrent()) await openDiscountCampaign(app, { listing, owner: me });
+    },
+  });
+
+  return (activity: ListingActivity): void => {
+    patchList(
+      seller.lastElementChild as Element,
+      isOwner ? ownerTools(listing) : contacts(listing, activity),
+      "data-contact-key",
+      ({ key }) => key,
+      ({ content }) => content,
+    );
+  };
+}

@@ -1,0 +1,97 @@
+import type { Panel } from "../forms/panel";
+import { counted, date } from "../kit/formats";
+import { elementOf, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { PageApp } from "../shell/app";
+import { bindAnswerForm, longestAnswer } from "./answer-form";
+import type { Listing } from "./listing";
+import type { ListingActivity, ListingReview } from "./listing-activity";
+
+/** What people think of a listing: one opinion each. */
+
+export const ratingCount = (count: number): string => counted(count, ["оценка", "оценки", "оценок"]);
+
+const average = (rating: number): string => rating.toLocaleString("ru-RU", { maximumFractionDigits: 1 });
+
+const stars = [1, 2, 3, 4, 5];
+
+const reviewEntry = ({ name, rating, body, updated }: ListingReview): Markup =>
+  html`<article class="entry"><b dir="auto">${name}</b><span class="stars" role="img" aria-label="Оценка ${rating} из 5">${stars.map((star) => (star <= rating ? "★" : "☆"))}</span><p dir="auto">${body}</p><time>${date(updated)}</time></article>`;
+
+const reviewForm = (own: ListingReview | undefined): Markup => html`<form id="reviewForm" data-draft>
+  <fieldset class="star-choice"><legend>${own ? "Изменить свою оценку" : "Оцените от 1 до 5 звёзд"}</legend>${stars.map(
+    (star) =>
+      html`<label><input type="radio" name="rating" value="${star}" required autocomplete="off"${star === own?.rating && html` checked`}>${star} ★</label>`,
+  )}</fieldset>
+  <label>Ваш отзыв<textarea name="body" required maxlength="${longestAnswer}" rows="3" autocomplete="off" dir="auto" placeholder="Расскажите о своём опыте общения или сделки">
+${own?.body}</textarea></label>
+  <p class="form-error" role="alert"></p><button type="submit">${own ? "Обновить отзыв" : "Опубликовать отзыв"}</button></form>`;
+
+interface Part {
+  key: string;
+  content: Markup;
+}
+
+function partsOf(
+  { reviews, ratingAverage, ratingCount: count, closed }: ListingActivity,
+  me: string,
+  isOwner: boolean,
+) {
+  const own = reviews.find(({ author }) => author === me);
+  const parts: Part[] = [
+    {
+      key: "rating",
+      content: html`<p class="rating">${
+        reviews.length > 0 ? html`<b>${average(ratingAverage)} из 5</b> · ${ratingCount(count)}` : "Оценок пока нет"
+      }</p>`,
+    },
+    {
+      key: "note",
+      content: html`<p class="hint">Отзывы пользователей об этом объявлении. Подтверждение покупки не проводится.</p>`,
+    },
+    ...reviews.map((review) => ({ key: `by-${review.author}`, content: reviewEntry(review) })),
+  ];
+  if (isOwner) parts.push({ key: "own", content: html`<p>Своё объявление оценить нельзя.</p>` });
+  // with another opinion of one's own it is another form
+  else if (!closed) parts.push({ key: `form-${own?.updated}`, content: reviewForm(own) });
+  return parts;
+}
+
+export interface ListingReviewsOptions {
+  panel: Panel;
+  listing: Pick<Listing, "id" | "owner">;
+  app: Pick<PageApp, "api" | "notice">;
+  /** Brings everything up to date that people have said. */
+  refresh: () => Promise<void>;
+}
+
+/** Puts the reviews at the end of the panel. Answers how to show newer ones: what stands in the form stays there. */
+export function mountListingReviews({ panel, listing, app: { api, notice }, refresh }: ListingReviewsOptions) {
+  const { owner: me, root } = panel;
+  const section = elementOf(html`<section class="reviews"><h3>Отзывы и оценки</h3><div></div></section>`);
+  const list = section.lastElementChild as HTMLElement;
+  let bound: HTMLFormElement | null = null;
+  root.append(section);
+
+  return (activity: ListingActivity): void => {
+    const parts = partsOf(activity, me, listing.owner === me);
+    patchList(
+      list,
+      parts,
+      "data-part",
+      ({ key }) => key,
+      ({ content }) => content,
+    );
+    const form = list.querySelector("form");
+    if (!form || form === bound) return;
+    bound = form;
+    bindAnswerForm({
+      ...{ panel, notice, form, target: `listing-review:${listing.id}` },
+      send: ({ rating, body }) => api("listing-review", { listing: listing.id, rating: Number(rating), body }, me),
+      async onSent() {
+        notice("Отзыв сохранён");
+        await refresh();
+      },
+    });
+  };
+}

@@ -1,0 +1,21 @@
+import type { Panel } from "../forms/panel";
+import { messageOf } from "../kit/records";
+
+export type Presses = Record<string, (value: string, button: HTMLButtonElement) => Promise<void> | void>;
+
+/** What the buttons of a dialog do, by their data attributes, for as long as the panel stands in it. */
+export function bindPresses({ dialog, life }: Panel, notice: (text: string) => void, presses: Presses): void {
+  life.listen(dialog, "click", async ({ target, detail }: MouseEvent) => {
+    const button = target instanceof Element ? target.closest("button") : null;
+    // the second half of a double click would press what has just taken the place of the button
+    if (!button || detail > 1) return;
+    try {
+      for (const [name, act] of Object.entries(presses)) {
+        const value = button.dataset[name];
+        if (value !== undefined) await act(value, button);
+      }
+    } catch (error) {
+      notice(messageOf(error));
+    }
+  });
+}
