@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 /** Imports go down, so that a change below is felt above and never the other way round. */
 const sections = [
   "account",
+  "beauty",
   "calls",
   "chats",
   "contacts",

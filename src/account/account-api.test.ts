@@ -34,6 +34,22 @@ test("the account is learned once, again after a failure, and named in every cal
   ]);
 });
 
+test("what has not changed is not sent again, and is the very same object", async () => {
+  const tags: (string | null)[] = [];
+  const api = createAccountApi({
+    known: "anna",
+    async fetcher(_, options = {}) {
+      const tag = new Headers(options.headers).get("if-none-match");
+      tags.push(tag);
+      const headers = { etag: '"1"' };
+      return tag ? new Response(null, { status: 304, headers }) : Response.json([{ id: "note" }], { headers });
+    },
+  });
+  const first = await api("notes");
+  expect(await api("notes")).toBe(first);
+  expect(tags).toEqual([null, '"1"']);
+});
+
 test("an account that is known is named at once, and the server's own word must agree", async () => {
   const { fetcher, calls } = serve(() => Response.json([]), me("boris"));
   const api = createAccountApi({ fetcher, known: "anna" });

@@ -1,4 +1,5 @@
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
+import { createKnownAnswers } from "../kit/known-answers";
 import { isRecord, textOf } from "../kit/records";
 import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
 import type { ApiCallOptions, CurrentAccount } from "../shell/app";
@@ -19,7 +20,8 @@ const isAccount = (value: unknown): value is CurrentAccount =>
 
 /**
  * The JSON client of pages that stand beside the app page. It learns the account once and names it in every call: after
- * a switch in another tab the server refuses what was meant for the old account.
+ * a switch in another tab the server refuses what was meant for the old account. A read gives the same object for as long as
+ * the server's answer stays the same: nobody changes it in place.
  */
 export function createAccountApi({
   fetcher = (url, options) => fetch(url, options),
@@ -31,14 +33,20 @@ export function createAccountApi({
 }: AccountApiOptions = {}) {
   if (!/^\/api\/([a-z0-9-]+\/)*$/.test(prefix)) throw new Error("Неверный адрес кабинета");
   let reading: Promise<CurrentAccount> | null = null;
+  const answers = createKnownAnswers();
 
   async function request(url: string, options: RequestInit, onCopy?: () => void): Promise<unknown> {
-    const timeoutMs = options.method === "POST" ? writeTimeoutMs : readTimeoutMs;
-    const ownSite: RequestInit = { ...options, credentials: "same-origin", cache: "no-store" };
-    const { response, data } = await requestJson(url, ownSite, { fetcher, timeoutMs });
+    const isWrite = options.method === "POST";
+    const timeoutMs = isWrite ? writeTimeoutMs : readTimeoutMs;
+    const known = isWrite ? undefined : answers.find(null, url);
+    const headers = { ...(options.headers as Record<string, string>), ...(known && { "if-none-match": known.tag }) };
+    const ownSite: RequestInit = { ...options, headers, credentials: "same-origin", cache: "no-store" };
+    const reply = await requestJson(url, ownSite, { fetcher, timeoutMs });
+    const { response, data } = reply;
     if (response.status === 401) onUnauthorized();
     if (isSavedCopy(response)) onCopy?.();
-    if (response.ok) return data;
+    if (response.ok || (known && response.status === 304))
+      return isWrite ? data : answers.take(null, url, reply, known);
     const { error, code }: Record<string, unknown> = isRecord(data) ? data : {};
     throw new ApiError(textOf(error) || "Не удалось выполнить запрос", response.status, textOf(code));
   }

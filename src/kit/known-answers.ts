@@ -1,5 +1,5 @@
-import { RecentMap } from "../kit/recent-map";
-import type { JsonReply } from "../kit/request-json";
+import { RecentMap } from "./recent-map";
+import type { JsonReply } from "./request-json";
 
 /**
  * What the server has last answered to this page, with the tag of each answer. A read that sends the tag along costs a

@@ -1,0 +1,71 @@
+import { sendingFailure } from "../forms/form-draft";
+import { emptyFields, type FormFields, fillFields, readFields } from "../forms/form-fields";
+import { type KeptFields, keepFields } from "../forms/kept-fields";
+import { uuid } from "../kit/ids";
+import { isRecord, textOf } from "../kit/records";
+
+/**
+ * Forms that make something on the server, once. The device keeps their text and the id under which they are sent, so that a
+ * second press after a lost answer, or after a reload, makes no second thing.
+ */
+
+interface OnceValues {
+  requestId: string;
+  fields: FormFields;
+}
+
+function readValues(value: unknown): OnceValues {
+  if (!isRecord(value) || !isRecord(value.fields)) throw new Error("Сохранённая форма не читается");
+  return { requestId: textOf(value.requestId) || uuid(), fields: value.fields as FormFields };
+}
+
+const valuesOf = (form: HTMLFormElement): OnceValues => ({
+  requestId: form.dataset.requestId ?? "",
+  fields: readFields(form),
+});
+
+export function createOnceForms(owner: string) {
+  const drafts = new WeakMap<HTMLFormElement, Promise<KeptFields<OnceValues> | null>>();
+
+  function fillForm(form: HTMLFormElement, { requestId, fields }: OnceValues): void {
+    form.dataset.requestId = requestId;
+    fillFields(form, fields);
+    const fold = form.closest("details");
+    if (fold) fold.open = true;
+  }
+
+  return {
+    /** `place`: what the new thing will belong to. */
+    keep(form: HTMLFormElement, place: string): void {
+      form.dataset.requestId = uuid();
+      form.dataset.draft = "";
+      const draft = keepFields<OnceValues>(form, {
+        ...{ owner, scope: "chat", target: `beauty/${form.id}/${place}`, maxLength: 16_000 },
+        ...{ read: readValues, valuesOf, fillForm },
+        renew: (values) => ({ ...values, requestId: uuid() }),
+        onRenewed({ requestId }) {
+          form.dataset.requestId = requestId;
+        },
+        // a device that keeps nothing still makes things
+        onSaved: () => undefined,
+      }).catch(() => null);
+      drafts.set(form, draft);
+    },
+
+    /** Sends what stands in the form, and empties it when the server has it. */
+    async send(form: HTMLFormElement, make: (requestId: string) => Promise<unknown>): Promise<void> {
+      form.dataset.requestId ??= uuid();
+      const kept = await drafts.get(form);
+      if (kept) {
+        await kept.takeOver();
+        await kept.submit(({ requestId }) => make(requestId));
+      } else
+        await make(form.dataset.requestId ?? "").catch((error: unknown) => {
+          if (sendingFailure(error) === "taken") form.dataset.requestId = uuid();
+          throw error;
+        });
+      emptyFields(form);
+      form.dataset.requestId = uuid();
+    },
+  };
+}

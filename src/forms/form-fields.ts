@@ -1,0 +1,39 @@
+/** What stands in a form, by the names of its fields: a box says whether it is ticked. Files are left out. */
+export type FormFields = Record<string, string | boolean>;
+
+export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
+
+export const isBox = (field: Field): field is HTMLInputElement => field.type === "checkbox";
+
+/** Those whose content can be written down and given back. */
+export const fieldsOf = (form: HTMLFormElement): Field[] =>
+  [...form.elements].filter(
+    (field): field is Field =>
+      field.matches("input[name], select[name], textarea[name]") &&
+      !field.matches("[type=file], [type=password], [type=submit], [type=button]"),
+  );
+
+export const readFields = (form: HTMLFormElement): FormFields =>
+  Object.fromEntries(fieldsOf(form).map((field) => [field.name, isBox(field) ? field.checked : field.value]));
+
+/** What `fields` doesn't name stays as it is. */
+export function fillFields(form: HTMLFormElement, fields: FormFields): void {
+  for (const field of fieldsOf(form)) {
+    const value = fields[field.name];
+    if (value === undefined) continue;
+    if (isBox(field)) field.checked = value === true;
+    else field.value = String(value);
+  }
+}
+
+/** As it was drawn. Nobody hears of it, unlike of a reset. */
+export function emptyFields(form: HTMLFormElement): void {
+  for (const field of fieldsOf(form))
+    if (isBox(field)) field.checked = field.defaultChecked;
+    else if (field instanceof HTMLSelectElement)
+      field.selectedIndex = Math.max(
+        [...field.options].findIndex((option) => option.defaultSelected),
+        0,
+      );
+    else field.value = field.defaultValue;
+}
