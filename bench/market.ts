@@ -26,6 +26,8 @@ const searched = "самовывоз";
 function addListings(service: Service): void {
   const [seller] = service.all<{ id: string }>("select id from accounts where name = 'Борис'");
   service.atomic(() => {
+    // the samples are among the newest, and have other words
+    service.run("delete from listings");
     for (let place = 0; place < listings; place += 1)
       addListing(service, seller?.id ?? "", {
         title: `Лодка ${place}`,

@@ -150,8 +150,15 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
     look({ viewTab: tabOf(view), viewStatus: stateOf(view) });
   };
   part("#marketFilters").onclick = () => {
-    const count = (filters: MarketFilters) =>
-      listingCount(findListings(inView(listings.listings(), view, owner), filters).length);
+    // what the words have found stays the same while all else is chosen: a key waits for the rest alone
+    let found: Listings = [];
+    let searched: Listings | null = null;
+    const count = (filters: MarketFilters): string => {
+      const all = listings.listings();
+      if (all !== searched) found = findListings(inView(all, view, owner), { q: view.q ?? "" });
+      searched = all;
+      return listingCount(findListings(found, { ...filters, q: "" }).length);
+    };
     const dialog = openMarketFilters({ filters: view, count, apply: (filters) => look({ ...view, ...filters }) });
     life.own(() => dialog.close());
   };

@@ -38,25 +38,26 @@ const wordsOf = (text: string | undefined): string =>
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 
-interface SearchedText {
-  title: string;
-  body: string;
-  /** With the place. */
-  all: string;
+/** A long text is taken apart once, not at each key. */
+function ofEach<Value extends object>(read: (listing: Listing) => Value): (listing: Listing) => Value {
+  const values = new WeakMap<Listing, Value>();
+  return (listing) => {
+    const known = values.get(listing);
+    if (known) return known;
+    const value = read(listing);
+    values.set(listing, value);
+    return value;
+  };
 }
 
-/** A long text is taken apart once, not at each key. */
-const searchedTexts = new WeakMap<Listing, SearchedText>();
+const placeNames = ofEach(({ city, district }) => ({ city: lowerCase(city), district: lowerCase(district) }));
 
-function searchedText(listing: Listing): SearchedText {
-  const known = searchedTexts.get(listing);
-  if (known) return known;
+const searchedText = ofEach((listing) => {
   const title = wordsOf(listing.title);
   const body = wordsOf(listing.body);
-  const text = { title, body, all: `${title} ${body} ${wordsOf(listing.city)} ${wordsOf(listing.district)}` };
-  searchedTexts.set(listing, text);
-  return text;
-}
+  // with the place
+  return { title, body, all: `${title} ${body} ${wordsOf(listing.city)} ${wordsOf(listing.district)}` };
+});
 
 interface SearchedWords {
   query: string;
@@ -93,8 +94,8 @@ export function findListings(listings: readonly Listing[], filters: MarketFilter
       exact.every((name) => listing[name] === filters[name]) &&
       listing.price >= min &&
       listing.price <= max &&
-      (!city || lowerCase(listing.city).includes(city)) &&
-      (!district || lowerCase(listing.district).includes(district)) &&
+      (!city || placeNames(listing).city.includes(city)) &&
+      (!district || placeNames(listing).district.includes(district)) &&
       words.every((word) => searchedText(listing).all.includes(word)),
   );
 }
