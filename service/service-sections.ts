@@ -2,6 +2,7 @@
 export * as addressBook from "./address-book";
 export * as auth from "./auth";
 export * as avatars from "./avatars";
+export * as beautyBusiness from "./beauty-business";
 export * as callHistory from "./call-history";
 export * as callRelays from "./call-relays";
 export * as callRestart from "./call-restart";

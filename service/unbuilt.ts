@@ -6,8 +6,6 @@ import type { Env } from "./session";
  * use, and one missing answer would leave that incomplete. A section that is built takes its lines out of here.
  */
 const emptyReplies: Record<string, object> = {
-  "beauty-business/invitations": [],
-  "beauty-business/list": [],
   "beauty/my-slots": [],
   "beauty/services": [],
   "beauty/slots": [],
