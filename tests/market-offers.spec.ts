@@ -48,12 +48,17 @@ test("what Boris offers stands above Anna's chats, near her, and among the maste
   await expect(strip.locator("[data-listing]", { hasText: "Стул мастера" })).toBeVisible();
 
   await card.click();
-  await expect(anna.locator("#marketSearch")).toBeVisible();
+  const detail = anna.locator("#modal");
+  await expect(detail).toContainText("Почти новый");
+  await expect(anna.locator("#marketSearch")).toHaveCount(1);
   // the listing belongs to this press, not to the way back
   expect(new URL(anna.url()).search).toBe("");
+  await anna.keyboard.press("Escape");
 
   await go(anna, "beauty");
   await expect(anna.locator(".featured-card")).toContainText("Стул мастера");
   await anna.getByText("Заказать · товары поставщиков").click();
-  await expect(anna.locator(".beauty-order .listing", { hasText: "Стул мастера" })).toBeVisible();
+  const goods = anna.locator(".beauty-order .listing", { hasText: "Стул мастера" });
+  await goods.getByRole("button", { name: "Заказать / уточнить" }).click();
+  await expect(detail).toContainText("Почти новый");
 });

@@ -27,6 +27,12 @@ function isOf(group: Group, { product_group, promotion_text }: Listing): boolean
   return group === "promotions" ? Boolean(promotion_text) : product_group === group;
 }
 
+/** Of the strip: the card, or what stands round it. */
+interface Part {
+  id: string;
+  markup: Markup;
+}
+
 const featuredCard = ({ id, title, price, author, photos: [photo] }: Listing): Markup =>
   html`<button class="featured-card" type="button" data-listing="${id}">${photo ? html`<img src="${photoAddress(photo)}" alt="">` : html`<span class="no-photo" data-icon="photo"></span>`}<small>Платное размещение</small><b>${title}</b><span class="price">${money(price)}</span><small>${author}</small></button>`;
 
@@ -116,17 +122,14 @@ export function mountBeautyMarket({
     featured = featured.filter(({ feature_expires = 0 }) => feature_expires > now);
     index = featured.length > 0 ? index % featured.length : 0;
     const row = featured[index];
-    const parts = row
+    const parts: Part[] = row
       ? [
           { id: row.id, markup: featuredCard(row) },
           { id: "steps", markup: steps(index, featured.length) },
         ]
       : [{ id: "none", markup: html`<p class="hint">Платных предложений пока нет.</p>` }];
-    patchList(
-      ...([strip, parts, "data-listing"] as const),
-      ({ id }) => id,
-      ({ markup }) => markup,
-    );
+    const [keyOf, draw] = [({ id }: Part) => id, ({ markup }: Part) => markup];
+    patchList(strip, parts, "data-listing", keyOf, draw);
   }
 
   function renderProducts(): void {
