@@ -54,7 +54,8 @@ interface Contact {
 }
 
 const ownerTools = (listing: Listing): Contact[] => {
-  const isActive = listingStatus(listing) === "active";
+  const status = listingStatus(listing);
+  const isActive = status === "active";
   const tool = (key: string, icon: string, attribute: Markup, text: string) => ({
     key,
     content: html`<button class="choice" type="button" data-icon="${icon}" ${attribute}>${text}</button>`,
@@ -66,6 +67,9 @@ const ownerTools = (listing: Listing): Contact[] => {
     tool("edit", "edit", html`data-listing-edit`, "Редактировать"),
     ...(isActive
       ? [tool("discount", "discount", html`data-listing-discount`, "Скидка для избранного · 50 ₽ / чел.")]
+      : []),
+    ...(status === "expired"
+      ? [tool("republish", "refresh", html`data-listing-republish`, "Опубликовать повторно")]
       : []),
   ];
 };
@@ -157,6 +161,10 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
     async listingDiscount() {
       const { openDiscountCampaign } = await onDemand(import("./market-discount"));
       if (panel.isCurrent()) await openDiscountCampaign(app, { listing, owner: me });
+    },
+    async listingRepublish() {
+      const { showRepublish } = await onDemand(import("./listing-publication-ui"));
+      if (panel.isCurrent()) showRepublish({ listing });
     },
   });
 
