@@ -1,0 +1,78 @@
+import { expect, type Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import { openApp } from "./service";
+import { test as base } from "./two-people";
+
+const test = base.extend<{ network: FaultyNetwork }>({
+  network: async ({ service }, use) => {
+    const network = await openFaultyNetwork(service);
+    await use(network);
+    await network.close();
+  },
+  line: async ({ network }, use) => use(network),
+});
+
+const chair = {
+  ...{ kind: "Продаю", category: "Товары", seller_type: "personal", item_condition: "used", audiences: [] },
+  ...{ rental_period: "unspecified", publication_days: "30", title: "Кресло <b>честерфилд</b>", body: "Кожа и бук" },
+  ...{ price: "18500", city: "Казань", photos: [], allow_messages: true, allow_calls: true },
+};
+
+const openListing = async (page: Page, title: string) => {
+  await page.locator(".listing-title", { hasText: title }).click();
+  await expect(page.locator("#modal .reviews")).toBeVisible();
+};
+
+test("somebody answers with a price although the answer is lost, and the owner chooses him", async ({
+  anna,
+  boris,
+  network,
+  service,
+}) => {
+  await boris.evaluate(async (form) => {
+    const headers = { "content-type": "application/json" };
+    await fetch("/api/listings", { method: "POST", headers, body: JSON.stringify(form) });
+  }, chair);
+  await openApp(anna, network, "#market");
+  await openListing(anna, chair.title);
+  const hers = anna.locator("#modal");
+  await hers.getByLabel("Комментарий").fill("Какая ширина?");
+  await hers.getByLabel("Ваше предложение").fill("Заберу <i>сегодня</i>");
+  await hers.getByLabel("Цена, ₽").fill("17000.5");
+  // it arrives, and nobody hears of it
+  network.next("POST /api/listing-reply", "broken answer");
+  await hers.getByRole("button", { name: "Отправить отклик" }).click();
+  await expect(hers.locator(".form-error.error")).toContainText("Нет подтверждения");
+  // the page was killed meanwhile
+  await anna.reload();
+  await openListing(anna, chair.title);
+  await expect(hers.locator(".reply")).toContainText("Ожидает решения");
+  // what was not sent is still there
+  await expect(hers.getByLabel("Комментарий")).toHaveValue("Какая ширина?");
+  network.next("POST /api/listing-comment", "broken answer");
+  await hers.getByRole("button", { name: "Опубликовать комментарий" }).click();
+  await expect(hers.locator(".form-error.error")).toContainText("Нет подтверждения");
+  await hers.getByRole("button", { name: "Опубликовать комментарий" }).click();
+  await expect(hers.locator(".listing-comments .entry")).toContainText("Какая ширина?");
+
+  await openApp(boris, service, "#chats");
+  await openApp(boris, service, "#market");
+  await openListing(boris, chair.title);
+  const his = boris.locator("#modal");
+  await expect(his.locator(".reply")).toHaveCount(1);
+  await expect(his.locator(".reply")).toContainText("Анна · 17 000,5 ₽Заберу <i>сегодня</i>");
+  await his.getByRole("button", { name: "Выбрать" }).click();
+  await expect(his.locator(".reply")).toContainText("Исполнитель выбран");
+  await his.getByRole("button", { name: "Снять с публикации" }).click();
+  await expect(his).toBeHidden();
+  await expect(boris.locator(".listing-title", { hasText: chair.title })).toBeHidden();
+
+  // what was agreed outlives the closing
+  await boris.getByRole("button", { name: "Мои", exact: true }).click();
+  await boris.getByRole("button", { name: "Снятые · 1" }).click();
+  await openListing(boris, chair.title);
+  await his.getByRole("button", { name: "Подтвердить выполнение" }).click();
+  await expect(his.locator(".reply")).toContainText("Выполнено");
+  await his.getByRole("button", { name: "Переписка" }).click();
+  await expect(boris.locator("#messageInput")).toBeVisible();
+});
