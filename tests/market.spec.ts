@@ -116,3 +116,47 @@ test("work is found near a point, the nearest first", async ({ anna, boris }) =>
   await anna.getByRole("button", { name: "Акции и предложения" }).tap();
   await expect(anna.locator(".listing-row")).toHaveCount(5);
 });
+
+test("who is sent a listing and has no account yet ends there", async ({ boris, browser, service }) => {
+  const id = await boris.offer("Лодка");
+  const context = await browser.newContext(phone);
+  const page = await context.newPage();
+  await page.goto(`${service.address}/?listing=${id}#market`);
+  await page.waitForURL(/\/login/);
+  await page.getByRole("button", { name: "Регистрация" }).tap();
+  await page.getByLabel("Куда получить подтверждение").selectOption("email");
+  await page.getByLabel("Почта или телефон").fill("vera@mail.example");
+  for (const box of await page.locator("#start").getByRole("checkbox").all()) await box.check();
+  await page.getByRole("button", { name: "Получить код" }).tap();
+  await expect(page.getByText("Подтверждение действует ещё")).toBeVisible();
+  await page.getByLabel("Код из сообщения").fill(service.codeFor("vera@mail.example"));
+  await page.getByRole("button", { name: "Подтвердить" }).tap();
+  await page.getByRole("button", { name: "Продолжить без резервной почты" }).tap();
+  await page.getByRole("link", { name: "Продолжить без PIN" }).tap();
+
+  const form = page.locator("#profileForm");
+  await form.getByLabel("Уникальный ник").fill("@vera_k");
+  // the phone has killed the page meanwhile
+  await page.reload();
+  await form.getByLabel("Уникальный ник").fill("@vera_k");
+  await form.getByLabel("Имя / название").fill("Вера");
+  await form.getByRole("button", { name: "Сохранить профиль" }).tap();
+  await expect(page.locator("#modal")).toContainText("Лодка");
+  expect(new URL(page.url()).search).toBe("");
+  await context.close();
+});
+
+test("a sent listing waits for the line; one that is gone says so", async ({ anna, boris, network, service }) => {
+  const id = await boris.offer("Лодка");
+  await anna.context().setOffline(true);
+  await anna.goto(`${network.address}/?listing=${id}#market`);
+  await expect(anna.locator("#notice")).toContainText("Нет связи");
+  await anna.context().setOffline(false);
+  await expect(anna.locator("#modal")).toContainText("Лодка");
+  expect(new URL(anna.url()).search).toBe("");
+
+  service.change(({ run }) => run("update listings set status = 'closed'"));
+  await anna.goto(`${network.address}/?listing=${id}#market`);
+  await expect(anna.locator("#notice")).toHaveText("Объявление снято с публикации или недоступно");
+  await expect(anna.locator("#modal")).toBeHidden();
+});
