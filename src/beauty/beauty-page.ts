@@ -5,7 +5,7 @@ import type { Markup } from "../kit/html";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
-import { createKeptContent } from "./kept-content";
+import { createKeptContent, foldForm } from "./kept-content";
 import { createOnceForms } from "./once-form";
 
 /**
@@ -126,6 +126,7 @@ async function openBeautyPage({ start }: BeautyPageOptions): Promise<void> {
       await once.send(form, async (requestId) => {
         text = await action({ ...sent, requestId });
       });
+      foldForm(form);
       return text;
     });
     delete form.dataset.sending;

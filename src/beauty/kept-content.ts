@@ -1,12 +1,14 @@
 import { isEditedField } from "../kit/edited-forms";
 import { elementsOf, type Markup } from "../kit/html";
+import { holdRows } from "./long-tables";
 
 /**
  * The body of a page that is drawn anew whenever the server tells something new. A form in which something was typed stays
- * itself, with its text and its focus: only its choices are renewed. It is known by its `id`, or by `data-kind`.
+ * itself, with its text and its focus: only its choices are renewed. It is known by its `id`, or by the kind, the variant and the record that its attributes name.
  */
 
-const nameOf = (form: HTMLFormElement) => form.id || JSON.stringify([form.dataset.kind, form.dataset.variant ?? ""]);
+const nameOf = ({ id, dataset: { kind = "", variant = "", record = "" } }: HTMLFormElement): string =>
+  id || JSON.stringify([kind, variant, record]);
 
 /** As the select was drawn: what a script has put into it since is no news. */
 const drawnChoices = new WeakMap<HTMLSelectElement, string>();
@@ -27,10 +29,9 @@ function renewChoices(kept: HTMLFormElement, fresh: HTMLFormElement): void {
   }
 }
 
-const openFolds = (form: HTMLFormElement) => {
-  const fold = form.closest("details");
-  if (fold) fold.open = true;
-};
+/** A form folds where there is no room beside the list. */
+const wide = matchMedia("(min-width: 1180px)");
+const foldsOf = (place: ParentNode) => place.querySelectorAll<HTMLDetailsElement>(".adding > details");
 
 /** `onForm` hears of every form that was drawn, once. */
 export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormElement, place: string) => void) {
@@ -40,20 +41,28 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
   const typed = new Map<string, HTMLFormElement>();
   const keyOf = (form: HTMLFormElement, place: string) => JSON.stringify([place, nameOf(form)]);
 
-  function keepTyped(focused: Element | null): void {
+  /** Those with something in them, and the one that somebody stands in. */
+  function findKept(focused: Element | null): Map<string, HTMLFormElement> {
+    const busy: [string, HTMLFormElement][] = [];
     for (const form of content.querySelectorAll("form")) {
-      const isNeeded = form.inert || form.contains(focused) || [...form.elements].some(isEditedField);
-      if (isNeeded) typed.set(keyOf(form, shownPlace), form);
-      else typed.delete(keyOf(form, shownPlace));
+      const key = keyOf(form, shownPlace);
+      if (form.inert || form.contains(focused)) busy.push([key, form]);
+      if ([...form.elements].some(isEditedField)) typed.set(key, form);
+      else typed.delete(key);
     }
+    return new Map([...typed, ...busy]);
   }
+
+  wide.addEventListener("change", () => {
+    for (const fold of foldsOf(content)) fold.open = wide.matches;
+  });
 
   /** `place` names whose forms stand there: the same organisation, branch and record get what was typed for them. */
   return function draw(markup: Markup, place = ""): void {
     const next = JSON.stringify([place, markup.text]);
     if (next === shown) return;
     const focused = document.activeElement;
-    keepTyped(focused);
+    const keptForms = findKept(focused);
     const opened = [...content.querySelectorAll("details[open] > summary")].map(({ textContent }) => textContent);
     const fresh = elementsOf(markup);
     const added: HTMLFormElement[] = [];
@@ -62,7 +71,7 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
       ...part.querySelectorAll("form"),
     ])) {
       if (!(form instanceof HTMLFormElement)) continue;
-      const kept = typed.get(keyOf(form, place));
+      const kept = keptForms.get(keyOf(form, place));
       if (!kept) {
         for (const select of selectsOf(form)) drawnChoices.set(select, select.innerHTML);
         added.push(form);
@@ -72,14 +81,24 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
       const position = fresh.indexOf(form);
       if (position < 0) form.replaceWith(kept);
       else fresh[position] = kept;
-      openFolds(kept);
+      const fold = kept.closest("details");
+      if (fold) fold.open = true;
     }
     if (shownPlace === place)
       for (const fold of fresh.flatMap((part) => [...part.querySelectorAll("summary")]))
         if (opened.includes(fold.textContent)) (fold.parentElement as HTMLDetailsElement).open = true;
+    const drawRest = holdRows(fresh);
     content.replaceChildren(...fresh);
+    if (wide.matches) for (const fold of foldsOf(content)) fold.open = true;
     if (focused instanceof HTMLElement && content.contains(focused)) focused.focus({ preventScroll: true });
     [shown, shownPlace] = [next, place];
     for (const form of added) onForm(form, place);
+    drawRest();
   };
+}
+
+/** It has done its work: where it covers the list, it goes out of the way. */
+export function foldForm(form: HTMLFormElement): void {
+  const fold = form.closest<HTMLDetailsElement>(".adding > details");
+  if (fold && !wide.matches) fold.open = false;
 }

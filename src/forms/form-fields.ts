@@ -37,3 +37,15 @@ export function emptyFields(form: HTMLFormElement): void {
       );
     else field.value = field.defaultValue;
 }
+
+/** As if it had been drawn with them: they are nobody's edits. */
+export function drawFields(form: HTMLFormElement, fields: FormFields): void {
+  for (const field of fieldsOf(form)) {
+    const value = fields[field.name];
+    if (value === undefined) continue;
+    if (isBox(field)) field.defaultChecked = value === true;
+    else if (field instanceof HTMLSelectElement)
+      for (const option of field.options) option.defaultSelected = option.value === value;
+    else field.defaultValue = String(value);
+  }
+}

@@ -1,6 +1,7 @@
 import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isOutOfRoom, isRecord, recordsOf, textOf } from "../kit/records";
+import { createDraftList, type ListedDraft, withoutDraft } from "../store/draft-list";
 import { createNamedFiles } from "../store/named-files";
 import * as offlineStore from "../store/offline-store";
 
@@ -19,8 +20,7 @@ interface DraftPhoto {
   lastModified: number;
 }
 
-export interface MarketDraft {
-  revision: string;
+export interface MarketDraft extends ListedDraft {
   fields: DraftFields;
   /** In the order of the listing. */
   photos: readonly DraftPhoto[];
@@ -43,27 +43,23 @@ const readPhoto = ({ path, name, lastModified }: Record<string, unknown>): Draft
   lastModified: Number(lastModified) || 0,
 });
 
-const readDrafts = (value: unknown): MarketDraft[] =>
-  recordsOf(isRecord(value) ? value.drafts : null).flatMap(({ revision, fields, photos, updated }) =>
-    typeof revision === "string" && isRecord(fields)
-      ? [
-          {
-            revision,
-            fields: fields as DraftFields,
-            photos: recordsOf(photos).map(readPhoto),
-            updated: Number(updated),
-          },
-        ]
-      : [],
-  );
+const readDraft = ({ revision, fields, photos, updated }: Record<string, unknown>): MarketDraft | null =>
+  typeof revision === "string" && isRecord(fields)
+    ? {
+        revision,
+        fields: fields as DraftFields,
+        photos: recordsOf(photos).map(readPhoto),
+        updated: Number(updated),
+      }
+    : null;
 
 const pathsOf = (drafts: readonly MarketDraft[]): string[] =>
   drafts.flatMap(({ photos }) => photos.map(({ path }) => path));
 
 /** The others. Fails when it isn't there: another window has continued it, or published it. */
 function without(drafts: readonly MarketDraft[], revision: string | null): readonly MarketDraft[] {
-  const others = drafts.filter((draft) => draft.revision !== revision);
-  if (revision !== null && others.length === drafts.length)
+  const others = withoutDraft(drafts, revision);
+  if (revision !== null && others === drafts)
     throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
   return others;
 }
@@ -78,7 +74,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
   /** Where the device has the photos that a form holds. */
   const known = new WeakMap<File, string>();
 
-  const load = async (owner: string) => readDrafts((await store.loadSnapshot(owner, recordPath))?.value);
+  const { load, change: changeDrafts } = createDraftList({ store, path: recordPath, read: readDraft });
 
   /** One that can't be deleted now goes when a form opens. */
   async function removePhotos(owner: string, paths: readonly string[], epoch: number): Promise<void> {
@@ -94,16 +90,9 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
     epoch: number,
     change: (drafts: readonly MarketDraft[]) => readonly MarketDraft[],
   ): Promise<void> {
-    let before: readonly MarketDraft[] = [];
-    let after: readonly MarketDraft[] = [];
-    const step = (value: unknown) => {
-      before = readDrafts(value);
-      after = change(before);
-      return after === before ? undefined : { drafts: after };
-    };
-    const stored = await store.updateSnapshot(owner, recordPath, step, epoch, "strict");
-    if (after === before) return;
-    if (stored === null) throw new Error("Черновик не сохранён для этого аккаунта");
+    const changed = await changeDrafts(owner, epoch, change);
+    if (!changed) throw new Error("Черновик не сохранён для этого аккаунта");
+    const { before, after } = changed;
     const named = pathsOf(after);
     await removePhotos(
       owner,
@@ -192,12 +181,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
 
     /** It was published, or nothing is left of it. What another window has made of it meanwhile stays. */
     clear: (owner: string, revision: string, epoch: number): Promise<void> =>
-      queue(() =>
-        update(owner, epoch, (drafts) => {
-          const others = drafts.filter((draft) => draft.revision !== revision);
-          return others.length < drafts.length ? others : drafts;
-        }),
-      ),
+      queue(() => update(owner, epoch, (drafts) => withoutDraft(drafts, revision))),
   };
 }
 

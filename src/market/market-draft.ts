@@ -1,3 +1,4 @@
+import { type FormFields, fieldsOf, fillFields, isBox, readFields } from "../forms/form-fields";
 import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
 import { elementOf, html } from "../kit/html";
@@ -18,32 +19,18 @@ const pauseMs = 700;
 const longestMs = 5000;
 const saved = "Черновик сохранён на этом устройстве";
 
-type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
-
 const isFile = (field: unknown): boolean => field instanceof HTMLInputElement && field.type === "file";
-const isBox = (field: Field): field is HTMLInputElement => field.type === "checkbox";
+const audienceBoxes = (form: HTMLFormElement) =>
+  fieldsOf(form).filter((field): field is HTMLInputElement => field.name === "audiences" && isBox(field));
 
-const fieldsOf = (form: HTMLFormElement): Field[] =>
-  [...form.elements].filter(
-    (field): field is Field => field.matches("input[name], select[name], textarea[name]") && !isFile(field),
-  );
+const readDraftFields = (form: HTMLFormElement): DraftFields => ({
+  ...readFields(form),
+  audiences: audienceBoxes(form).flatMap(({ checked, value }) => (checked ? [value] : [])),
+});
 
-function readFields(form: HTMLFormElement): DraftFields {
-  const fields = fieldsOf(form);
-  const audiences = fields.filter((field) => field.name === "audiences" && isBox(field) && field.checked);
-  return {
-    ...Object.fromEntries(fields.map((field) => [field.name, isBox(field) ? field.checked : field.value])),
-    audiences: audiences.map(({ value }) => value),
-  };
-}
-
-function fillForm(form: HTMLFormElement, draft: DraftFields): void {
-  for (const field of fieldsOf(form)) {
-    const value = draft[field.name];
-    if (value === undefined) continue;
-    if (isBox(field)) field.checked = Array.isArray(value) ? value.includes(field.value) : value === true;
-    else field.value = String(value);
-  }
+function fillForm(form: HTMLFormElement, { audiences, ...fields }: DraftFields): void {
+  fillFields(form, fields as FormFields);
+  if (Array.isArray(audiences)) for (const box of audienceBoxes(form)) box.checked = audiences.includes(box.value);
   // the map shows what the form holds
   form.querySelector("[name=lat]")?.dispatchEvent(new Event("territory-restored", { bubbles: true }));
 }
@@ -118,7 +105,7 @@ export function bindMarketDraft({
   /** Writes what was changed since the last time. A failure stands above the form, which goes on without. */
   async function save(): Promise<void> {
     clearTimeout(timer);
-    const content = isEdited && !isPublished ? { fields: readFields(form), files: photos.files() } : null;
+    const content = isEdited && !isPublished ? { fields: readDraftFields(form), files: photos.files() } : null;
     isEdited = false;
     await queue(async () => content && write(content)).catch((error: unknown) => tell(messageOf(error)));
   }

@@ -1,0 +1,285 @@
+import { drawFields } from "../forms/form-fields";
+import { showListFailure } from "../forms/list-failure";
+import { fill, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { recordsOf, textOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import type { Api } from "../shell/app";
+import { createBeautyFormBinding } from "./beauty-form-binding";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { readDetails, readState } from "./crm-records";
+import { bindRecordActions, isOwnChange } from "./crm-save";
+import { type CrmPage, type CrmSection, sections } from "./crm-sections";
+import { type CrmPlace, type CrmReplies, createView, emptyReplies } from "./crm-view";
+import { fieldsOfPayload } from "./record-fields";
+
+/** The back office of a salon: which organisation, branch, month and section stand on the screen, and with what data. */
+
+interface Organisation {
+  id: string;
+  title: string;
+}
+
+const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
+const choosers = {
+  business: part<HTMLSelectElement>("business"),
+  branch: part<HTMLSelectElement>("branch"),
+  month: part<HTMLInputElement>("month"),
+};
+
+/** The salons that somebody leads. A master has his own page. */
+const readOrganisations = (reply: unknown): Organisation[] =>
+  recordsOf(reply)
+    .filter(({ role }) => role === "owner" || role === "manager")
+    .map(({ id, title }) => ({ id: textOf(id), title: textOf(title) }));
+
+/** The same reply gives the same result. */
+function recall<Result>(read: (reply: unknown) => Result): (reply: unknown) => Result {
+  let last: { reply: unknown; result: Result } | undefined;
+  return (reply) => {
+    if (!last || last.reply !== reply) last = { reply, result: read(reply) };
+    return last.result;
+  };
+}
+
+const founding: Markup = html`<section class="card"><h2>Создайте свой бизнес</h2>
+  <p>Одна организация может объединять несколько салонов, студий или клиник.</p>
+  <form id="create-org" data-once><label>Название<input name="title" required maxlength="120" autocomplete="off"></label><button type="submit">Создать организацию</button></form>
+  <a class="text-button" href="/beauty-business.html">Мои организации и приглашения →</a></section>`;
+
+const option = (id: string, title: string) => html`<option value="${id}">${title}</option>`;
+
+const shownSections = sections.filter(({ parts }) => parts.length > 0);
+const findSection = (): CrmSection =>
+  shownSections.find(({ id }) => id === location.hash.slice(1)) ?? (shownSections[0] as CrmSection);
+
+async function start(base: BeautyPage): Promise<() => Promise<void>> {
+  const { content, api, owner, guarded } = base;
+  const address = new URLSearchParams(location.search);
+  let organisations: readonly Organisation[] = [];
+  /** What the choosers say. It stands on the screen once its data is there. */
+  let chosen: CrmPlace = { business: "", branch: "", month: new Date().toISOString().slice(0, 7) };
+  let view = createView(emptyReplies(chosen), null);
+  let editing: string | null = null;
+
+  const page: CrmPage = { ...base, getView: () => view };
+  const formDrafts = createBeautyFormBinding({ owner, onError: () => undefined });
+
+  function bindForms(): void {
+    const { business, branch } = view.place;
+    for (const form of content.querySelectorAll<HTMLFormElement>("form[data-kind]")) {
+      const record = view.find(form.dataset.record);
+      const binding = formDrafts.forForm(form);
+      const prior = binding?.context.prior;
+      if (binding && record && prior && record.version > prior.version && isOwnChange(form, record))
+        void binding.follow(record).catch(() => undefined);
+      if (binding) continue;
+      if (record) {
+        const fields = fieldsOfPayload(record.payload);
+        // who has left is no choice for others, but a change of something else doesn't drop him
+        for (const select of form.querySelectorAll("select")) {
+          const value = fields[select.name];
+          if (typeof value === "string" && value && [...select.options].every((one) => one.value !== value))
+            select.add(new Option(view.name(value), value));
+        }
+        drawFields(form, fields);
+      }
+      formDrafts.bind(form, { business, branch, prior: record ? structuredClone(record) : null });
+    }
+  }
+
+  function render(): void {
+    const section = findSection();
+    const link = ({ id, title, icon }: CrmSection) =>
+      html`<a href="#${id}" data-icon="${icon}"${id === section.id && html` aria-current="page"`}>${title}</a>`;
+    const nav = part("nav");
+    if (patchList(nav, shownSections, "href", ({ id }) => `#${id}`, link)) {
+      const current = nav.querySelector<HTMLElement>("[aria-current]");
+      if (current) nav.scrollLeft = current.offsetLeft - 16;
+    }
+    part("title").textContent = section.title;
+    const { business, branch } = view.place;
+    const isFounding = !business && !section.isPublic;
+    page.draw(isFounding ? founding : html`${section.parts.map(({ draw }) => draw(view))}`, `${business} ${branch}`);
+    bindForms();
+  }
+
+  function edit(id: string | null): void {
+    editing = id;
+    view = createView(view, editing);
+    render();
+    const form = id && content.querySelector(`form[data-record="${CSS.escape(id)}"]`);
+    const fold = form ? form.closest("details") : null;
+    if (!form || !fold) return;
+    fold.open = true;
+    form.scrollIntoView({ block: "center" });
+  }
+
+  /** The choosers and the address say whose data is on the screen. */
+  function showPlace(): void {
+    const { business, branch, month } = chosen;
+    const { branches } = view.details;
+    fill(choosers.business, html`${organisations.map(({ id, title }) => option(id, title))}`);
+    fill(
+      choosers.branch,
+      html`${option("", "Все объекты")}${branches.map(({ id, title, address }) => option(id, `${title} · ${address}`))}`,
+    );
+    Object.assign(choosers.business, { value: business });
+    Object.assign(choosers.branch, { value: branch });
+    choosers.month.value = month;
+  }
+
+  function rememberContext(): void {
+    const { business, branch } = chosen;
+    const url = new URL(location.href);
+    url.searchParams.set("business", business);
+    if (branch) url.searchParams.set("branch", branch);
+    else url.searchParams.delete("branch");
+    history.replaceState(history.state, "", url);
+  }
+
+  const [detailsOf, stateOf] = [recall(readDetails), recall(readState)];
+  /** All that a place shows, from one moment. */
+  const readPlace: Api = async (path, _, account, options) => {
+    const place: CrmPlace = JSON.parse(path);
+    const { business, branch, month } = place;
+    const read = (path: string, query: Record<string, string>) =>
+      api(`${path}?${new URLSearchParams(query)}`, undefined, account, options);
+    const [details, state, loyalty, materials, documents] = await Promise.all([
+      read("beauty-business/details", { business }),
+      read("beauty-crm/state", { business, branch, month }),
+      read("beauty-crm/loyalty", { business }),
+      read("beauty-crm/materials", { business, branch }),
+      read("beauty-crm/documents", { business, branch }),
+    ]);
+    return { place, details: detailsOf(details), state: stateOf(state), loyalty, materials, documents };
+  };
+
+  const data = page.list<CrmReplies>({
+    api: readPlace,
+    path: () => JSON.stringify(chosen),
+    read: (reply) => reply as CrmReplies,
+    show(replies) {
+      const { place, details, state, loyalty, materials, documents } = replies;
+      if (!sameData(place, chosen)) return;
+      const isSame =
+        sameData(place, view.place) &&
+        details === view.details &&
+        state === view.state &&
+        loyalty === view.loyalty &&
+        materials === view.materials &&
+        documents === view.documents;
+      if (isSame) return;
+      view = createView(replies, editing);
+      showPlace();
+      render();
+    },
+  });
+
+  /** Until a place is there, nothing can be saved into it; when it can't be had, the page says again what it shows. */
+  async function refresh(): Promise<void> {
+    const wanted = chosen;
+    if (!wanted.business) {
+      view = createView(emptyReplies(wanted), null);
+      showPlace();
+      render();
+      return;
+    }
+    content.inert = !sameData(wanted, view.place);
+    try {
+      await data.refresh();
+    } catch (error) {
+      if (wanted !== chosen) return;
+      if (!view.place.business) {
+        showPlace();
+        showListFailure(content, error, () => guarded(reload));
+        return;
+      }
+      chosen = view.place;
+      showPlace();
+      rememberContext();
+      throw error;
+    } finally {
+      if (wanted === chosen || sameData(chosen, view.place)) content.inert = false;
+    }
+  }
+
+  async function choose(place: Partial<CrmPlace>): Promise<void> {
+    chosen = { ...chosen, ...place };
+    if ("business" in place || "branch" in place) {
+      editing = null;
+      rememberContext();
+    }
+    await refresh();
+  }
+
+  /** The address may name a branch that isn't there any more. */
+  async function findBranch(business: string): Promise<string> {
+    const branch = address.get("branch") ?? "";
+    if (!branch) return "";
+    const { branches } = detailsOf(await api(`beauty-business/details?${new URLSearchParams({ business })}`));
+    return branches.some(({ id }) => id === branch) ? branch : "";
+  }
+
+  const mine = page.list<Organisation[]>({
+    path: () => "beauty-business/list",
+    read: readOrganisations,
+    show(next) {
+      organisations = next;
+    },
+  });
+
+  async function reload(): Promise<void> {
+    await mine.refresh();
+    if (organisations.every(({ id }) => id !== chosen.business)) {
+      const named = organisations.find(({ id }) => id === address.get("business")) ?? organisations[0];
+      const business = named?.id ?? "";
+      chosen = { ...chosen, business, branch: business && (await findBranch(business)) };
+      editing = null;
+    }
+    await refresh();
+  }
+
+  page.forms({
+    async "create-org"({ fields, requestId }) {
+      await api("beauty-business/create", { ...fields, requestId });
+    },
+  });
+  bindRecordActions({
+    ...{ page, formDrafts, edit },
+    show(change) {
+      // an answer that was on its way before knows nothing of it
+      void data.change(
+        (replies) => ({ ...replies, state: change(replies.state) }),
+        async () => undefined,
+      );
+    },
+  });
+  for (const { parts } of sections) for (const { bind } of parts) bind?.(page);
+
+  choosers.business.onchange = () => guarded(() => choose({ business: choosers.business.value, branch: "" }));
+  choosers.branch.onchange = () => guarded(() => choose({ branch: choosers.branch.value }));
+  choosers.month.onchange = () => {
+    const month = choosers.month.value;
+    // some browsers have a plain field for it
+    if (/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) void guarded(() => choose({ month }));
+    else choosers.month.value = view.place.month;
+  };
+  window.addEventListener("hashchange", () => {
+    part("main").scrollTop = 0;
+    edit(null);
+  });
+
+  showPlace();
+  page.status("Загружаем…");
+  await reload().then(
+    () => page.status(""),
+    (error: unknown) => {
+      page.status("");
+      showListFailure(content, error, () => guarded(reload));
+    },
+  );
+  return reload;
+}
+
+startBeautyPage({ back: "/app#more", start });

@@ -1,0 +1,175 @@
+import { shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { textOf } from "../kit/records";
+import {
+  actions,
+  choice,
+  deeds,
+  fact,
+  figures,
+  input,
+  kopecks,
+  mainForms,
+  moment,
+  moreForms,
+  row,
+  state,
+  sum,
+  table,
+  what,
+} from "./crm-parts";
+import type { CrmPart } from "./crm-sections";
+import {
+  type Choice,
+  type CrmView,
+  isInMonth,
+  type JournalRow,
+  monthVisits,
+  priceOf,
+  recordOptions,
+  staffOptions,
+  sumOf,
+} from "./crm-view";
+import { localTime } from "./record-fields";
+
+/** The visits of a month, and who works when. */
+
+export const visitStatuses: readonly Choice[] = [
+  ["confirmed", "Записан"],
+  ["done", "Выполнен"],
+  ["cancelled", "Отменён"],
+  ["no_show", "Не пришёл"],
+];
+
+const onlineActions = (id: string): Markup =>
+  html`<button class="text-button" type="button" data-icon="check" data-online="${id}" data-action="complete" title="Завершить">Завершить</button><button class="text-button danger" type="button" data-icon="close" data-online="${id}" data-action="cancel" title="Отменить">Отменить</button>`;
+
+function buttonsOf({ id, payload, record }: JournalRow): Markup | string {
+  if (record) return actions(record);
+  return payload.status === "confirmed" ? onlineActions(id) : "";
+}
+
+function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
+  const today = shortDate(Date.now());
+  let day = "";
+  const rows = visits.map((visit) => {
+    const { payload, record } = visit;
+    const next = shortDate(Number(payload.start));
+    const isFirst = next !== day;
+    day = next;
+    const status = visitStatuses.find(([id]) => id === payload.status)?.[1] ?? textOf(payload.status);
+    const isSelected = record !== null && record === view.editing;
+    return html`<tr class="${isFirst && "day"}${isSelected && " selected"}"${isFirst && next === today && html` aria-current="date"`}>${fact(moment(payload.start))}${what(
+      record ? view.name(payload.client) : textOf(payload.clientName),
+    )}${fact(
+      html`${record ? view.name(payload.service) : textOf(payload.title)}<small>${record ? view.name(payload.staff) : textOf(payload.staffName)}</small>`,
+    )}${sum(kopecks(Number(payload.price)))}${fact(
+      html`${state(payload.status, status)}${!record && html`<span class="badge">Онлайн</span>`}`,
+    )}${deeds(buttonsOf(visit))}</tr>`;
+  });
+  return table(["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""], rows, "visits");
+}
+
+/** A visit and a shift belong to one branch; a change of one has its own. */
+const hasBranch = ({ place, editing }: CrmView, kind: string) => place.branch !== "" || editing?.kind === kind;
+
+const appointmentFields = (view: CrmView) => html`
+  ${choice("client", "Клиент", recordOptions(view, "client"))}
+  ${choice("service", "Услуга", recordOptions(view, "catalog", "service"))}
+  ${choice("staff", "Сотрудник", staffOptions(view))}
+  <p class="hint">Кабинет определяется выбранной услугой и филиалом. Настройка — в карточке услуги.</p>
+  ${input("start", "Начало", "datetime-local", "required")}
+  ${input("end", "Окончание", "datetime-local", "required")}
+  ${input("price", "Цена визита, ₽", "number", html`required min="0" step="0.01"`, true)}
+  ${choice("status", "Статус", visitStatuses, true)}`;
+
+const busyCard = (view: CrmView): Markup => html`<section class="card"><h2>Занятость в другом месте</h2>
+  <p>Показано только занятое время общих сотрудников. Клиенты и услуги другого места работы скрыты. Доступность времени проверяется при сохранении записи.</p>
+  ${table(
+    ["Сотрудник", "Начало", "Окончание"],
+    view.state.busyElsewhere.map(
+      ({ staff, start, end }) => html`<tr>${what(view.name(staff))}${fact(moment(start))}${fact(moment(end))}</tr>`,
+    ),
+  )}</section>`;
+
+export const journal: CrmPart = {
+  draw(view) {
+    const visits = monthVisits(view).sort((a, b) => Number(a.payload.start) - Number(b.payload.start));
+    const done = visits.filter(({ payload }) => payload.status === "done");
+    return html`
+      ${figures([
+        [visits.length, "Записи за месяц"],
+        [done.length, "Выполнено"],
+        [kopecks(sumOf(done)), "Стоимость выполненных услуг"],
+      ])}
+      ${visitsTable(view, visits)}
+      ${
+        hasBranch(view, "appointment")
+          ? mainForms(view, { kind: "appointment", fields: appointmentFields(view) })
+          : html`<p class="banner">Для добавления записи выберите конкретный объект слева. Сначала добавьте клиента и услугу в разделах «Клиенты» и «Настройки».</p>`
+      }
+      ${busyCard(view)}`;
+  },
+
+  /** A chosen service brings its price in the branch, and says when the visit ends. */
+  bind(page) {
+    page.life.listen(page.content, "change", ({ target }: Event) => {
+      const form = target instanceof HTMLSelectElement && target.name === "service" ? target.form : null;
+      if (form?.dataset.kind !== "appointment") return;
+      const view = page.getView();
+      const service = view.find((target as HTMLSelectElement).value);
+      if (!service) return;
+      const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
+      field("price").value = String(priceOf(view, service, view.editing?.branch || view.place.branch).kopecks / 100);
+      const start = new Date(field("start").value).getTime();
+      if (start) field("end").value = localTime(start + Number(service.payload.duration) * 60_000);
+    });
+  },
+};
+
+const resourceKinds: readonly Choice[] = [
+  ["room", "Кабинет"],
+  ["equipment", "Оборудование"],
+];
+
+export const schedule: CrmPart = {
+  draw(view) {
+    const shifts = view.ofKind("schedule").filter(({ payload }) => isInMonth(payload.start, view.place.month));
+    const shiftRows = shifts.map((shift) =>
+      row(view, shift, [
+        what(view.name(shift.payload.staff)),
+        fact(moment(shift.payload.start)),
+        fact(moment(shift.payload.end)),
+        deeds(actions(shift)),
+      ]),
+    );
+    const resourceRows = view
+      .ofKind("resource")
+      .map((resource) =>
+        row(view, resource, [
+          what(textOf(resource.payload.title)),
+          fact(resourceKinds.find(([id]) => id === resource.payload.type)?.[1] ?? ""),
+          deeds(actions(resource)),
+        ]),
+      );
+    return html`
+      ${table(["Сотрудник", "Начало", "Окончание", ""], shiftRows)}
+      ${
+        hasBranch(view, "schedule")
+          ? mainForms(view, {
+              kind: "schedule",
+              fields: html`${choice("staff", "Сотрудник", staffOptions(view))}
+                ${input("start", "Начало смены", "datetime-local", "required")}
+                ${input("end", "Конец смены", "datetime-local", "required")}`,
+            })
+          : html`<p class="banner">Выберите объект для графика.</p>`
+      }
+      <section class="card">${table(["Ресурсы", "Вид", ""], resourceRows)}</section>
+      ${moreForms(view, {
+        kind: "resource",
+        fields: html`${input("title", "Название", "text", html`required maxlength="120"`)}
+          ${choice("type", "Вид", resourceKinds)}`,
+      })}
+      ${busyCard(view)}`;
+  },
+};

@@ -1,0 +1,97 @@
+import { clock, shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { CrmRecord, RecordKind } from "./crm-records";
+import type { Choice, CrmView } from "./crm-view";
+
+/** What all sections are built of. */
+
+let rubles: Intl.NumberFormat | undefined;
+
+/** "1 234,50 ₽" */
+export function kopecks(amount: number): string {
+  rubles ??= new Intl.NumberFormat("ru-RU", { style: "currency", currency: "RUB" });
+  return rubles.format(amount / 100);
+}
+
+/** "02.12.2025, 11:30:00". The parts stand apart, so that a list can drop the seconds, and a journal the day. */
+export function moment(value: unknown): Markup {
+  const ms = Number(value);
+  const seconds = String(new Date(ms).getSeconds()).padStart(2, "0");
+  return html`<time><span>${shortDate(ms)}</span><i>, </i><b>${clock(ms)}</b><i>:${seconds}</i></time>`;
+}
+
+/** Cells of a row: what it is about, its sum at the right edge, what else there is to know, what can be done. */
+export const what = (content: Markup | string): Markup => html`<th scope="row">${content}</th>`;
+export const sum = (content: Markup | string): Markup => html`<td class="sum">${content}</td>`;
+/** `head`: for a value that doesn't speak alone where the heads of the columns aren't seen. */
+export const fact = (content: Markup | string, head = ""): Markup =>
+  head ? html`<td data-head="${head}">${content}</td>` : html`<td>${content}</td>`;
+export const deeds = (content: Markup | string): Markup => html`<td class="row-actions">${content}</td>`;
+
+/** `data-state` gives it its colour: done, confirmed, cancelled, frozen… */
+export const state = (id: unknown, text: string): Markup =>
+  html`<span class="state" data-state="${String(id)}">${text}</span>`;
+
+/** Each row is a whole `<tr>`. The head of a column of sums begins with ">". */
+export function table(heads: readonly string[], rows: readonly Markup[], name = ""): Markup {
+  if (rows.length === 0) return html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
+  const head = (text: string) =>
+    text.startsWith(">") ? html`<th class="sum">${text.slice(1)}</th>` : html`<th>${text}</th>`;
+  return html`<table class="records ${name}"><thead><tr>${heads.map(head)}</tr></thead><tbody>${rows}</tbody></table>`;
+}
+
+/** A row of the table that belongs to a record: the one that is being changed stands out. */
+export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>
+  record && record === view.editing ? html`<tr class="selected">${cells}</tr>` : html`<tr>${cells}</tr>`;
+
+/** What can be done with a record. */
+export function actions({ id, kind, payload }: CrmRecord): Markup {
+  if (kind === "appointment" && payload.status === "done")
+    return html`<span class="icon-only" data-icon="lock" title="Зафиксирован">Зафиксирован</span>`;
+  return html`<button class="icon-only" type="button" data-icon="edit" data-edit="${id}" title="Изменить">Изменить</button><button class="icon-only danger" type="button" data-icon="archive" data-archive="${id}" title="В архив">В архив</button>`;
+}
+
+export const figures = (values: readonly (readonly [value: string | number, name: string])[]): Markup =>
+  html`<div class="figures joined">${values.map(([value, name]) => html`<p><b>${value}</b>${name}</p>`)}</div>`;
+
+const half = html` class="half"`;
+
+/** `limits` are attributes. */
+export const input = (
+  name: string,
+  label: string,
+  type = "text",
+  limits: Markup | string = "",
+  isHalf = false,
+): Markup =>
+  html`<label${isHalf && half}>${label}<input name="${name}" type="${type}" autocomplete="off" ${limits}></label>`;
+
+export const choice = (name: string, label: string, choices: readonly Choice[], isHalf = false): Markup =>
+  html`<label${isHalf && half}>${label}<select name="${name}" autocomplete="off" required>${choices.map(([value, text]) => html`<option value="${value}">${text}</option>`)}</select></label>`;
+
+export interface RecordForm {
+  kind: RecordKind;
+  fields: Markup;
+  /** Of two forms of one kind. */
+  variant?: string;
+  icon?: string;
+}
+
+function recordForm(view: CrmView, { kind, fields, variant = "", icon = "plus" }: RecordForm): Markup {
+  const { editing } = view;
+  const isEdited = editing?.kind === kind && (!variant || editing.payload.type === variant);
+  return html`<details class="card"${isEdited && html` open`}><summary><h2 data-icon="${isEdited ? "edit" : icon}">${isEdited ? "Редактирование" : "Добавить"}</h2></summary>
+    <form data-kind="${kind}" data-variant="${variant}" data-record="${isEdited ? editing.id : ""}" data-draft>${fields}
+      <button type="submit">${isEdited ? "Сохранить изменения" : "Сохранить"}</button>
+      ${isEdited && html`<button class="secondary" type="button" data-cancel>Отмена</button>`}
+      <p class="hint" data-form-draft-status role="status"></p><div class="draft-offer"></div>
+    </form></details>`;
+}
+
+/** The main forms of a section: beside its list where there is room, else behind its main buttons. */
+export const mainForms = (view: CrmView, ...forms: readonly RecordForm[]): Markup =>
+  html`<div class="adding in-reach">${forms.map((form) => recordForm(view, form))}</div>`;
+
+/** One of several things on a page. */
+export const moreForms = (view: CrmView, ...forms: readonly RecordForm[]): Markup =>
+  html`<div class="adding">${forms.map((form) => recordForm(view, form))}</div>`;

@@ -1,0 +1,106 @@
+import { html, type Markup } from "../kit/html";
+import { textOf } from "../kit/records";
+import { actions, choice, deeds, fact, input, kopecks, moment, moreForms, row, sum, table, what } from "./crm-parts";
+import type { CrmPart } from "./crm-sections";
+import { type CrmView, priceOf, recordOptions } from "./crm-view";
+
+/** What the salon sells, and for how much in which branch. */
+
+type CatalogType = "service" | "product";
+
+function catalogTable(view: CrmView, type: CatalogType): Markup {
+  const rows = view
+    .ofKind("catalog")
+    .filter(({ payload }) => payload.type === type)
+    .map((item) => {
+      const price = priceOf(view, item);
+      return row(view, item, [
+        what(textOf(item.payload.title)),
+        fact(textOf(item.payload.category)),
+        sum(kopecks(price.kopecks)),
+        fact(price.isOwn ? "Цена объекта" : "Общий прайс"),
+        deeds(actions(item)),
+      ]);
+    });
+  return html`<section class="card"><h2>${type === "service" ? "Услуги и прайс" : "Цены товаров"}</h2>
+    ${table(["Название", "Категория", ">Цена", "Источник", ""], rows)}</section>`;
+}
+
+const catalogFields = (type: CatalogType): Markup => html`
+  ${input("title", type === "service" ? "Название услуги" : "Название товара", "text", html`required maxlength="120"`)}
+  <input name="type" type="hidden" value="${type}">
+  ${input("price", "Общая цена, ₽", "number", html`required min="0" step="0.01"`, true)}
+  ${input("duration", "Длительность, мин", "number", html`required min="5" max="480" value="30"`, true)}
+  ${input("category", "Категория")}`;
+
+const catalog = (view: CrmView, type: CatalogType): Markup => html`${catalogTable(view, type)}
+  ${moreForms(view, { kind: "catalog", variant: type, fields: catalogFields(type) })}`;
+
+export const goods: CrmPart = {
+  draw: ({ place }) => html`<section class="card"><h2>Товары и расходные материалы</h2>
+    <p>Приход и ручные корректировки через склад относятся к общему складу. Распределяйте материалы по объектам перемещениями ниже. Визит расходует запас своего объекта. В техкарте укажите расход материалов на одну процедуру: при выполнении визита они спишутся автоматически один раз.</p>
+    <a class="text-button" href="/beauty-stock.html?business=${encodeURIComponent(place.business)}">Приход, корректировки и ручные движения →</a></section>`,
+};
+
+export const goodsPrices: CrmPart = { draw: (view) => catalog(view, "product") };
+
+const branchPrices = (view: CrmView): Markup => {
+  const own = view.ofKind("override").filter(({ branch }) => branch === view.place.branch);
+  return html`${moreForms(view, {
+    kind: "override",
+    fields: html`${choice("item", "Услуга / товар", recordOptions(view, "catalog"))}
+      ${input("price", "Цена только в этом объекте, ₽", "number", html`required min="0" step="0.01"`)}`,
+  })}
+  <section class="card">${table(
+    ["Отдельная цена", ">Цена", ""],
+    own.map((price) =>
+      row(view, price, [
+        what(view.name(price.payload.item)),
+        sum(kopecks(Number(price.payload.price))),
+        deeds(actions(price)),
+      ]),
+    ),
+  )}</section>`;
+};
+
+export const settings: CrmPart = {
+  draw(view) {
+    const { details, state, place } = view;
+    const isOwner = state.role === "owner";
+    return html`
+      <section class="card"><h2>Салоны и клиники</h2>
+        <p>Переключатель слева меняет текущий объект. «Все объекты» показывает общие данные. Общий прайс действует во всех объектах, отдельная цена заменяет его только в выбранном филиале.</p>
+        ${table(
+          ["Название", "Адрес"],
+          details.branches.map(({ title, address }) => html`<tr>${what(title)}${fact(address)}</tr>`),
+        )}
+        ${
+          isOwner &&
+          html`<form id="create-branch" data-once>${input("title", "Название объекта", "text", html`required maxlength="120"`)}
+            ${input("address", "Адрес", "text", html`required maxlength="500"`)}<button class="secondary">Добавить объект</button></form>`
+        }</section>
+      ${catalog(view, "service")}
+      ${place.branch && branchPrices(view)}
+      <section class="card"><a class="text-button" href="/beauty-business.html">Сотрудники, приглашения и роли →</a></section>
+      ${
+        isOwner &&
+        html`<details class="card"><summary>История изменений</summary>${table(
+          ["Дата", "Действие", "Пользователь"],
+          state.audit.map(
+            ({ created, action, actor }) =>
+              html`<tr>${fact(moment(created))}${what(action)}${fact(view.name(actor))}</tr>`,
+          ),
+        )}</details>`
+      }`;
+  },
+
+  bind(page) {
+    page.forms({
+      async "create-branch"({ fields, requestId }) {
+        const { business } = page.getView().place;
+        await page.api("beauty-business/branch", { ...fields, business, requestId });
+        return "Объект добавлен";
+      },
+    });
+  },
+};

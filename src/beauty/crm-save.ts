@@ -1,0 +1,142 @@
+import { emptyFields, readFields } from "../forms/form-fields";
+import { ask } from "../kit/dialogs";
+import { isRecord, messageOf, statusOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
+import { sameData } from "../kit/same-data";
+import type { createBeautyFormBinding } from "./beauty-form-binding";
+import type { FormAction } from "./beauty-page";
+import { type CrmPayload, type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
+import type { CrmPage } from "./crm-sections";
+import { foldForm } from "./kept-content";
+import { payloadOf } from "./record-fields";
+
+/** Saves what stands in the record forms, and does what the buttons of the rows say. */
+
+export interface RecordActionsOptions {
+  page: CrmPage;
+  formDrafts: ReturnType<typeof createBeautyFormBinding>;
+  /** Opens the form of a record; null closes it. */
+  edit: (id: string | null) => void;
+  /** What the server has confirmed is seen at once. */
+  show: (change: (state: CrmState) => CrmState) => void;
+}
+
+/** These belong to the whole organisation, whatever branch is on the screen. */
+const common: readonly RecordKind[] = ["catalog", "client", "salary"];
+
+const withRecord =
+  (record: CrmRecord) =>
+  (state: CrmState): CrmState => {
+    const isNewer = (one: CrmRecord) => one.id === record.id && one.version >= record.version;
+    if (state.records.some(isNewer)) return state;
+    const isThere = state.records.some(({ id }) => id === record.id);
+    const records = isThere
+      ? state.records.map((one) => (one.id === record.id ? record : one))
+      : [...state.records, record];
+    return { ...state, records };
+  };
+
+/** What was sent from a form last. */
+const sentPayloads = new WeakMap<HTMLFormElement, CrmPayload>();
+
+/** The answer was lost, but the server has it: the next change builds on that. */
+export function isOwnChange(form: HTMLFormElement, record: CrmRecord): boolean {
+  const sent = sentPayloads.get(form);
+  return sent !== undefined && Object.entries(sent).every(([name, value]) => sameData(record.payload[name], value));
+}
+
+export function bindRecordActions({ page, formDrafts, edit, show }: RecordActionsOptions): void {
+  const save: FormAction = async ({ form }) => {
+    const binding = formDrafts.forForm(form);
+    if (!binding) throw new Error("Откройте форму повторно");
+    const { business, branch, prior } = binding.context;
+    const kind = form.dataset.kind as RecordKind;
+    const payload = payloadOf(readFields(form));
+    const record = {
+      ...{ kind, payload, id: prior?.id ?? binding.pendingId, version: prior?.version ?? 0 },
+      branch: prior ? prior.branch : common.includes(kind) ? "" : branch,
+    };
+    const isShown = () => {
+      const { place } = page.getView();
+      return form.isConnected && place.business === business && place.branch === branch;
+    };
+    const token = await binding.prepare();
+    // a draft that was restored meanwhile brought its own
+    if (!prior) record.id = binding.pendingId;
+    sentPayloads.set(form, payload);
+    let reply: unknown;
+    try {
+      reply = await page.api("beauty-crm/save", { business, ...record });
+    } catch (error) {
+      if (error instanceof ApiError && error.code === "request-taken") await binding.renew();
+      else if (statusOf(error) === 409 && isShown())
+        throw new ApiError(
+          `${messageOf(error, "Конфликт сохранения")} Ввод остаётся в форме. Проверьте актуальную запись перед повторным сохранением. Не закрывайте форму до проверки.`,
+          409,
+        );
+      throw error;
+    }
+    if (!isRecord(reply) || reply.ok !== true) throw new Error("Сервер не подтвердил сохранение");
+    // a draft that the device can't forget now is recognised by its id
+    await binding.confirmed(token).catch(() => undefined);
+    emptyFields(form);
+    foldForm(form);
+    if (!isShown()) return undefined;
+    show(withRecord({ ...record, version: record.version + 1, isArchived: false }));
+    if (prior) edit(null);
+    return "Сохранено на сервере";
+  };
+
+  page.forms(Object.fromEntries(recordKinds.map((kind) => [kind, save])));
+
+  page.buttons({
+    edit: async (id) => edit(id),
+    async cancel(_, button) {
+      const { form } = button;
+      if (!form) return;
+      // its draft stays, and comes back when the record is opened again
+      void formDrafts
+        .forForm(form)
+        ?.flush()
+        .catch(() => undefined);
+      emptyFields(form);
+      edit(null);
+    },
+    async archive(id) {
+      const view = page.getView();
+      const record = view.find(id);
+      if (!record) return;
+      const isMeant = await ask({
+        ...{ title: "Переместить в архив?", text: "Переместить запись в архив?", yes: "В архив", isHarmful: true },
+      });
+      if (!isMeant) return;
+      const { kind, branch, version } = record;
+      await page.api("beauty-crm/archive", { business: view.place.business, branch, kind, id, version });
+      show((state) => ({
+        ...state,
+        records: state.records.map((one) => (one.id === id ? { ...one, isArchived: true } : one)),
+      }));
+      edit(null);
+    },
+    async online(id, { dataset: { action } }) {
+      const { business, branch } = page.getView().place;
+      const isDone = action === "complete";
+      const isMeant = await ask({
+        title: isDone ? "Завершить визит?" : "Отменить запись?",
+        text: isDone ? "Отметить визит выполненным?" : "Отменить онлайн-запись?",
+        yes: isDone ? "Завершить" : "Отменить запись",
+        no: isDone ? "Отмена" : "Вернуться",
+        isHarmful: !isDone,
+      });
+      if (!isMeant) return;
+      await page.api("beauty-crm/online-action", { business, branch, id, action });
+      const status = isDone ? "done" : "cancelled";
+      show((state) => ({
+        ...state,
+        onlineVisits: state.onlineVisits.map((visit) =>
+          visit.id === id ? { ...visit, payload: { ...visit.payload, status } } : visit,
+        ),
+      }));
+    },
+  });
+}

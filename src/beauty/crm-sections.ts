@@ -1,0 +1,44 @@
+import type { Markup } from "../kit/html";
+import type { BeautyPage } from "./beauty-page";
+import { clients, messages, promotion } from "./crm-clients";
+import { journal, schedule } from "./crm-journal";
+import { finance, salary, sales } from "./crm-money";
+import { goods, goodsPrices, settings } from "./crm-prices";
+import type { CrmView } from "./crm-view";
+
+/** What stands in which section of the CRM, in the order of its navigation. */
+
+export interface CrmPage extends BeautyPage {
+  /** What stands on the screen: whatever is saved belongs there. */
+  getView: () => CrmView;
+}
+
+export interface CrmPart {
+  draw: (view: CrmView) => Markup;
+  /** Its forms and buttons. Called once, before anything is drawn. */
+  bind?: (page: CrmPage) => void;
+}
+
+export interface CrmSection {
+  id: string;
+  title: string;
+  icon: string;
+  parts: readonly CrmPart[];
+  /** It works without an organisation. */
+  isPublic?: true;
+}
+
+export const sections: readonly CrmSection[] = [
+  { id: "journal", title: "Журнал записей", icon: "calendar", parts: [journal] },
+  { id: "schedule", title: "График работы", icon: "term", parts: [schedule] },
+  { id: "clients", title: "Клиенты", icon: "groups", parts: [clients] },
+  { id: "promotion", title: "Продвижение", icon: "channel", parts: [promotion] },
+  { id: "messages", title: "Сообщения", icon: "chats", parts: [messages] },
+  { id: "salary", title: "Зарплата", icon: "wallet", parts: [salary] },
+  { id: "sales", title: "Продажи", icon: "chart", parts: [sales] },
+  { id: "finance", title: "Финансы", icon: "price", parts: [finance] },
+  { id: "products", title: "Товары", icon: "delivery", parts: [goods, goodsPrices] },
+  { id: "documents", title: "Документы", icon: "file", parts: [] },
+  { id: "settings", title: "Настройки", icon: "tune", parts: [settings] },
+  { id: "tariffs", title: "Тарифный план", icon: "list", parts: [], isPublic: true },
+];
