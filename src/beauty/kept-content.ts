@@ -78,11 +78,12 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
         continue;
       }
       renewChoices(kept, form);
+      const isOpen = kept.closest("details")?.open || [...kept.elements].some(isEditedField);
       const position = fresh.indexOf(form);
       if (position < 0) form.replaceWith(kept);
       else fresh[position] = kept;
       const fold = kept.closest("details");
-      if (fold) fold.open = true;
+      if (fold) fold.open = isOpen;
     }
     if (shownPlace === place)
       for (const fold of fresh.flatMap((part) => [...part.querySelectorAll("summary")]))

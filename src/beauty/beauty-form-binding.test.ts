@@ -1,0 +1,122 @@
+import { deleteDB } from "idb";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fill, html } from "../kit/html";
+import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { createBeautyFormBinding } from "./beauty-form-binding";
+import { createBeautyFormDrafts } from "./beauty-form-drafts";
+import type { CrmRecord } from "./crm-records";
+
+let name = "";
+let device: OfflineStore;
+beforeEach(async () => {
+  name = `crm-${crypto.randomUUID()}`;
+  device = createOfflineStore({ name });
+  await device.activateOfflineOwner("anna", undefined, true);
+});
+afterEach(() => {
+  void deleteDB(name);
+  document.body.replaceChildren();
+});
+
+const client = (version: number): CrmRecord => ({
+  ...{ id: "vera", kind: "client", branch: "", version, isArchived: false },
+  payload: { name: "Вера" },
+});
+
+/** The form of a client in a window of its own. */
+function openForm(prior: CrmRecord | null = null, typed = "") {
+  const place = document.createElement("div");
+  document.body.append(place);
+  fill(
+    place,
+    html`<details><summary>Добавить</summary><form data-kind="client"><label>Имя<input name="name" value="${prior ? "Вера" : ""}"></label>
+      <p data-form-draft-status></p><div class="draft-offer"></div></form></details>`,
+  );
+  const form = place.querySelector("form") as HTMLFormElement;
+  const field = form.elements.namedItem("name") as HTMLInputElement;
+  const store = createOfflineStore({ name });
+  const forms = createBeautyFormBinding({
+    ...{ owner: "anna", device: store, drafts: createBeautyFormDrafts(store), onError: () => undefined, delayMs: 5 },
+  });
+  forms.bind(form, { business: "salon", branch: "", prior });
+  const binding = forms.forForm(form) as NonNullable<ReturnType<typeof forms.forForm>>;
+  const type = async (text: string) => {
+    field.value = text;
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+    await binding.flush();
+  };
+  if (typed) void type(typed);
+  const status = () => form.querySelector("p")?.textContent;
+  const button = (words: string) => [...document.querySelectorAll("button")].find((one) => one.textContent === words);
+  return { binding, field, type, status, button };
+}
+
+const saved = "Черновик сохранён на этом устройстве";
+const restored = "Черновик восстановлен на этом устройстве";
+
+test("what was typed comes back with the id under which it may have been sent, until the server has it", async () => {
+  const first = openForm();
+  await first.type("Марат");
+  expect(first.status()).toBe(saved);
+  const second = openForm();
+  await vi.waitFor(() => expect(second.status()).toBe(restored));
+  expect([second.field.value, second.binding.pendingId]).toEqual(["Марат", first.binding.pendingId]);
+
+  const { pendingId } = second.binding;
+  await second.binding.confirmed(await second.binding.prepare());
+  expect(second.binding.pendingId).not.toBe(pendingId);
+  expect(await createBeautyFormDrafts(device).count("anna")).toBe(0);
+});
+
+test("a save in one window holds up no other, and what each has typed stays", async () => {
+  const [here, there] = [openForm(), openForm()];
+  await here.type("Марат");
+  await there.type("Вера");
+  await here.binding.confirmed(await here.binding.prepare());
+  await there.type("Вера Ким");
+  const token = await there.binding.prepare();
+
+  const third = openForm();
+  await vi.waitFor(() => expect(third.field.value).toBe("Вера Ким"));
+  expect(await there.binding.confirmed(token)).toBe(true);
+});
+
+test("of two texts for one form the older one is a press away", async () => {
+  const [here, there] = [openForm(), openForm()];
+  await here.type("Марат");
+  await there.type("Вера");
+  const third = openForm();
+  await vi.waitFor(() => expect(third.button("Отдельные копии черновиков (1)")?.hidden).toBe(false));
+  third.button("Отдельные копии черновиков (1)")?.click();
+  third.button("Восстановить")?.click();
+  await vi.waitFor(() => expect(third.field.value).toBe("Марат"));
+  expect(document.querySelector("dialog li")).toBeNull();
+  expect(third.button("Отдельные копии черновиков (1)")?.hidden).toBe(false);
+});
+
+test("who writes before the draft is read keeps his words, and nothing is sent until he has chosen", async () => {
+  await openForm().type("Марат");
+  const { binding, field, status, button } = openForm(null, "Вера");
+  await vi.waitFor(() => expect(status()).toBe("Есть сохранённый черновик. Ваш новый ввод не заменён."));
+  expect(field.value).toBe("Вера");
+  await expect(binding.prepare()).rejects.toThrow("Черновик требует восстановления.");
+  button("Продолжить с текущими данными")?.click();
+  await expect(binding.prepare()).resolves.toBeTruthy();
+  expect(await createBeautyFormDrafts(device).count("anna")).toBe(1);
+});
+
+test("a draft of an older version of the record is shown apart", async () => {
+  await openForm(client(1)).type("Вера Ким");
+  const same = openForm(client(1));
+  await vi.waitFor(() => expect(same.field.value).toBe("Вера Ким"));
+  const newer = openForm(client(2));
+  await vi.waitFor(() => expect(newer.status()).toBe("Запись изменилась. Старый черновик сохранён отдельно."));
+  expect(newer.field.value).toBe("Вера");
+});
+
+test("what somebody has emptied isn't offered to him again", async () => {
+  const form = openForm();
+  await form.type("Марат");
+  await form.type("");
+  expect(await createBeautyFormDrafts(device).count("anna")).toBe(0);
+});
