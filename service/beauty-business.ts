@@ -92,6 +92,22 @@ export const worksIn = (org: string, account: string) =>
 export const isPublicService = (service: string) =>
   `(${service}.org is null or ${worksIn(`${service}.org`, `${service}.owner`)})`;
 
+/** Those of the branch, and those that stand in every one. */
+export const roomsIn = ({ all }: Service, org: string, branch: string) =>
+  all<{ id: string; title: string }>(
+    "select id, title from beauty_rooms where org = ? and branch in ('', ?) order by title, id",
+    ...[org, branch],
+  );
+
+/** The chosen room of a form; null for none. */
+export function readRoom(service: Service, org: string, branch: string, value: unknown): string | null {
+  const room = textOf(value, 100);
+  if (!room) return null;
+  if (roomsIn(service, org, branch).every(({ id }) => id !== room))
+    throw new Refusal(422, "Этого кабинета в филиале больше нет. Выберите другой.");
+  return room;
+}
+
 function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
   if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
   return Number(value);
@@ -272,7 +288,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       // it is offered once he has accepted to work here
       const status = memberOf(org, owner)?.status;
       if (owner !== account && status !== "invited" && status !== "accepted") invite(org, owner, "master");
-      addService(service, { id: key, owner, org, branch, ...serviceFields(form) });
+      const room = readRoom(service, org, branch, form.room);
+      addService(service, { id: key, owner, org, branch, room, ...serviceFields(form) });
       return { ok: true };
     });
     return context.json({ ok: true });

@@ -4,11 +4,18 @@ import { openTestService } from "./test-service";
 
 /** Their sections are not built yet; the last ones are only names. */
 const missing = `beauty-business/stock beauty-crm/state beauty-crm/loyalty beauty-crm/materials
-  beauty-crm/documents beauty-crm/service-room chats calendar bookings beauty/organizations beauty/stock
+  beauty-crm/documents chats calendar bookings beauty/organizations beauty/stock
   beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`.split(/\s+/);
 
 /** They are read of a conversation or an organisation that one is in. */
-const inside = ["thread", "chat-polls", "chat-events", "chat-live-locations", "beauty-business/details"];
+const inside = [
+  "thread",
+  "chat-polls",
+  "chat-events",
+  "chat-live-locations",
+  "beauty-business/details",
+  "beauty-crm/service-room",
+];
 const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));
 
 /** One missing answer would leave a device's preparation for offline use incomplete. */

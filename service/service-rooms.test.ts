@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { roomOf } from "./service-rooms";
+import { openTestService } from "./test-service";
+
+/** Two branches with a room each, and one that stands in both; a service of the cabinet, and one of the price list. */
+function openSalon() {
+  const world = openTestService();
+  const { service } = world;
+  const [anna, boris, vera] = [world.person("Анна"), world.person("Борис"), world.person("Вера")];
+  service.run("insert into beauty_orgs values ('o', 'Студия', ?, 0)", anna.account);
+  for (const branch of ["north", "south"])
+    service.run("insert into beauty_branches values (?, 'o', ?, 'Казань')", branch, branch);
+  for (const [member, role] of [
+    [boris, "manager"],
+    [vera, "master"],
+  ] as const)
+    service.run("insert into beauty_members values ('o', ?, ?, 'accepted')", member.account, role);
+  const add = (id: string, branch: string, kind: string, payload: object) =>
+    service.run(
+      "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'o', ?, ?, 1, ?)",
+      ...[id, branch, kind, JSON.stringify(payload)],
+    );
+  add("hall-north", "north", "resource", { title: "Зал", type: "room" });
+  add("hall-south", "south", "resource", { title: "Зал", type: "room" });
+  add("any", "", "resource", { title: "Выездной", type: "room" });
+  add("lamp", "north", "resource", { title: "Лампа", type: "equipment" });
+  add("colour", "", "catalog", { title: "Окрашивание", type: "service" });
+  service.run(
+    `insert into beauty_services (id, owner, org, branch, title, duration, price, created)
+     values ('cut', ?, 'o', 'north', 'Стрижка', 60, 1500, 0)`,
+    vera.account,
+  );
+  return { ...world, anna, boris, vera };
+}
+
+test.each([
+  ["a service of the cabinet, in its branch", "beauty-business", "cut", {}],
+  ["a service of the price list, in each branch", "beauty-crm", "colour", { branch: "north" }],
+])("%s", async (_, office, id, place) => {
+  const { service, anna } = openSalon();
+  const path = `/api/${office}/service-room`;
+  const ask = { business: "o", service: id, ...place };
+  const read = async () => (await anna.get(`${path}?${new URLSearchParams(ask as Record<string, string>)}`)).body;
+  const { mapping, rooms, canEdit } = await read();
+  expect([mapping.room, rooms.map(({ id }: { id: string }) => id), canEdit]).toEqual(["", ["any", "hall-north"], true]);
+
+  const choose = async (room: string | null) => {
+    const { status, body } = await anna.post(path, { ...ask, room, version: mapping.version });
+    return [status, body.ok];
+  };
+  expect(await choose("hall-south")).toEqual([422, undefined]);
+  expect([await choose("any"), await choose("any")]).toEqual([
+    [200, true],
+    [200, true],
+  ]);
+  // somebody else's window still shows what stood before
+  expect(await choose("hall-north")).toEqual([409, undefined]);
+  expect([roomOf(service, id, "north"), roomOf(service, "colour", "south")]).toEqual(["any", null]);
+});
+
+test("a manager changes the price list only, a master nothing", async () => {
+  const { boris, vera } = openSalon();
+  const change = async (person: typeof boris, id: string) =>
+    (
+      await person.post("/api/beauty-crm/service-room", {
+        business: "o",
+        service: id,
+        branch: "north",
+        room: "any",
+        version: 0,
+      })
+    ).status;
+  expect([await change(boris, "colour"), await change(boris, "cut"), await change(vera, "colour")]).toEqual([
+    200, 403, 403,
+  ]);
+  expect((await vera.get("/api/beauty-business/rooms?business=o&branch=north")).status).toBe(403);
+});
