@@ -1,0 +1,174 @@
+import { showListFailure } from "../forms/list-failure";
+import { ask } from "../kit/dialogs";
+import type { Markup } from "../kit/html";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
+import type { Api } from "../shell/app";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { organisation, overview } from "./organisation-cards";
+import { readDetails, readOrganisations } from "./organisation-records";
+import { bindNewServiceRoom, openServiceRoom, type RoomRequest } from "./service-room-ui";
+
+/** The cabinet in which somebody founds beauty organisations and takes part in them. */
+
+interface Screen {
+  /** The organisation that is open; empty on the list of all. */
+  place: string;
+  markup: Markup;
+}
+
+/** The entry of the history knows it: Back leads to the list, and from the stock to the organisation. */
+const placeInHistory = () => textOf(history.state);
+
+async function start(page: BeautyPage): Promise<() => Promise<void>> {
+  const { api, owner, content, guarded } = page;
+  /** What is to be seen. */
+  let place = placeInHistory();
+  let shown: Screen | undefined;
+  /** Whoever returns to a screen has it at once. */
+  const seen = new Map<string, Screen>();
+  let rooms: ReturnType<typeof bindNewServiceRoom> | undefined;
+
+  const post = (path: string, body: object) => api(`beauty-business/${path}`, body, owner);
+  const request: RoomRequest = (path, body) => api(`beauty-business/${path}`, body, owner, { serverFirst: true });
+
+  function bindRooms(business: string): void {
+    const form = content.querySelector<HTMLFormElement>("#businessService");
+    if (form && form !== rooms?.form) rooms = bindNewServiceRoom(form, business, request);
+    // the form has stayed, but there may be other branches now
+    else if (form && !rooms?.ready()) void rooms?.reload();
+  }
+
+  function show(screen: Screen): void {
+    if (screen.place !== place) return;
+    if (place && place !== placeInHistory()) history.pushState(place, "");
+    const isNew = shown?.place !== place;
+    shown = screen;
+    seen.set(place, screen);
+    const main = content.parentElement as HTMLElement;
+    main.className = place ? "organisation" : "organisations";
+    page.draw(screen.markup, place);
+    if (isNew) main.scrollTop = 0;
+    bindRooms(place);
+  }
+
+  const readScreen: Api = async (wanted, _, account, options) => {
+    const read = (path: string) => api(`beauty-business/${path}`, undefined, account, options);
+    if (wanted) {
+      const details = await read(`details?${new URLSearchParams({ business: wanted })}`);
+      return { place: wanted, markup: organisation(readDetails(wanted, details)) };
+    }
+    const [organisations, invitations] = await Promise.all([read("list"), read("invitations")]);
+    return { place: wanted, markup: overview(readOrganisations(organisations), readOrganisations(invitations)) };
+  };
+  const screens = page.list<Screen>({ api: readScreen, path: () => place, read: (screen) => screen as Screen, show });
+
+  /** From an organisation to the list of all. */
+  async function leave(): Promise<void> {
+    if (placeInHistory()) history.back();
+    await go("");
+  }
+
+  async function load(): Promise<void> {
+    const wanted = place;
+    try {
+      await screens.refresh();
+    } catch (error) {
+      if (place !== wanted) return;
+      if (wanted && statusOf(error) === 403) {
+        seen.delete(wanted);
+        await leave().catch(() => undefined);
+        page.status(messageOf(error), true);
+      } else place = shown?.place ?? "";
+      throw error;
+    }
+  }
+
+  async function go(to: string): Promise<void> {
+    place = to;
+    const known = seen.get(to);
+    if (known) show(known);
+    await load();
+  }
+
+  page.forms({
+    async create({ fields, requestId }) {
+      const made = await post("create", { ...fields, requestId });
+      // it opens with the reading that follows
+      if (isRecord(made)) place = textOf(made.id);
+      return "Сохранено";
+    },
+    async branch({ form, fields, requestId }) {
+      await post("branch", { ...fields, business: form.dataset.business, requestId });
+      return "Сохранено";
+    },
+    async businessService({ form, fields, requestId }) {
+      if (!rooms?.ready()) {
+        void rooms?.reload();
+        throw new Error("Дождитесь загрузки кабинетов выбранного филиала");
+      }
+      const [price, duration] = [Number(fields.price), Number(fields.duration)];
+      await post("service", { ...fields, price, duration, id: requestId, business: form.dataset.business });
+      return "Сохранено";
+    },
+    async invite({ form, fields }) {
+      await post("invite", { ...fields, business: form.dataset.business });
+      return "Сохранено";
+    },
+  });
+
+  page.buttons({
+    open: go,
+    all: leave,
+    accept: (business) => post("respond", { business, accept: true }),
+    async leave(business) {
+      const isSure = await ask({
+        title: "Отклонить приглашение или выйти из организации?",
+        text: "Вернуться можно будет только по новому приглашению.",
+        ...{ yes: place ? "Выйти" : "Отклонить", isHarmful: true },
+      });
+      if (!isSure) return;
+      await post("respond", { business, accept: false });
+      if (place === business) await leave();
+    },
+    async revoke(peer, { dataset: { business } }) {
+      const isSure = await ask({
+        title: "Отозвать доступ сотрудника?",
+        text: "Организация станет ему недоступна, а его услуги в ней пропадут из каталога.",
+        ...{ yes: "Отозвать доступ", isHarmful: true },
+      });
+      if (isSure) await post("revoke", { business, peer });
+    },
+    async roomIn(business, button) {
+      await openServiceRoom({
+        ...{ request, business, service: button.dataset.service ?? "", title: button.dataset.title },
+        isCurrent: () => shown?.place === business,
+        onSaved: () => page.status("Кабинет услуги сохранён"),
+      });
+    },
+  });
+
+  const toOtherPage = window.quilbaBack;
+  window.quilbaBack = async () => (placeInHistory() ? history.back() : toOtherPage?.());
+  document.querySelector(".top > [data-icon=back]")?.addEventListener("click", (event) => {
+    if (!placeInHistory()) return;
+    event.preventDefault();
+    history.back();
+  });
+  window.addEventListener("popstate", () => {
+    if (placeInHistory() !== place) void guarded(() => go(placeInHistory()));
+  });
+
+  page.status("Загружаем…");
+  const begin = () =>
+    load().then(
+      () => page.status(""),
+      (error: unknown) => {
+        page.status(shown ? messageOf(error) : "", shown !== undefined);
+        if (!shown) showListFailure(content, error, begin);
+      },
+    );
+  await begin();
+  return load;
+}
+
+startBeautyPage({ back: "/beauty.html", start });

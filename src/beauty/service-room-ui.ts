@@ -1,0 +1,154 @@
+import { createFormRun } from "../forms/form-run";
+import { showStatus } from "../forms/status-line";
+import { openDialog } from "../kit/dialogs";
+import { elementOf, fill, html } from "../kit/html";
+import { isRecord, recordsOf, textOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
+
+/** In which room of its branch a service takes place: chosen with a new service, changed in a dialog later. */
+
+/** Reads from the server, never from the device's copy, and writes with a body. The paths are those of the page that asks. */
+export type RoomRequest = (path: string, body?: object) => Promise<unknown>;
+
+interface Room {
+  id: string;
+  title: string;
+}
+
+/** The room that a service has now. */
+interface ServiceRoomMapping {
+  /** Empty: none. */
+  room: string;
+  /** Goes back with a change, which is refused when somebody was faster. */
+  version: unknown;
+  rooms: readonly Room[];
+  /** Visits still to come that have no room yet. */
+  futureUnassigned: number;
+  canEdit: boolean;
+}
+
+const readRooms = (rooms: unknown): Room[] =>
+  recordsOf(rooms).map(({ id, title }) => ({ id: textOf(id), title: textOf(title) }));
+
+function readMapping(reply: unknown): ServiceRoomMapping {
+  if (!isRecord(reply) || !isRecord(reply.mapping)) throw new Error("Кабинет услуги не прочитан. Повторите.");
+  return {
+    ...{ room: textOf(reply.mapping.room), version: reply.mapping.version, rooms: readRooms(reply.rooms) },
+    ...{ futureUnassigned: Number(reply.futureUnassigned) || 0, canEdit: reply.canEdit === true },
+  };
+}
+
+const noRoom = html`<option value="">Без привязки к кабинету</option>`;
+const roomOptions = (rooms: readonly Room[]) =>
+  rooms.map(({ id, title }) => html`<option value="${id}">${title}</option>`);
+
+/** Keeps the rooms of the chosen branch in the form of a new service. Until they are there, it can't be sent. */
+export function bindNewServiceRoom(form: HTMLFormElement, business: string, request: RoomRequest) {
+  const field = (name: string) => form.elements.namedItem(name) as HTMLSelectElement;
+  const [branch, room] = [field("branch"), field("room")];
+  const submit = form.querySelector("button") as HTMLButtonElement;
+  const line = form.querySelector("[data-room-state]") as HTMLElement;
+  const retry = elementOf(
+    html`<button class="text-button" type="button" hidden>Повторить загрузку кабинетов</button>`,
+  ) as HTMLButtonElement;
+  form.append(retry);
+  let attempts = 0;
+  /** The branch whose rooms stand in the form. */
+  let loaded: string | undefined;
+
+  async function reload(wanted = loaded === branch.value ? room.value : ""): Promise<void> {
+    const attempt = ++attempts;
+    const chosen = branch.value;
+    const isCurrent = () => attempt === attempts && form.isConnected && chosen === branch.value;
+    form.dataset.roomReady = "false";
+    for (const control of [room, submit]) control.disabled = true;
+    retry.hidden = true;
+    showStatus(line, "Загружаем кабинеты филиала…");
+    try {
+      if (!chosen) throw new Error("Сначала добавьте филиал");
+      const reply = await request(`rooms?${new URLSearchParams({ business, branch: chosen })}`);
+      if (!isCurrent()) return;
+      const rooms = readRooms(isRecord(reply) && reply.rooms);
+      fill(room, html`${noRoom}${roomOptions(rooms)}`);
+      room.value = rooms.some(({ id }) => id === wanted) ? wanted : "";
+      loaded = chosen;
+      form.dataset.roomReady = "true";
+      room.disabled = false;
+      submit.disabled = form.dataset.sending !== undefined;
+      const none = "В этом филиале ещё нет кабинетов. Добавьте их в настройках CRM.";
+      showStatus(line, rooms.length > 0 ? "Кабинет сохранится одновременно с услугой." : none);
+    } catch (error) {
+      if (!isCurrent()) return;
+      showStatus(line, failureText(error), true);
+      retry.hidden = false;
+    }
+  }
+
+  branch.addEventListener("change", () => void reload());
+  retry.addEventListener("click", () => void reload());
+  void reload();
+  return {
+    form,
+    /** The rooms in the form are those of the branch that is chosen now. */
+    ready: (): boolean => form.isConnected && loaded === branch.value && form.dataset.roomReady === "true",
+    reload,
+  };
+}
+
+export interface ServiceRoomOptions {
+  request: RoomRequest;
+  business: string;
+  service: string;
+  title?: string;
+  /** Without one the room is that of the whole organisation. */
+  branch?: string;
+  /** The screen that has asked is still there. */
+  isCurrent?: () => boolean;
+  onSaved?: (reply: unknown) => void;
+}
+
+/** Gives the dialog once it is shown; nothing when its screen was left meanwhile. */
+export async function openServiceRoom({
+  request,
+  business,
+  service,
+  title = "",
+  branch = "",
+  isCurrent = () => true,
+  onSaved = () => undefined,
+}: ServiceRoomOptions): Promise<HTMLDialogElement | undefined> {
+  const place = { business, service, ...(branch && { branch }) };
+  const mapping = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
+  if (!isCurrent()) return undefined;
+  const { room: current, version, rooms, futureUnassigned, canEdit } = mapping;
+  const isGone = current !== "" && rooms.every(({ id }) => id !== current);
+
+  const dialog = openDialog(html`<dialog class="salon service-room" aria-labelledby="roomTitle"><form id="serviceRoom">
+    <h2 id="roomTitle">Кабинет услуги${title && ` «${title}»`}</h2>
+    <p>Выберите кабинет филиала, к которому относится услуга.</p>
+    <label>Кабинет<select name="room" aria-label="Кабинет услуги" autocomplete="off"${!canEdit && html` disabled`}>
+      ${noRoom}${isGone && html`<option value="${current}" disabled>Текущий кабинет недоступен</option>`}${roomOptions(rooms)}</select></label>
+    ${futureUnassigned > 0 && html`<p class="banner">${futureUnassigned} будущих записей ещё без кабинета. При сохранении им будет назначен выбранный кабинет. При пересечении изменение отменится целиком.</p>`}
+    <p class="hint">Кабинет уже назначенных записей сохраняется. Новая привязка применяется к новым записям и записям без кабинета.</p>
+    <p class="form-error" role="alert"></p>
+    <button type="submit">Сохранить кабинет</button>
+    <button class="text-button" type="button" data-close>Закрыть</button>
+  </form></dialog>`);
+  const choice = dialog.querySelector("select") as HTMLSelectElement;
+  const save = dialog.querySelector("[type=submit]") as HTMLButtonElement;
+  const showState = () => {
+    save.disabled = !canEdit || (isGone && choice.value === current);
+  };
+  choice.value = current;
+  choice.addEventListener("change", showState);
+  showState();
+
+  createFormRun(() => undefined)("#serviceRoom", async () => {
+    if (!isCurrent()) return;
+    const reply = await request("service-room", { ...place, room: choice.value || null, version });
+    if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
+    if (isCurrent()) onSaved(reply);
+    dialog.close();
+  });
+  return dialog;
+}
