@@ -47,6 +47,7 @@ test.describe("on a narrow phone", () => {
           "update chats set title = @word, topic = @word, description = @word, city = @word, format = 'Форум' where id = 'sample-karelia'",
           { word: longTitle },
         );
+        own.run("update listings set title = @word, city = @word, district = @word, price = 1e12", { word: longWord });
       });
       // what a browser does when its reader asks for larger text
       await page.addInitScript((percent) => {
@@ -62,6 +63,8 @@ test.describe("on a narrow phone", () => {
         ["people", "Найти человека"],
         ["privacy", "Конфиденциальность"],
         ["more", "Ваш QUILBA"],
+        ["market", "Rozo-vozide"],
+        ["jobs", "Работа рядом"],
       ] as const) {
         await page.goto(`${service.address}/app#${route}`);
         await expect(page.locator("#main h1")).toHaveText(title);
