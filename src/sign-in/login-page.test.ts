@@ -117,6 +117,14 @@ test("a confirmed e-mail signs in; the nickname goes only with a registration", 
   ]);
 });
 
+test("who was sent a listing ends there", async () => {
+  const { left } = await openPage({ "/auth/verify": { ok: true } }, undefined, "/login?listing=boat");
+  fillForm({ email: "anna@b.example" });
+  part("request").click();
+  await enterCode();
+  await expect.poll(() => left).toEqual(["/?listing=boat#market"]);
+});
+
 const show = (type: "pagehide" | "pageshow") =>
   window.dispatchEvent(new PageTransitionEvent(type, { persisted: true }));
 
