@@ -30,6 +30,8 @@ export function createOnceForms(owner: string) {
   function fillForm(form: HTMLFormElement, { requestId, fields }: OnceValues): void {
     form.dataset.requestId = requestId;
     fillFields(form, fields);
+    // what a field may hold can depend on another one
+    form.dispatchEvent(new CustomEvent<FormFields>("restored", { detail: fields }));
     const fold = form.closest("details");
     if (fold) fold.open = true;
   }

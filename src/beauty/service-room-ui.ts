@@ -1,8 +1,7 @@
-import { createFormRun } from "../forms/form-run";
 import { showStatus } from "../forms/status-line";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
-import { isRecord, recordsOf, textOf } from "../kit/records";
+import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 
 /** In which room of its branch a service takes place: chosen with a new service, changed in a dialog later. */
@@ -39,8 +38,8 @@ function readMapping(reply: unknown): ServiceRoomMapping {
 }
 
 const noRoom = html`<option value="">Без привязки к кабинету</option>`;
-const roomOptions = (rooms: readonly Room[]) =>
-  rooms.map(({ id, title }) => html`<option value="${id}">${title}</option>`);
+const roomOptions = (rooms: readonly Room[], chosen = "") =>
+  rooms.map(({ id, title }) => html`<option value="${id}"${id === chosen && html` selected`}>${title}</option>`);
 
 /** Keeps the rooms of the chosen branch in the form of a new service. Until they are there, it can't be sent. */
 export function bindNewServiceRoom(form: HTMLFormElement, business: string, request: RoomRequest) {
@@ -86,6 +85,10 @@ export function bindNewServiceRoom(form: HTMLFormElement, business: string, requ
 
   branch.addEventListener("change", () => void reload());
   retry.addEventListener("click", () => void reload());
+  // what the device has kept of the form names a room that may not stand in the choice yet
+  form.addEventListener("restored", (event) => {
+    if (event instanceof CustomEvent && isRecord(event.detail)) void reload(textOf(event.detail.room));
+  });
   void reload();
   return {
     form,
@@ -123,11 +126,11 @@ export async function openServiceRoom({
   const { room: current, version, rooms, futureUnassigned, canEdit } = mapping;
   const isGone = current !== "" && rooms.every(({ id }) => id !== current);
 
-  const dialog = openDialog(html`<dialog class="salon service-room" aria-labelledby="roomTitle"><form id="serviceRoom">
+  const dialog = openDialog(html`<dialog class="salon service-room" aria-labelledby="roomTitle"><form>
     <h2 id="roomTitle">Кабинет услуги${title && ` «${title}»`}</h2>
     <p>Выберите кабинет филиала, к которому относится услуга.</p>
     <label>Кабинет<select name="room" aria-label="Кабинет услуги" autocomplete="off"${!canEdit && html` disabled`}>
-      ${noRoom}${isGone && html`<option value="${current}" disabled>Текущий кабинет недоступен</option>`}${roomOptions(rooms)}</select></label>
+      ${noRoom}${isGone && html`<option value="${current}" disabled selected>Текущий кабинет недоступен</option>`}${roomOptions(rooms, current)}</select></label>
     ${futureUnassigned > 0 && html`<p class="banner">${futureUnassigned} будущих записей ещё без кабинета. При сохранении им будет назначен выбранный кабинет. При пересечении изменение отменится целиком.</p>`}
     <p class="hint">Кабинет уже назначенных записей сохраняется. Новая привязка применяется к новым записям и записям без кабинета.</p>
     <p class="form-error" role="alert"></p>
@@ -139,16 +142,26 @@ export async function openServiceRoom({
   const showState = () => {
     save.disabled = !canEdit || (isGone && choice.value === current);
   };
-  choice.value = current;
   choice.addEventListener("change", showState);
   showState();
 
-  createFormRun(() => undefined)("#serviceRoom", async () => {
-    if (!isCurrent()) return;
-    const reply = await request("service-room", { ...place, room: choice.value || null, version });
-    if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
-    if (isCurrent()) onSaved(reply);
-    dialog.close();
+  const line = dialog.querySelector("[role=alert]") as HTMLElement;
+  dialog.querySelector("form")?.addEventListener("submit", async (event) => {
+    event.preventDefault();
+    if (save.disabled || !isCurrent()) return;
+    save.disabled = true;
+    line.textContent = "";
+    try {
+      const reply = await request("service-room", { ...place, room: choice.value || null, version });
+      if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
+      if (isCurrent()) onSaved(reply);
+      dialog.close();
+    } catch (error) {
+      line.textContent = messageOf(error);
+      line.className = "form-error error";
+    } finally {
+      showState();
+    }
   });
   return dialog;
 }

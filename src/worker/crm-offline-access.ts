@@ -1,9 +1,12 @@
 import { uuid } from "../kit/ids";
-import { isRecord } from "../kit/records";
+import { isRecord, recordsOf } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { offlineJsonPath } from "./offline-policy";
 
-/** Whether the device may show the saved CRM of an organisation. One refusal closes all of its reads. */
+/**
+ * Whether the device may show the saved CRM of an organisation. One refusal closes all of its reads, and so does a list of
+ * the own organisations in which the reader doesn't lead it any more: the device reads that one by itself.
+ */
 
 interface CrmAccessRecord {
   /** New with every decision: a slow read never replaces a decision that came after its start. */
@@ -22,20 +25,34 @@ function readAccess(value: unknown): CrmAccessRecord | null {
   return { token: value.token, denied: value.denied === true };
 }
 
+const folder = "access/beauty-crm/";
+
 function recordPath(address: string | URL): string | null {
   const { pathname, searchParams } = new URL(address, "http://device");
   const business = searchParams.get("business") ?? "";
   const isCrm = pathname.startsWith("/api/beauty-crm/") && offlineJsonPath(pathname);
-  return isCrm && business.length >= 1 && business.length <= 200 ? `access/beauty-crm/${business}` : null;
+  return isCrm && business.length >= 1 && business.length <= 200 ? `${folder}${business}` : null;
 }
 
-export function createCrmOfflineAccess(store: Pick<OfflineStore, "loadSnapshot" | "updateSnapshot">) {
+type CrmAccessStore = Pick<OfflineStore, "loadSnapshot" | "updateSnapshot" | "listSnapshots">;
+
+export function createCrmOfflineAccess(store: CrmAccessStore) {
+  async function captureAt(owner: string, path: string): Promise<CrmAccessCapture> {
+    const record = readAccess((await store.loadSnapshot(owner, path))?.value);
+    return { path, token: record?.token ?? null, denied: record?.denied === true };
+  }
+
   /** Before the request leaves: what the device believes now. */
   async function capture(owner: string | null, address: string | URL): Promise<CrmAccessCapture | null> {
     const path = recordPath(address);
-    if (!owner || path === null) return null;
-    const record = readAccess((await store.loadSnapshot(owner, path))?.value);
-    return { path, token: record?.token ?? null, denied: record?.denied === true };
+    return owner && path !== null ? captureAt(owner, path) : null;
+  }
+
+  /** Decides only where nothing was decided since. */
+  async function decide(owner: string, { path, token }: CrmAccessCapture, denied: boolean, epoch: number) {
+    const next = (stored: unknown): CrmAccessRecord | undefined =>
+      (readAccess(stored)?.token ?? null) === token ? { token: uuid(), denied } : undefined;
+    await store.updateSnapshot(owner, path, next, epoch);
   }
 
   return {
@@ -54,10 +71,22 @@ export function createCrmOfflineAccess(store: Pick<OfflineStore, "loadSnapshot" 
     },
 
     async confirm(owner: string | null, captured: CrmAccessCapture | null, epoch: number): Promise<void> {
-      if (!owner || !captured) return;
-      const allow = (stored: unknown): CrmAccessRecord | undefined =>
-        (readAccess(stored)?.token ?? null) === captured.token ? { token: uuid(), denied: false } : undefined;
-      await store.updateSnapshot(owner, captured.path, allow, epoch);
+      if (owner && captured) await decide(owner, captured, false, epoch);
+    },
+
+    /** Before the list of the own organisations is read: those whose CRM the device shows. */
+    async captureOpen(owner: string | null, { pathname }: URL): Promise<CrmAccessCapture[]> {
+      if (!owner || pathname !== "/api/beauty-business/list") return [];
+      const paths = await store.listSnapshots(owner, folder);
+      const records = await Promise.all(paths.map((path) => captureAt(owner, path)));
+      return records.filter(({ denied }) => !denied);
+    },
+
+    /** After it. */
+    async closeOthers(owner: string | null, open: CrmAccessCapture[], list: unknown, epoch: number): Promise<void> {
+      const led = recordsOf(list).filter(({ role }) => role === "owner" || role === "manager");
+      const paths = new Set(led.map(({ id }) => `${folder}${id}`));
+      for (const captured of open) if (owner && !paths.has(captured.path)) await decide(owner, captured, true, epoch);
     },
   };
 }

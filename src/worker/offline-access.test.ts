@@ -138,6 +138,28 @@ test("one refusal closes the whole CRM of an organisation", async () => {
   expect(await crm.denied("anna", state)).toBe(false);
 });
 
+test("who leads an organisation no more loses its saved CRM with the next list of his own", async () => {
+  const crm = createCrmOfflineAccess(store);
+  const state = (business: string) => `/api/beauty-crm/state?business=${business}`;
+  const list = new URL("http://device/api/beauty-business/list");
+  const readOnline = async (business: string) => crm.confirm("anna", await crm.capture("anna", state(business)), 0);
+  for (const business of ["own", "left", "back"]) await readOnline(business);
+  const open = await crm.captureOpen("anna", list);
+  // the server has opened it anew while the list was on its way
+  await readOnline("back");
+  await crm.closeOthers(
+    "anna",
+    open,
+    [
+      { id: "own", role: "owner" },
+      { id: "left", role: "master" },
+    ],
+    0,
+  );
+  const denied = await Promise.all(["own", "left", "back"].map((business) => crm.denied("anna", state(business))));
+  expect(denied).toEqual([false, true, false]);
+});
+
 test("what was hidden or deleted stays so in saved copies", async () => {
   const place = { owner: "anna", epoch: 0, scope: "chat", target: "c1" };
   const messages = ["a", "b", "__proto__"].map((id) => ({ id, body: "текст", media: "m", deleted: 0 }));

@@ -147,7 +147,7 @@ export function createOfflineHandlers({
     try {
       if (response.status === 401) await store.suspendSnapshots(read.epoch);
       else {
-        const closed = await access.settle(read, captured, response);
+        const closed = await access.settle(read, captured, response, data);
         if (closed) return closed;
         await tags.keep(read, response, () => updateSavedCopy(store, read, response, data, waitUntil));
       }

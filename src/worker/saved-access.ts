@@ -9,11 +9,13 @@ import { createThreadOfflineAccess, type ThreadAccessCapture } from "./thread-of
 export interface AccessCapture {
   thread: ThreadAccessCapture | null;
   crm: CrmAccessCapture | null;
+  /** Of all organisations, when the read tells which of them one leads. */
+  openCrm: CrmAccessCapture[];
 }
 
 type AccessStore = Pick<
   OfflineStore,
-  "offlineEpoch" | "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "suspendSnapshots"
+  "offlineEpoch" | "offlineIdentity" | "loadSnapshot" | "listSnapshots" | "updateSnapshot" | "suspendSnapshots"
 >;
 
 const brokenText = "Проверка доступа недоступна. Обновите приложение.";
@@ -38,14 +40,23 @@ export function createSavedAccess(store: AccessStore) {
     async capture({ owner, url }: SavedRead): Promise<AccessCapture | Response> {
       if (isBroken) return offlineError(brokenText);
       try {
-        return { thread: await threads.capture(owner, url), crm: await crm.capture(owner, url) };
+        return {
+          thread: await threads.capture(owner, url),
+          crm: await crm.capture(owner, url),
+          openCrm: await crm.captureOpen(owner, url),
+        };
       } catch {
         return offlineError("Не удалось проверить доступ к переписке.");
       }
     },
 
-    /** After the server's reply. Gives the refusal that takes its place, if there is one. */
-    async settle(read: SavedRead, captured: AccessCapture, response: Response): Promise<Response | null> {
+    /** After the server's reply, with its JSON. Gives the refusal that takes its place, if there is one. */
+    async settle(
+      read: SavedRead,
+      captured: AccessCapture,
+      response: Response,
+      data?: unknown,
+    ): Promise<Response | null> {
       const { owner, url, epoch } = read;
       try {
         if (await decideThread(read, captured, response))
@@ -59,6 +70,7 @@ export function createSavedAccess(store: AccessStore) {
       }
       if (response.status === 403 && captured.crm) await crm.reject(owner, url, epoch);
       if (isGranted(response)) await crm.confirm(owner, captured.crm, epoch);
+      if (Array.isArray(data)) await crm.closeOthers(owner, captured.openCrm, data, epoch);
       return null;
     },
 
