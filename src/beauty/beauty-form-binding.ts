@@ -17,6 +17,7 @@ import {
   createBeautyFormDrafts,
 } from "./beauty-form-drafts";
 import type { CrmRecord, RecordKind } from "./crm-records";
+import { needChoice } from "./long-choices";
 
 /**
  * Ties the record forms of the CRM to their drafts: what is typed is on the device a moment later, and there before it is
@@ -94,6 +95,7 @@ export function createBeautyFormBinding({
     });
 
     function restore({ revision, value }: CrmFormDraft): void {
+      for (const select of form.querySelectorAll("select")) needChoice(select, value.fields[select.name]);
       fillFields(form, value.fields);
       pendingId = value.pendingId || pendingId;
       token = revision;

@@ -1,8 +1,9 @@
 import { html } from "../kit/html";
 import { textOf } from "../kit/records";
-import { actions, choice, deeds, fact, input, mainForms, row, state, table, what } from "./crm-parts";
+import { actions, choice, deeds, fact, input, longTable, mainForms, row, state, table, what } from "./crm-parts";
+import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
-import type { Choice } from "./crm-view";
+import type { Choice } from "./long-choices";
 
 /** Who comes to the salon, and what it tells them. */
 
@@ -11,19 +12,16 @@ export const clients: CrmPart = {
     const visits = new Map<unknown, number>();
     for (const { payload } of view.ofKind("appointment"))
       visits.set(payload.client, (visits.get(payload.client) ?? 0) + 1);
-    const rows = view
-      .ofKind("client")
-      .map((client) =>
-        row(view, client, [
-          what(textOf(client.payload.name)),
-          fact(textOf(client.payload.phone)),
-          html`<td class="sum" data-head="Визиты">${visits.get(client.id) ?? 0}</td>`,
-          fact(client.payload.marketingConsent === true ? "Получено" : "Нет", "Рекламное согласие"),
-          deeds(actions(client)),
-        ]),
-      );
+    const clientRow = (client: CrmRecord) =>
+      row(view, client, [
+        what(textOf(client.payload.name)),
+        fact(textOf(client.payload.phone)),
+        html`<td class="sum" data-head="Визиты">${visits.get(client.id) ?? 0}</td>`,
+        fact(client.payload.marketingConsent === true ? "Получено" : "Нет", "Рекламное согласие"),
+        deeds(actions(client)),
+      ]);
     return html`
-      ${table(["Клиент", "Телефон", ">Визиты", "Рекламное согласие", ""], rows)}
+      ${longTable("clients", ["Клиент", "Телефон", ">Визиты", "Рекламное согласие", ""], view.ofKind("client"), clientRow)}
       ${mainForms(view, {
         kind: "client",
         fields: html`${input("name", "Имя", "text", html`required maxlength="120"`)}

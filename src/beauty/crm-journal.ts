@@ -9,6 +9,7 @@ import {
   figures,
   input,
   kopecks,
+  longTable,
   mainForms,
   moment,
   moreForms,
@@ -18,9 +19,9 @@ import {
   table,
   what,
 } from "./crm-parts";
+import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
 import {
-  type Choice,
   type CrmView,
   isInMonth,
   type JournalRow,
@@ -30,6 +31,7 @@ import {
   staffOptions,
   sumOf,
 } from "./crm-view";
+import type { Choice } from "./long-choices";
 import { localTime } from "./record-fields";
 
 /** The visits of a month, and who works when. */
@@ -49,25 +51,32 @@ function buttonsOf({ id, payload, record }: JournalRow): Markup | string {
   return payload.status === "confirmed" ? onlineActions(id) : "";
 }
 
+function visitRow(view: CrmView, { payload, record, id }: JournalRow, day: string | null): Markup {
+  const status = visitStatuses.find(([known]) => known === payload.status)?.[1] ?? textOf(payload.status);
+  const isSelected = record !== null && record === view.editing;
+  const isToday = day === shortDate(Date.now());
+  const [client, service, staff] = record
+    ? [view.name(payload.client), view.name(payload.service), view.name(payload.staff)]
+    : [textOf(payload.clientName), textOf(payload.title), textOf(payload.staffName)];
+  return html`<tr class="${day && "day"}${isSelected && " selected"}"${isToday && html` aria-current="date"`}>${fact(moment(payload.start))}${what(client)}${fact(
+    html`${service}<small>${staff}</small>`,
+  )}${sum(kopecks(Number(payload.price)))}${fact(
+    html`${state(payload.status, status)}${!record && html`<span class="badge">Онлайн</span>`}`,
+  )}${deeds(buttonsOf({ id, payload, record }))}</tr>`;
+}
+
 function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
-  const today = shortDate(Date.now());
-  let day = "";
-  const rows = visits.map((visit) => {
-    const { payload, record } = visit;
-    const next = shortDate(Number(payload.start));
-    const isFirst = next !== day;
-    day = next;
-    const status = visitStatuses.find(([id]) => id === payload.status)?.[1] ?? textOf(payload.status);
-    const isSelected = record !== null && record === view.editing;
-    return html`<tr class="${isFirst && "day"}${isSelected && " selected"}"${isFirst && next === today && html` aria-current="date"`}>${fact(moment(payload.start))}${what(
-      record ? view.name(payload.client) : textOf(payload.clientName),
-    )}${fact(
-      html`${record ? view.name(payload.service) : textOf(payload.title)}<small>${record ? view.name(payload.staff) : textOf(payload.staffName)}</small>`,
-    )}${sum(kopecks(Number(payload.price)))}${fact(
-      html`${state(payload.status, status)}${!record && html`<span class="badge">Онлайн</span>`}`,
-    )}${deeds(buttonsOf(visit))}</tr>`;
-  });
-  return table(["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""], rows, "visits");
+  /** The first visits of each day. */
+  const days = new Map<JournalRow, string>();
+  let last = "";
+  for (const visit of visits) {
+    const day = shortDate(Number(visit.payload.start));
+    if (day !== last) days.set(visit, day);
+    last = day;
+  }
+  return longTable("visits", ["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""], visits, (visit) =>
+    visitRow(view, visit, days.get(visit) ?? null),
+  );
 }
 
 /** A visit and a shift belong to one branch; a change of one has its own. */
@@ -135,14 +144,13 @@ const resourceKinds: readonly Choice[] = [
 export const schedule: CrmPart = {
   draw(view) {
     const shifts = view.ofKind("schedule").filter(({ payload }) => isInMonth(payload.start, view.place.month));
-    const shiftRows = shifts.map((shift) =>
+    const shiftRow = (shift: CrmRecord) =>
       row(view, shift, [
         what(view.name(shift.payload.staff)),
         fact(moment(shift.payload.start)),
         fact(moment(shift.payload.end)),
         deeds(actions(shift)),
-      ]),
-    );
+      ]);
     const resourceRows = view
       .ofKind("resource")
       .map((resource) =>
@@ -153,7 +161,7 @@ export const schedule: CrmPart = {
         ]),
       );
     return html`
-      ${table(["Сотрудник", "Начало", "Окончание", ""], shiftRows)}
+      ${longTable("shifts", ["Сотрудник", "Начало", "Окончание", ""], shifts, shiftRow)}
       ${
         hasBranch(view, "schedule")
           ? mainForms(view, {
@@ -164,7 +172,7 @@ export const schedule: CrmPart = {
             })
           : html`<p class="banner">Выберите объект для графика.</p>`
       }
-      <section class="card">${table(["Ресурсы", "Вид", ""], resourceRows)}</section>
+      <section class="card"><h2>Ресурсы</h2>${table(["Ресурсы", "Вид", ""], resourceRows)}</section>
       ${moreForms(view, {
         kind: "resource",
         fields: html`${input("title", "Название", "text", html`required maxlength="120"`)}

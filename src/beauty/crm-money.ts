@@ -1,6 +1,20 @@
 import { html, type Markup } from "../kit/html";
 import { textOf } from "../kit/records";
-import { actions, choice, deeds, fact, figures, input, kopecks, mainForms, row, sum, table, what } from "./crm-parts";
+import {
+  actions,
+  choice,
+  deeds,
+  fact,
+  figures,
+  input,
+  kopecks,
+  longTable,
+  mainForms,
+  row,
+  sum,
+  table,
+  what,
+} from "./crm-parts";
 import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
 import { doneVisits, staffOptions, sumOf } from "./crm-view";
@@ -37,12 +51,12 @@ export const finance: CrmPart = {
       view.ofKind(kind).filter(({ payload }) => textOf(payload.date).startsWith(view.place.month));
     const [incomes, expenses] = [ofMonth("income"), ofMonth("expense")];
     const [taken, spent] = [sumOf(incomes, "amount"), sumOf(expenses, "amount")];
-    const rowOf = (sign: string) => (record: CrmRecord) =>
+    const moneyRow = (record: CrmRecord) =>
       row(view, record, [
         fact(textOf(record.payload.date)),
         what(textOf(record.payload.title)),
         fact(textOf(record.payload.category)),
-        sum(sign + kopecks(Number(record.payload.amount))),
+        sum(`${record.kind === "income" ? "+" : "−"}${kopecks(Number(record.payload.amount))}`),
         deeds(actions(record)),
       ]);
     return html`
@@ -51,7 +65,7 @@ export const finance: CrmPart = {
         [kopecks(spent), "Расходы"],
         [kopecks(taken - spent), "Денежный результат"],
       ])}
-      ${table(["Дата", "Операция", "Статья", ">Сумма", ""], [...incomes.map(rowOf("+")), ...expenses.map(rowOf("−"))])}
+      ${longTable("money", ["Дата", "Операция", "Статья", ">Сумма", ""], [...incomes, ...expenses], moneyRow)}
       ${mainForms(
         view,
         { kind: "income", fields: cashFields() },

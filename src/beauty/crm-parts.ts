@@ -1,16 +1,16 @@
 import { clock, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { CrmRecord, RecordKind } from "./crm-records";
-import type { Choice, CrmView } from "./crm-view";
+import type { CrmView } from "./crm-view";
+import { type Choice, selectOf } from "./long-choices";
+import { tableOf } from "./long-tables";
 
 /** What all sections are built of. */
 
-let rubles: Intl.NumberFormat | undefined;
-
-/** "1 234,50 ₽" */
+/** "1 234,50 ₽". By hand: the platform's own formatter needs too long for its first word. */
 export function kopecks(amount: number): string {
-  rubles ??= new Intl.NumberFormat("ru-RU", { style: "currency", currency: "RUB" });
-  return rubles.format(amount / 100);
+  const whole = String(Math.trunc(Math.abs(amount) / 100)).replace(/\B(?=(\d{3})+$)/g, "\u00A0");
+  return `${amount < 0 ? "-" : ""}${whole},${String(Math.abs(amount) % 100).padStart(2, "0")}\u00A0₽`;
 }
 
 /** "02.12.2025, 11:30:00". The parts stand apart, so that a list can drop the seconds, and a journal the day. */
@@ -32,13 +32,22 @@ export const deeds = (content: Markup | string): Markup => html`<td class="row-a
 export const state = (id: unknown, text: string): Markup =>
   html`<span class="state" data-state="${String(id)}">${text}</span>`;
 
+const empty = html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
+
+const headsOf = (heads: readonly string[]): Markup =>
+  html`<thead><tr>${heads.map((text) => (text.startsWith(">") ? html`<th class="sum">${text.slice(1)}</th>` : html`<th>${text}</th>`))}</tr></thead>`;
+
 /** Each row is a whole `<tr>`. The head of a column of sums begins with ">". */
-export function table(heads: readonly string[], rows: readonly Markup[], name = ""): Markup {
-  if (rows.length === 0) return html`<p class="hint">Пока нет записей. Добавьте первую через форму.</p>`;
-  const head = (text: string) =>
-    text.startsWith(">") ? html`<th class="sum">${text.slice(1)}</th>` : html`<th>${text}</th>`;
-  return html`<table class="records ${name}"><thead><tr>${heads.map(head)}</tr></thead><tbody>${rows}</tbody></table>`;
-}
+export const table = (heads: readonly string[], rows: readonly Markup[]): Markup =>
+  rows.length === 0 ? empty : html`<div><table class="records">${headsOf(heads)}<tbody>${rows}</tbody></table></div>`;
+
+/** A table that may have thousands of rows: those far from the view are never drawn. `name` is unique on the page. */
+export const longTable = <Item extends { id: string }>(
+  name: string,
+  heads: readonly string[],
+  items: readonly Item[],
+  draw: (item: Item) => Markup,
+): Markup => (items.length === 0 ? empty : tableOf(name, { heads: headsOf(heads), items, row: draw }));
 
 /** A row of the table that belongs to a record: the one that is being changed stands out. */
 export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>
@@ -67,7 +76,7 @@ export const input = (
   html`<label${isHalf && half}>${label}<input name="${name}" type="${type}" autocomplete="off" ${limits}></label>`;
 
 export const choice = (name: string, label: string, choices: readonly Choice[], isHalf = false): Markup =>
-  html`<label${isHalf && half}>${label}<select name="${name}" autocomplete="off" required>${choices.map(([value, text]) => html`<option value="${value}">${text}</option>`)}</select></label>`;
+  html`<label${isHalf && half}>${label}${selectOf(name, `${name} ${label}`, choices)}</label>`;
 
 export interface RecordForm {
   kind: RecordKind;

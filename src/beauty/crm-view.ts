@@ -1,5 +1,6 @@
 import { textOf } from "../kit/records";
 import type { CrmDetails, CrmPayload, CrmRecord, CrmState, RecordKind } from "./crm-records";
+import type { Choice } from "./long-choices";
 
 /** One organisation in one branch and month. */
 export interface CrmPlace {
@@ -104,8 +105,6 @@ export const doneVisits = (view: CrmView): JournalRow[] =>
 
 export const sumOf = (rows: readonly { payload: CrmPayload }[], field = "price"): number =>
   rows.reduce((sum, { payload }) => sum + (Number(payload[field]) || 0), 0);
-
-export type Choice = readonly [value: string, text: string];
 
 export const recordOptions = (view: CrmView, kind: RecordKind, type?: string): Choice[] =>
   view

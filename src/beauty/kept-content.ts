@@ -1,6 +1,7 @@
 import { isEditedField } from "../kit/edited-forms";
 import { elementsOf, type Markup } from "../kit/html";
-import { holdRows } from "./long-tables";
+import { followLongChoices, watchLongChoices } from "./long-choices";
+import { createLongTables } from "./long-tables";
 
 /**
  * The body of a page that is drawn anew whenever the server tells something new. A form in which something was typed stays
@@ -53,6 +54,14 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     return new Map([...typed, ...busy]);
   }
 
+  const tables = createLongTables(content);
+  watchLongChoices(content);
+
+  function followLongLists(): void {
+    followLongChoices(content);
+    tables.follow();
+  }
+
   wide.addEventListener("change", () => {
     for (const fold of foldsOf(content)) fold.open = wide.matches;
   });
@@ -60,7 +69,11 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
   /** `place` names whose forms stand there: the same organisation, branch and record get what was typed for them. */
   return function draw(markup: Markup, place = ""): void {
     const next = JSON.stringify([place, markup.text]);
-    if (next === shown) return;
+    // a long list may have changed all the same
+    if (next === shown) {
+      followLongLists();
+      return;
+    }
     const focused = document.activeElement;
     const keptForms = findKept(focused);
     const opened = [...content.querySelectorAll("details[open] > summary")].map(({ textContent }) => textContent);
@@ -88,13 +101,12 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     if (shownPlace === place)
       for (const fold of fresh.flatMap((part) => [...part.querySelectorAll("summary")]))
         if (opened.includes(fold.textContent)) (fold.parentElement as HTMLDetailsElement).open = true;
-    const drawRest = holdRows(fresh);
     content.replaceChildren(...fresh);
     if (wide.matches) for (const fold of foldsOf(content)) fold.open = true;
+    followLongLists();
     if (focused instanceof HTMLElement && content.contains(focused)) focused.focus({ preventScroll: true });
     [shown, shownPlace] = [next, place];
     for (const form of added) onForm(form, place);
-    drawRest();
   };
 }
 

@@ -1,29 +1,85 @@
-const firstRows = 60;
-const moreRows = 300;
+import { mountNearCards } from "../forms/near-cards";
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
 
 /**
- * A salon has thousands of clients: the first rows of a long table are seen at once, the others come while nobody waits.
- * Takes them out of parts that aren't in the page yet, and gives what brings them.
+ * A salon has thousands of clients, and as many visits in a month. Of a long table only the rows near the view are in the
+ * page; a short one is plain markup. The table stays when the page is drawn anew, so that nobody loses his place in it.
  */
-export function holdRows(parts: readonly Element[]): () => void {
-  const held = parts.flatMap((part) =>
-    [...part.querySelectorAll("tbody")]
-      .filter((body) => body.rows.length > 2 * firstRows)
-      .map((body) => {
-        const rows = [...body.rows].slice(firstRows);
-        const rest = document.createDocumentFragment();
-        rest.append(...rows);
-        return { body, rows };
-      }),
-  );
 
-  function drawMore(): void {
-    for (const { body, rows } of held) if (body.isConnected) body.append(...rows.splice(0, moreRows));
-    if (held.some(({ body, rows }) => body.isConnected && rows.length > 0)) later();
-  }
-  // a frame in between shows what is there, and hears what is pressed
-  const later = () => requestAnimationFrame(() => setTimeout(drawMore, 50));
-  return () => {
-    if (held.length > 0) later();
+interface Rows<Item> {
+  heads: Markup;
+  items: readonly Item[];
+  /** A whole `<tr>`. */
+  row: (item: Item) => Markup;
+}
+
+interface ShownTable {
+  table: HTMLElement;
+  set: (rows: Rows<{ id: string }>) => void;
+  life: Lifetime;
+}
+
+const longest = 150;
+
+/** Of the markup that was made since the page was last drawn. */
+const waiting = new Map<string, Rows<{ id: string }>>();
+
+/** `name` is unique on the page. */
+export function tableOf<Item extends { id: string }>(name: string, { heads, items, row }: Rows<Item>): Markup {
+  if (items.length <= longest)
+    return html`<div><table class="records ${name}">${heads}<tbody>${items.map(row)}</tbody></table></div>`;
+  waiting.set(name, { heads, items, row: row as Rows<{ id: string }>["row"] });
+  return html`<div data-table="${name}"></div>`;
+}
+
+function mountTable(place: HTMLElement, name: string, first: Rows<{ id: string }>): ShownTable {
+  const life = createLifetime();
+  const table = elementOf(html`<table class="records ${name}"></table>`);
+  place.replaceChildren(table);
+  let { row } = first;
+  const rows = mountNearCards<{ id: string }>({
+    ...{ root: table, scroller: place.closest("main") ?? document.documentElement, life },
+    ...{ attribute: "data-row", key: ({ id }) => id, card: (item) => row(item) },
+    ...{ blockTag: "tbody", blockName: "" },
+  });
+  const head = elementOf(first.heads);
+  table.prepend(head);
+  rows.set(first.items);
+  // the columns stay where they are, whatever rows come
+  const width = table.offsetWidth;
+  for (const cell of head.querySelectorAll("th")) cell.style.width = `${(cell.offsetWidth / width) * 100}%`;
+  table.style.tableLayout = "fixed";
+  return {
+    ...{ table, life },
+    set(next) {
+      row = next.row;
+      rows.set(next.items);
+    },
+  };
+}
+
+export function createLongTables(content: HTMLElement) {
+  const shown = new Map<string, ShownTable>();
+  const places = () => [...content.querySelectorAll<HTMLElement>("[data-table]")];
+
+  return {
+    /** Call it when the new body stands in the page. */
+    follow(): void {
+      const names = places().map((place) => [place, place.dataset.table ?? ""] as const);
+      for (const [name, { life }] of shown) {
+        if (names.some(([, one]) => one === name)) continue;
+        life.end();
+        shown.delete(name);
+      }
+      for (const [place, name] of names) {
+        const rows = waiting.get(name);
+        const known = shown.get(name);
+        if (known && !place.contains(known.table)) place.replaceChildren(known.table);
+        if (known && rows) known.set(rows);
+        else if (rows) shown.set(name, mountTable(place, name, rows));
+      }
+      waiting.clear();
+    },
   };
 }

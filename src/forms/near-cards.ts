@@ -11,6 +11,8 @@ export interface NearCardsOptions<Item> {
   key: (item: Item) => string;
   /** Of the blocks that the cards stand in. */
   blockName?: string;
+  /** The rows of a table stand in parts of it. */
+  blockTag?: "div" | "tbody";
   card: (item: Item) => Markup;
   /** The last card is near the view. */
   onEnd?: () => void;
@@ -32,9 +34,10 @@ export function mountNearCards<Item>({
   card,
   life,
   blockName = "cards",
+  blockTag = "div",
   onEnd,
 }: NearCardsOptions<Item>) {
-  const [above, below] = [document.createElement("div"), document.createElement("div")];
+  const [above, below] = [document.createElement(blockTag), document.createElement(blockTag)];
   root.tabIndex = -1;
   root.replaceChildren(above, below);
   /** The blocks in the page, by their place. */
@@ -59,7 +62,7 @@ export function mountNearCards<Item>({
   function draw(place: number): void {
     let block = blocks.get(place);
     if (!block) {
-      block = document.createElement("div");
+      block = document.createElement(blockTag);
       block.className = blockName;
       const next = [...blocks.keys()].filter((other) => other > place);
       root.insertBefore(block, blocks.get(Math.min(...next)) ?? below);

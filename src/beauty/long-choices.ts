@@ -1,0 +1,57 @@
+import { html, type Markup } from "../kit/html";
+
+/**
+ * A select with thousands of clients costs more than all the rest of a page. It begins with the first of them, and gets the
+ * others when somebody goes to it.
+ */
+
+export type Choice = readonly [value: string, text: string];
+
+const longest = 200;
+
+/** Of the markup that was made since the page was last drawn. */
+const waiting = new Map<string, readonly Choice[]>();
+/** What a select doesn't have yet. */
+const missing = new WeakMap<HTMLSelectElement, readonly Choice[]>();
+
+const option = ([value, text]: Choice): Markup => html`<option value="${value}">${text}</option>`;
+
+/** A whole `<select>`. `id` tells it from all others of the page. */
+export function selectOf(name: string, id: string, choices: readonly Choice[]): Markup {
+  const isLong = choices.length > longest;
+  if (isLong) waiting.set(id, choices);
+  const shown = isLong ? choices.slice(0, 1) : choices;
+  return html`<select name="${name}" autocomplete="off" required${isLong && html` data-choices="${id}"`}>${shown.map(option)}</select>`;
+}
+
+export function fillChoices(select: HTMLSelectElement): void {
+  const choices = missing.get(select);
+  if (!choices) return;
+  missing.delete(select);
+  const [chosen] = select.selectedOptions;
+  const options = choices.map(([value, text]) => new Option(text, value));
+  select.replaceChildren(...options);
+  if (!chosen) return;
+  if (choices.every(([value]) => value !== chosen.value)) select.append(chosen);
+  select.value = chosen.value;
+}
+
+/** So that it can be chosen by a script. */
+export function needChoice(select: HTMLSelectElement, value: unknown): void {
+  const choice = missing.get(select)?.find(([id]) => id === value);
+  if (choice && [...select.options].every((one) => one.value !== value)) select.add(new Option(choice[1], choice[0]));
+}
+
+/** Call it when the new body stands in the page. */
+export function followLongChoices(content: HTMLElement): void {
+  for (const select of content.querySelectorAll<HTMLSelectElement>("[data-choices]")) {
+    const choices = waiting.get(select.dataset.choices ?? "");
+    if (choices) missing.set(select, choices);
+  }
+  waiting.clear();
+}
+
+export function watchLongChoices(content: HTMLElement): void {
+  for (const event of ["pointerdown", "focusin"])
+    content.addEventListener(event, ({ target }) => target instanceof HTMLSelectElement && fillChoices(target));
+}
