@@ -160,3 +160,19 @@ test("a sent listing waits for the line; one that is gone says so", async ({ ann
   await expect(anna.locator("#notice")).toHaveText("Объявление снято с публикации или недоступно");
   await expect(anna.locator("#modal")).toBeHidden();
 });
+
+test("whoever publishes a job sees it among the others, whatever he had looked for", async ({ anna, network }) => {
+  await anna.goto(`${network.address}/app#jobs`);
+  await anna.getByLabel("Город поиска").fill("Тверь");
+  await anna.getByRole("button", { name: "Найти", exact: true }).tap();
+  await expect(anna.getByText("Пока ничего не найдено")).toBeVisible();
+  network.delayMs = 1500;
+  await anna.getByRole("button", { name: "Объявление", exact: true }).tap();
+  const form = anna.locator("#listingForm");
+  await form.getByLabel("Заголовок").fill("Развезти яблоки");
+  await form.getByLabel("Описание и условия").fill("Сорок ящиков");
+  await form.getByLabel("Цена / бюджет").fill("12000");
+  await form.getByRole("button", { name: "Опубликовать" }).tap();
+  await expect(anna.locator(".listing-row h3")).toHaveText(["Развезти яблоки"]);
+  await expect(anna.getByLabel("Город поиска")).toHaveValue("");
+});

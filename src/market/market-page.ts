@@ -125,7 +125,10 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
         () => api("listing-like", { listing: id, active }, owner),
       );
     } catch (error) {
-      if (isCurrent()) notice(messageOf(error));
+      if (!isCurrent()) return;
+      notice(messageOf(error));
+      // it may have arrived all the same
+      listings.page.refresh().catch(() => undefined);
     } finally {
       liking.delete(id);
     }
