@@ -70,13 +70,13 @@ export const nothingFound = (tab: MarketTab): Markup => {
 
 const further = html`<span class="glyph">›</span>`;
 
-/** `active`, `liked`: how many listings. */
+/** `counts`: how many listings, when that is known. */
 export const sellerCabinet = (
   { id, profile }: CurrentAccount,
-  { active, liked }: { active: number; liked: number },
+  counts: { active: number; liked: number } | null,
 ): Markup => html`
   <div class="person-line"><span class="avatar" data-peer-avatar="${id}">${profile?.name.slice(0, 1) || "К"}</span><b>${profile?.name || "Мой профиль"}</b><small>${profile?.city}</small></div>
-  <div class="figures joined"><button type="button" data-market-tab="mine"><b>${active}</b>Активные объявления</button><button type="button" data-market-tab="saved"><b>${liked}</b>В избранном</button></div>
+  <div class="figures joined"><button type="button" data-market-tab="mine"><b>${counts?.active ?? "–"}</b>Активные объявления</button><button type="button" data-market-tab="saved"><b>${counts?.liked ?? "–"}</b>В избранном</button></div>
   <section class="card document-links"><h2>Работа с объявлениями</h2>
     <button type="button" data-icon="plus" data-create-listing><span class="glyph">＋ </span>Разместить объявление${further}</button>
     <button type="button" data-icon="calendar" data-route="bookings">Календарь и бронирования${further}</button>

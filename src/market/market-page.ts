@@ -54,6 +54,9 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
   const words = search.elements.namedItem("q") as HTMLInputElement;
   const [states, cabinet, rest] = [part(".chat-filters"), part(".cabinet"), part(".market-rest")];
   let view: MarketView = readFilter(owner, "market");
+  let drawnCabinet: string | undefined;
+  /** Before there is an answer nobody knows how many there are. */
+  let isKnown = false;
   words.defaultValue = view.q ?? "";
 
   const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show });
@@ -67,21 +70,27 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
   function drawCabinet(all: Listings): void {
     const active = all.filter((one) => one.owner === owner && listingStatus(one) === "active").length;
     const liked = all.filter((one) => one.liked).length;
-    if (state.me) fill(cabinet, sellerCabinet(state.me, { active, liked }));
+    const markup = state.me && sellerCabinet(state.me, isKnown ? { active, liked } : null);
+    if (markup && markup.text !== drawnCabinet) fill(cabinet, markup);
+    drawnCabinet = markup?.text;
   }
 
   function drawStates(all: Listings): void {
     const own = all.filter((one) => one.owner === owner).map((one) => listingStatus(one));
     for (const button of states.querySelectorAll("button")) {
       const name = button.dataset.marketStatus as MarketState;
-      say(button, `${marketStates[name]} · ${own.filter((status) => status === name).length}`);
+      const count = own.filter((status) => status === name).length;
+      say(button, isKnown ? `${marketStates[name]} · ${count}` : marketStates[name]);
       button.ariaPressed = String(name === stateOf(view));
     }
   }
 
-  /** What somebody has chosen: known before there are any listings. */
+  /** All but the listings: it is there before them. */
   function drawTools(): void {
     const tab = tabOf(view);
+    const all = listings.listings();
+    if (tab === "profile") drawCabinet(all);
+    if (tab === "mine") drawStates(all);
     say(part("h1"), marketTabs[tab]);
     for (const name of ["#marketSearch", ".chips", ".results-head", ".offers", ".market-rest"])
       part(name).hidden = tab === "profile";
@@ -97,13 +106,12 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
   }
 
   function show(all: Listings): Markup {
-    const tab = tabOf(view);
-    if (tab === "profile") drawCabinet(all);
-    if (tab === "mine") drawStates(all);
+    isKnown = true;
+    drawTools();
     const found = selectListings(inView(all, view, owner), view);
     say(part(".results-head h2"), listingCount(found.length));
     cards.set(found);
-    return found.length > 0 ? html`` : nothingFound(tab);
+    return found.length > 0 ? html`` : nothingFound(tabOf(view));
   }
 
   function look(next: MarketView): void {
