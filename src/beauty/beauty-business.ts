@@ -6,7 +6,7 @@ import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { organisation, overview } from "./organisation-cards";
 import { readDetails, readOrganisations } from "./organisation-records";
-import { bindNewServiceRoom, openServiceRoom, type RoomRequest } from "./service-room-ui";
+import { bindNewServiceRoom, openServiceRoom, roomRequest } from "./service-room-ui";
 
 /** The cabinet in which somebody founds beauty organisations and takes part in them. */
 
@@ -29,7 +29,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   let rooms: ReturnType<typeof bindNewServiceRoom> | undefined;
 
   const post = (path: string, body: object) => api(`beauty-business/${path}`, body, owner);
-  const request: RoomRequest = (path, body) => api(`beauty-business/${path}`, body, owner, { serverFirst: true });
+  const request = roomRequest(page, "beauty-business");
 
   function bindRooms(business: string): void {
     const form = content.querySelector<HTMLFormElement>("#businessService");
@@ -142,7 +142,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       await openServiceRoom({
         ...{ request, business, service: button.dataset.service ?? "", title: button.dataset.title },
         isCurrent: () => shown?.place === business,
-        onSaved: () => page.status("Кабинет услуги сохранён"),
+        onSaved: () => guarded(async () => "Кабинет услуги сохранён"),
       });
     },
   });

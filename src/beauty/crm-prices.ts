@@ -1,14 +1,20 @@
 import { html, type Markup } from "../kit/html";
 import { textOf } from "../kit/records";
 import { actions, choice, deeds, fact, input, kopecks, moment, moreForms, row, sum, table, what } from "./crm-parts";
+import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
 import { type CrmView, priceOf, recordOptions } from "./crm-view";
+import { openServiceRoom, roomRequest } from "./service-room-ui";
 
 /** What the salon sells, and for how much in which branch. */
 
 type CatalogType = "service" | "product";
 
+const roomButton = ({ id }: CrmRecord) =>
+  html`<button class="text-button" type="button" data-service-room="${id}">Кабинет филиала</button>`;
+
 function catalogTable(view: CrmView, type: CatalogType): Markup {
+  const hasRooms = type === "service" && view.place.branch !== "";
   const rows = view
     .ofKind("catalog")
     .filter(({ payload }) => payload.type === type)
@@ -19,7 +25,7 @@ function catalogTable(view: CrmView, type: CatalogType): Markup {
         fact(textOf(item.payload.category)),
         sum(kopecks(price.kopecks)),
         fact(price.isOwn ? "Цена объекта" : "Общий прайс"),
-        deeds(actions(item)),
+        deeds(html`${actions(item)}${hasRooms && roomButton(item)}`),
       ]);
     });
   return html`<section class="card"><h2>${type === "service" ? "Услуги и прайс" : "Цены товаров"}</h2>
@@ -100,6 +106,22 @@ export const settings: CrmPart = {
         const { business } = page.getView().place;
         await page.api("beauty-business/branch", { ...fields, business, requestId });
         return "Объект добавлен";
+      },
+    });
+    page.buttons({
+      async serviceRoom(service) {
+        const { place, find } = page.getView();
+        const { business, branch } = place;
+        const item = find(service);
+        if (!item || !branch) return;
+        await openServiceRoom({
+          ...{ request: roomRequest(page, "beauty-crm"), business, branch, service, title: textOf(item.payload.title) },
+          isCurrent() {
+            const now = page.getView().place;
+            return now.business === business && now.branch === branch;
+          },
+          onSaved: () => page.guarded(async () => "Кабинет филиала сохранён"),
+        });
       },
     });
   },

@@ -1,3 +1,4 @@
+import type { PageAccount } from "../account/page-account";
 import { showStatus } from "../forms/status-line";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
@@ -6,8 +7,13 @@ import { failureText } from "../kit/request-json";
 
 /** In which room of its branch a service takes place: chosen with a new service, changed in a dialog later. */
 
-/** Reads from the server, never from the device's copy, and writes with a body. The paths are those of the page that asks. */
 export type RoomRequest = (path: string, body?: object) => Promise<unknown>;
+
+/** What is read is written back: on a slow line, too, it comes from the server. The cabinet and the CRM have paths of their own. */
+export const roomRequest =
+  ({ api, owner }: PageAccount, office: "beauty-business" | "beauty-crm"): RoomRequest =>
+  (path, body) =>
+    api(`${office}/${path}`, body, owner, { serverFirst: true });
 
 interface Room {
   id: string;
