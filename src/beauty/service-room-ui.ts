@@ -3,7 +3,7 @@ import { showStatus } from "../forms/status-line";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
-import { failureText } from "../kit/request-json";
+import { failureText, readFailed } from "../kit/request-json";
 
 /** In which room of its branch a service takes place: chosen with a new service, changed in a dialog later. */
 
@@ -84,7 +84,7 @@ export function bindNewServiceRoom(form: HTMLFormElement, business: string, requ
       showStatus(line, rooms.length > 0 ? "Кабинет сохранится одновременно с услугой." : none);
     } catch (error) {
       if (!isCurrent()) return;
-      showStatus(line, failureText(error), true);
+      showStatus(line, failureText(error, readFailed), true);
       retry.hidden = false;
     }
   }
