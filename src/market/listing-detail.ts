@@ -84,7 +84,8 @@ export async function listingDetail(app: App, id: string): Promise<void> {
               ? { ...old, replies: old.replies.length > 0 ? old.replies : [reply] }
               : { ...old, comments: [...old.comments, { name, body, created: Date.now() }] },
           );
-          await refresh();
+          // whoever writes the next one needn't wait for it
+          void refresh();
         },
       });
     }
