@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { takeTime, type VisitTime } from "./beauty-times";
 import { roomOf } from "./service-rooms";
 import { openTestService } from "./test-service";
 
@@ -30,7 +31,11 @@ function openSalon() {
      values ('cut', ?, 'o', 'north', 'Стрижка', 60, 1500, 0)`,
     vera.account,
   );
-  return { ...world, anna, boris, vera };
+  const visit = (change: Partial<VisitTime>): VisitTime => ({
+    ...{ visit: "v1", master: vera.account, org: "o", branch: "north", service: "colour", room: null },
+    ...{ start: world.clock.now + 3_600_000, end: world.clock.now + 7_200_000, ...change },
+  });
+  return { ...world, anna, boris, vera, visit };
 }
 
 test.each([
@@ -74,4 +79,22 @@ test("a manager changes the price list only, a master nothing", async () => {
     200, 403, 403,
   ]);
   expect((await vera.get("/api/beauty-business/rooms?business=o&branch=north")).status).toBe(403);
+});
+
+test("visits to come get the new room, all of them or none", async () => {
+  const { service, anna, boris, visit, clock } = openSalon();
+  const path = "/api/beauty-crm/service-room";
+  const read = async () => (await anna.get(`${path}?business=o&service=colour&branch=north`)).body;
+  const choose = async (room: string) =>
+    (await anna.post(path, { business: "o", service: "colour", branch: "north", room, version: 0 })).status;
+  takeTime(service, visit({}));
+  takeTime(service, visit({ visit: "v2", master: boris.account }));
+  takeTime(service, visit({ visit: "past", start: 0, end: clock.now }));
+  expect((await read()).futureUnassigned).toBe(2);
+  expect([await choose("any"), (await read()).mapping.room]).toEqual([422, ""]);
+  takeTime(service, visit({ visit: "v2", start: clock.now + 7_200_000, end: clock.now + 9_000_000 }));
+  expect([await choose("any"), (await read()).futureUnassigned]).toEqual([200, 0]);
+  // a visit keeps its room when it moves
+  takeTime(service, visit({ start: clock.now, end: clock.now + 60_000 }));
+  expect(service.one("select room from beauty_times where visit = 'v1'")).toEqual({ room: "any" });
 });

@@ -1,5 +1,6 @@
 import type { Context, Hono } from "hono";
 import { type Role, readRoom, requireRole, roomsIn } from "./beauty-business";
+import { countUnplaced, placeVisits } from "./beauty-times";
 import { readBody, textOf } from "./body";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -55,8 +56,14 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   const answerRoom = (context: Context<Env>) => {
-    const { org, branch, room, version, canEdit } = openServiceRoom(context.var.account, context.req.query());
-    return context.json({ mapping: { room: room ?? "", version }, rooms: roomsIn(service, org, branch), canEdit });
+    const query = context.req.query();
+    const { org, branch, room, version, canEdit } = openServiceRoom(context.var.account, query);
+    return context.json({
+      mapping: { room: room ?? "", version },
+      rooms: roomsIn(service, org, branch),
+      futureUnassigned: countUnplaced(service, query.service ?? "", branch),
+      canEdit,
+    });
   };
 
   const changeRoom = async (context: Context<Env>) => {
@@ -64,18 +71,20 @@ export function routes(app: Hono<Env>, service: Service): void {
     atomic(() => {
       const { org, branch, room, version, isInJournal, canEdit } = openServiceRoom(context.var.account, form);
       if (!canEdit) throw new Refusal(403, "Это может только владелец организации.");
-      // the answer to this very change got lost
-      if (room === (form.room || null)) return;
-      if (version !== form.version)
+      const id = textOf(form.service, 100);
+      const next = readRoom(service, org, branch, form.room);
+      // what stands already may be the answer that got lost
+      if (next !== room && version !== form.version)
         throw new Refusal(409, "Кабинет услуги уже изменён. Закройте окно и откройте его снова.");
-      const row = { id: form.service, branch, room: readRoom(service, org, branch, form.room), version: version + 1 };
-      run(
-        isInJournal
-          ? `insert into crm_service_rooms (service, branch, room, version) values (@id, @branch, @room, @version)
-             on conflict do update set room = excluded.room, version = excluded.version`
-          : "update beauty_services set room = @room, room_version = @version where id = @id and branch = @branch",
-        row,
-      );
+      if (next !== room)
+        run(
+          isInJournal
+            ? `insert into crm_service_rooms (service, branch, room, version) values (@id, @branch, @room, @version)
+               on conflict do update set room = excluded.room, version = excluded.version`
+            : "update beauty_services set room = @room, room_version = @version where id = @id and branch = @branch",
+          { id, branch, room: next, version: version + 1 },
+        );
+      if (next) placeVisits(service, id, branch, next);
     });
     return context.json({ ok: true });
   };
