@@ -22,7 +22,7 @@ function fillMarket(service: TestService, anna: string): void {
       addListing(all, "gleb", { ...old, ...job, title: "Отвезти ключи", city: "Сочи", lat: 43.6, lng: 39.7 });
       const piano = addListing(all, "gleb", { ...old, title: "Старый рояль" });
       run("insert into listing_likes (listing, account, created) values (?, ?, ?)", piano, anna, now());
-      addListing(all, "gleb", { ...old, title: "Кисти", audiences: '["makeup"]' });
+      addListing(all, "gleb", { ...old, title: "Кисти", audiences: '["makeup"]', feature_expires: now() + monthMs });
       const states = {
         active: {},
         closed: {},
@@ -61,6 +61,11 @@ async function lookAround(page: Page): Promise<void> {
     await page.getByRole("button", { name: `${state} · 1` }).click();
     await expect(page.locator(".offers .listing-title")).toHaveText([`Своё: ${title}`]);
   }
+
+  await show(page, "beauty");
+  await expect(page.locator(".featured-card")).toContainText("Кисти");
+  await page.getByText("Заказать · товары поставщиков (1)").click();
+  await expect(page.locator(".beauty-order .listing")).toContainText("Кисти");
 
   await show(page, "people");
   await page.locator(".person", { hasText: "Глеб" }).getByRole("button", { name: "Профиль" }).click();

@@ -48,7 +48,8 @@ export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions)
     const { radius, city = "" } = app.state.me?.profile ?? {};
     const query = new URLSearchParams({ limit: String(most) });
     const point = nearbyPoint();
-    if (point) for (const [name, value] of Object.entries(point)) query.set(name, String(value));
+    // offers lie about a kilometre from where they are said to be; a phone on a desk asks for the same ones each time
+    if (point) for (const [name, value] of Object.entries(point)) query.set(name, value.toFixed(2));
     if (point) query.set("radius", String(radius || usualRadius));
     else query.set("city", city);
     return `listings?${query}`;
