@@ -100,9 +100,13 @@ test("among ten thousand offers one finds what is near, what one likes, one's ow
 
   await context.setOffline(false);
   await service.signIn(context, "Дина");
-  await openApp(page, service);
+  // the device moves to her with the first answer, and the page begins anew
+  await expect(async () => {
+    await openApp(page, service, "#market");
+    expect(await page.evaluate(async () => (await (await fetch("/api/me")).json()).profile.name)).toBe("Дина");
+  }).toPass();
   await context.setOffline(true);
-  await show(page, "market");
+  await openApp(page, service, "#market");
   for (const name of ["Избранное", "Мои"]) {
     await page.locator(".section-bar").getByRole("button", { name }).click();
     await expect(page.locator(".offers .listing-title")).toHaveCount(0);

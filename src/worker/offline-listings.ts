@@ -71,6 +71,10 @@ function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) 
   };
 }
 
+/** The few newest are in the list that was read ahead: each new listing would write a copy of them again. */
+export const isInNewestList = ({ pathname, searchParams: fields }: URL): boolean =>
+  pathname === "/api/listings" && fields.has("limit") && !fields.get("radius");
+
 /** What the server has once answered from before the newest ones, beside what is found among these. */
 function joinOlder(found: Row[], newest: Row[], answer: unknown): Row[] {
   const end = newest[mostRows - 1];

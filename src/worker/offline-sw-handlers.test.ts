@@ -442,6 +442,7 @@ test("saved listings are searched, and none is shown that has ended or that anot
   const row = { owner: "boris", status: "active", title: "Лодка", published_until: null, created: 1 };
   const ended = { ...row, id: "ended", published_until: 1 };
   await save("/api/listings?mine=all", [{ ...row, id: "boat" }, ended, { ...ended, id: "own", owner: "anna" }]);
+  await save("/api/listings?limit=1", [{ ...row, id: "newest" }]);
   await save("/api/listings?area=0", [{ ...row, id: "boat" }, ended]);
   await save("/api/listings/beauty-featured", [{ id: "paid", feature_expires: 1 }]);
   answer = lost;
@@ -452,6 +453,8 @@ test("saved listings are searched, and none is shown that has ended or that anot
   expect(await found("?q=лодка")).toEqual(["boat active"]);
   expect(await found("?mine=all")).toEqual(["boat active", "own expired"]);
   expect(await found("?area=0")).toEqual(["boat active"]);
+  // the few newest have no copy of their own
+  expect(await found("?limit=1")).toEqual(["boat active"]);
   expect(await found("/beauty-featured")).toEqual([]);
   await store.activateOfflineOwner("boris", undefined, true);
   expect(await ask("/api/listings?q=лодка")).toMatchObject({ status: 503, isSaved: false });

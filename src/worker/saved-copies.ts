@@ -2,6 +2,7 @@ import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
+import { isInNewestList } from "./offline-listings";
 import { offlineMediaPath } from "./offline-policy";
 import { conversationOfRead, type SavedRead } from "./saved-read";
 import { isSearch, keepNewestSearches } from "./search-copies";
@@ -69,7 +70,7 @@ export async function updateSavedCopy(
     await keepMedia(store, read, response, waitUntil);
     return false;
   }
-  if (!owner) return false;
+  if (!owner || isInNewestList(url)) return false;
   if (isSearch(url)) await keepNewestSearches(store, read, owner);
   const isSaved = await store.saveSnapshot(owner, key, data, epoch);
   if (url.pathname === "/api/thread") await followHistoryPage(store, conversationOfRead({ ...read, owner }), data);
