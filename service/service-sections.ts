@@ -4,6 +4,7 @@ export * as auth from "./auth";
 export * as avatars from "./avatars";
 export * as beautyBusiness from "./beauty-business";
 export * as beautyCrm from "./beauty-crm";
+export * as beautyStock from "./beauty-stock";
 export * as beautyTimes from "./beauty-times";
 export * as callHistory from "./call-history";
 export * as callRelays from "./call-relays";
