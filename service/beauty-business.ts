@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { choiceOf, idOf, neededText, readBody, textOf } from "./body";
+import { choiceOf, idOf, neededText, readBody, textOf, wholeOf } from "./body";
 import { once } from "./once";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
@@ -106,11 +106,6 @@ export function readRoom(service: Service, org: string, branch: string, value: u
   if (roomsIn(service, org, branch).every(({ id }) => id !== room))
     throw new Refusal(422, "Этого кабинета в филиале больше нет. Выберите другой.");
   return room;
-}
-
-function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
-  if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
-  return Number(value);
 }
 
 /** What every service says of itself, whoever offers it. */

@@ -1,3 +1,18 @@
+import type { Hono } from "hono";
+import { type CrmPayload, type RecordKind, recordKinds } from "../src/beauty/crm-records";
+import { isRecord } from "../src/kit/records";
+import { sameData } from "../src/kit/same-data";
+import { endVisit } from "./beauty-booking";
+import { type Role, requireRole } from "./beauty-business";
+import { giveTimeBack, takeTime } from "./beauty-times";
+import { choiceOf, idOf, readBody, textOf } from "./body";
+import { readPayload } from "./crm-payloads";
+import { once } from "./once";
+import { Refusal } from "./refusal";
+import { insertRow, type Service } from "./service";
+import { roomOf } from "./service-rooms";
+import type { Env } from "./session";
+
 /** What the office of a salon keeps: clients, visits, prices, money. */
 export const tables = `
   create table if not exists crm_records (
@@ -10,4 +25,255 @@ export const tables = `
     payload text not null,
     archived integer not null default 0
   );
-  create index if not exists crm_records_org on crm_records (org, kind);`;
+  create index if not exists crm_records_org on crm_records (org, kind);
+  create index if not exists crm_records_start on crm_records (org, kind, payload ->> 'start');
+  create table if not exists crm_changes (
+    org text not null references beauty_orgs (id) on delete cascade,
+    created integer not null,
+    action text not null,
+    actor text not null
+  );
+  create index if not exists crm_changes_org on crm_changes (org);`;
+
+const office: readonly Role[] = ["owner", "manager"];
+/** What somebody earns is between him and the owner. */
+const rolesFor = (kind: RecordKind): readonly Role[] => (kind === "salary" ? ["owner"] : office);
+
+/** These belong to the whole organisation, those to one branch; all others to either. */
+const common: readonly RecordKind[] = ["client", "catalog", "salary"];
+const local: readonly RecordKind[] = ["appointment", "schedule", "override"];
+
+const kindNames: Record<RecordKind, string> = {
+  client: "клиент",
+  resource: "ресурс",
+  schedule: "смена",
+  appointment: "визит",
+  catalog: "прайс",
+  override: "цена объекта",
+  promotion: "акция",
+  income: "поступление",
+  expense: "расход",
+  salary: "расчёт зарплаты",
+};
+
+interface StoredRecord {
+  id: string;
+  kind: RecordKind;
+  branch: string;
+  version: number;
+  archived: number;
+  payload: CrmPayload;
+}
+
+interface Appointment {
+  staff: string;
+  service: string;
+  start: number;
+  end: number;
+  status: "confirmed" | "done" | "cancelled" | "no_show";
+}
+
+type Row = Omit<StoredRecord, "payload"> & { payload: string };
+
+/** A line of the history that the owner reads. */
+export const noteChange = (service: Service, org: string, actor: string, action: string): void =>
+  insertRow(service, "crm_changes", { org, actor, action, created: service.now() });
+
+/** By UTC: for everybody in the salon it is the same. */
+function readMonth(month = ""): { from: number; to: number } {
+  const [year, number] = month.split("-").map(Number) as [number, number];
+  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) throw new Refusal(400, "Выберите месяц.");
+  return { from: Date.UTC(year, number - 1), to: Date.UTC(year, number) };
+}
+
+/** Of the month, and those that have none. The newest price of a thing comes first; behind all what is only mentioned. */
+const recordsOfMonth = `
+  with found as materialized (
+    select rowid as place, * from crm_records
+      where org = @org and kind in ('appointment', 'schedule') and payload ->> 'start' >= @from and payload ->> 'start' < @to
+    union all select rowid, * from crm_records
+      where org = @org and kind in ('income', 'expense') and substr(payload ->> 'date', 1, 7) = @month
+    union all select rowid, * from crm_records
+      where org = @org and kind in ('client', 'resource', 'catalog', 'override', 'promotion', 'salary')),
+  shown as materialized (
+    select * from found where not archived and (@branch = '' or branch in ('', @branch)) and (@isOwner or kind <> 'salary')),
+  mentioned as (
+    select payload ->> 'client' as id from shown union select payload ->> 'service' from shown
+    union select payload ->> 'item' from shown)
+  select * from (
+    select * from shown union all select * from found where archived and id in (select id from mentioned))
+  order by archived, iif(kind = 'override', -place, place)`;
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, atomic } = service;
+
+  app.get("/api/beauty-crm/state", (context) => {
+    const { business: org = "", branch = "", month } = context.req.query();
+    const role = requireRole(service, org, context.var.account, office);
+    const wanted = { org, branch, month, ...readMonth(month), isOwner: Number(role === "owner") };
+    const staff = all<{ peer: string; name: string }>(
+      `select account as peer, name from beauty_members join accounts on accounts.id = account
+       where org = ? and status = 'accepted' order by name, account`,
+      org,
+    );
+    return context.json({
+      org: { role },
+      records: all<Row>(recordsOfMonth, wanted).map(({ id, kind, branch, version, payload, archived }) => ({
+        ...{ id, kind, branch, version, payload: JSON.parse(payload) },
+        ...(archived && { archived: true }),
+      })),
+      staff,
+      onlineVisits: all(
+        `select beauty_visits.id, beauty_visits.branch, start, "end", beauty_visits.price, status, title,
+           clients.name as clientName, masters.name as staffName, master as staff
+         from beauty_visits join beauty_services on beauty_services.id = service
+           join accounts clients on clients.id = client join accounts masters on masters.id = master
+         where beauty_visits.org = @org and (@branch = '' or beauty_visits.branch = @branch) and start >= @from and start < @to
+         order by start, beauty_visits.id`,
+        wanted,
+      ),
+      // for who looks at one branch, another one is elsewhere, too
+      busyElsewhere: all(
+        `select master as staff, start, "end" from beauty_times
+         where (master in (select value from json_each(@staff)) or master = (select owner from beauty_orgs where id = @org))
+           and "end" > @from and start < @to and (org is not @org or (@branch <> '' and branch <> @branch))
+         order by start, visit`,
+        { ...wanted, staff: JSON.stringify(staff.map(({ peer }) => peer)) },
+      ),
+      audit:
+        role === "owner"
+          ? all("select created, action, actor from crm_changes where org = ? order by rowid desc limit 200", org)
+          : [],
+    });
+  });
+
+  function findRecord(org: string, id: string): StoredRecord | undefined {
+    const row = one<Row>("select * from crm_records where id = ? and org = ?", id, org);
+    return row && { ...row, payload: JSON.parse(row.payload) };
+  }
+
+  /** Its own name, or that of whom it is about. */
+  function nameOf({ name, title, client, item, staff }: CrmPayload): string {
+    const id = client ?? item ?? staff;
+    const about = one<{ name: string }>(
+      `select coalesce(payload ->> 'name', payload ->> 'title') as name from crm_records where id = @id
+       union all select name from accounts where id = @id`,
+      { id },
+    );
+    return String(name ?? title ?? about?.name ?? "");
+  }
+
+  const note = (
+    org: string,
+    account: string,
+    deed: string,
+    { kind, payload }: Pick<StoredRecord, "kind" | "payload">,
+  ) => noteChange(service, org, account, `${deed}: ${kindNames[kind]} «${nameOf(payload)}»`);
+
+  /** Who didn't come has left the hour to others, as who has cancelled. */
+  function keepTime(org: string, { id, branch, payload }: Pick<StoredRecord, "id" | "branch" | "payload">): void {
+    const { staff, service: item, start, end, status } = payload as unknown as Appointment;
+    if (status === "cancelled" || status === "no_show") giveTimeBack(service, id);
+    else {
+      const room = roomOf(service, item, branch);
+      takeTime(service, { visit: id, master: staff, org, branch, service: item, room, start, end });
+    }
+  }
+
+  function add(account: string, org: string, record: Omit<StoredRecord, "version" | "archived">): void {
+    const { id, kind, branch } = record;
+    const isThere = branch !== "" && one("select 1 from beauty_branches where id = ? and org = ?", branch, org);
+    if (common.includes(kind) ? branch !== "" : branch ? !isThere : local.includes(kind))
+      throw new Refusal(422, "Выберите объект организации и сохраните ещё раз.");
+    if (one("select 1 from crm_records where id = ?", id))
+      throw new Refusal(409, "Такая запись уже есть. Отправьте форму ещё раз.", { code: "request-taken" });
+    const payload = readPayload(service, org, kind, record.payload);
+    insertRow(service, "crm_records", { id, org, branch, kind, version: 1, payload: JSON.stringify(payload) });
+    if (kind === "appointment") keepTime(org, { id, branch, payload });
+    note(org, account, "Добавлено", { kind, payload });
+  }
+
+  /** The record as somebody has seen it who wants to change it. */
+  function openRecord(org: string, id: string, kind: RecordKind): StoredRecord {
+    const record = findRecord(org, id);
+    if (record?.kind !== kind) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
+    return record;
+  }
+
+  function requireOpen({ version, archived, payload }: StoredRecord, seen: unknown): void {
+    if (version !== seen) throw new Refusal(409, "Запись уже изменена в другом окне или другим сотрудником.");
+    if (archived) throw new Refusal(422, "Запись уже в архиве.");
+    if (payload.status === "done") throw new Refusal(422, "Выполненный визит зафиксирован: изменить его нельзя.");
+  }
+
+  function change(
+    account: string,
+    org: string,
+    id: string,
+    kind: RecordKind,
+    form: Record<string, unknown>,
+    seen: unknown,
+  ) {
+    const record = openRecord(org, id, kind);
+    // the first answer may have been lost
+    if (!record.archived && sameData(form, record.payload)) return;
+    requireOpen(record, seen);
+    const payload = readPayload(service, org, kind, form, record.payload);
+    run("update crm_records set payload = ?, version = version + 1 where id = ?", JSON.stringify(payload), id);
+    if (kind === "appointment") keepTime(org, { ...record, payload });
+    note(org, account, "Изменено", { kind, payload });
+  }
+
+  app.post("/api/beauty-crm/save", async (context) => {
+    const { business, id: key, kind: word, branch: place, version, payload } = await readBody(context);
+    const { account } = context.var;
+    const [org, id, kind, branch] = [idOf(business), idOf(key), choiceOf(word, recordKinds), textOf(place, 100)];
+    if (!isRecord(payload)) throw new Refusal(400, "Неверный запрос.");
+    const save = () => {
+      requireRole(service, org, account, rolesFor(kind));
+      if (version === 0) add(account, org, { id, kind, branch, payload });
+      else change(account, org, id, kind, payload, version);
+      return { ok: true };
+    };
+    const body = { org, kind, branch, payload };
+    // a change has its version for that
+    return context.json(
+      version === 0 ? once(service, { account, call: "crm-record", key: id, body }, save) : atomic(save),
+    );
+  });
+
+  app.post("/api/beauty-crm/archive", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const [org, id, kind] = [idOf(form.business), idOf(form.id), choiceOf(form.kind, recordKinds)];
+    atomic(() => {
+      requireRole(service, org, account, rolesFor(kind));
+      const record = openRecord(org, id, kind);
+      if (record.archived) return;
+      requireOpen(record, form.version);
+      run("update crm_records set archived = 1, version = version + 1 where id = ?", id);
+      if (kind === "appointment") giveTimeBack(service, id);
+      note(org, account, "В архиве", record);
+    });
+    return context.json({ ok: true });
+  });
+
+  app.post("/api/beauty-crm/online-action", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const [org, id] = [idOf(form.business), idOf(form.id)];
+    const end = choiceOf(form.action, ["complete", "cancel"]) === "complete" ? "completed" : "cancelled";
+    atomic(() => {
+      requireRole(service, org, account, office);
+      const visit = one<{ title: string }>(
+        `select title from beauty_visits join beauty_services on beauty_services.id = service
+         where beauty_visits.id = ? and beauty_visits.org = ?`,
+        ...[id, org],
+      );
+      if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
+      const deed = end === "completed" ? "Завершено" : "Отменено";
+      if (endVisit(service, id, end)) noteChange(service, org, account, `${deed}: онлайн-запись «${visit.title}»`);
+    });
+    return context.json({ ok: true });
+  });
+}

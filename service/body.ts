@@ -59,3 +59,18 @@ export function pointOf({ lat, lng }: Record<string, unknown>): { lat: number | 
   if ((lat ?? null) === null && (lng ?? null) === null) return { lat: null, lng: null };
   return { lat: numberOf(lat, -90, 90), lng: numberOf(lng, -180, 180) };
 }
+
+/** A whole number that the user has typed. */
+export function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
+  if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
+  return Number(value);
+}
+
+/** A day as YYYY-MM-DD. */
+export function dayOf(value: unknown, refusal: string): string {
+  const day = typeof value === "string" ? value : "";
+  const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
+  // the 30th of February would be taken for a day in March
+  if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day) throw new Refusal(400, refusal);
+  return day;
+}

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { isRental } from "../src/market/listing";
 import { nightsOf, type RentalStatus, stayPrice } from "../src/market/rental-booking";
-import { choiceOf, idOf, readBody, textOf } from "./body";
+import { choiceOf, dayOf, idOf, readBody, textOf } from "./body";
 import { isListingShown, openListing } from "./listings";
 import { once } from "./once";
 import { isApart } from "./privacy";
@@ -42,14 +42,6 @@ const takesNights = "rental_bookings.status in ('confirmed', 'blocked')";
 const isShown = `(${takesNights} or not ${isApart("guest", "owner")})`;
 
 const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
-
-function dayOf(value: unknown): string {
-  const day = typeof value === "string" ? value : "";
-  const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
-  // the 30th of February would be taken for a day in March
-  if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day) throw new Refusal(400, "Выберите даты.");
-  return day;
-}
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
@@ -98,7 +90,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function book(account: string, form: Record<string, unknown>): void {
     const listing = openListing(service, account, form.listing);
     if (!isRental(listing)) throw new Refusal(422, "Календарь есть только у аренды недвижимости.");
-    const [start, end] = [dayOf(form.start), dayOf(form.end)];
+    const [start, end] = [form.start, form.end].map((day) => dayOf(day, "Выберите даты.")) as [string, string];
     if (end <= start) throw new Refusal(400, "Дата выезда должна быть позже даты заезда.");
     // asked for again on another device, or by a form that has forgotten its id
     const stands = one(

@@ -2,6 +2,7 @@
 export * as addressBook from "./address-book";
 export * as auth from "./auth";
 export * as avatars from "./avatars";
+export * as beautyBooking from "./beauty-booking";
 export * as beautyBusiness from "./beauty-business";
 export * as beautyCrm from "./beauty-crm";
 export * as beautyStock from "./beauty-stock";

@@ -1,0 +1,104 @@
+import type { CrmPayload, RecordKind } from "../src/beauty/crm-records";
+import { worksIn } from "./beauty-business";
+import { choiceOf, dayOf, neededText, textOf, wholeOf } from "./body";
+import { Refusal } from "./refusal";
+import type { Service } from "./service";
+
+/** What the office of a salon writes into a record of each kind. Money is in kopecks, times are in ms. */
+
+const mostKopecks = 100_000_000_000;
+const lastTime = 8_640_000_000_000_000;
+
+/** Texts stay as they were typed. `old` stands in the record so far: it keeps whom it mentions, also who has left. */
+export function readPayload(
+  { one }: Service,
+  org: string,
+  kind: RecordKind,
+  form: Record<string, unknown>,
+  old: CrmPayload = {},
+): CrmPayload {
+  const text = (name: string, most: number, title: string) =>
+    textOf(form[name], most, () => new Refusal(400, `${title}: не больше ${most} знаков.`));
+  const needed = (name: string, most: number, title: string) => {
+    neededText(form[name], most, title);
+    return form[name];
+  };
+  const kopecks = (name: string, least = 0) =>
+    wholeOf(form[name], least, mostKopecks, `Укажите сумму: от ${least / 100} до 1 000 000 000 ₽.`);
+  const mention = (name: string, isThere: string, refusal: string) => {
+    const id = textOf(form[name], 100);
+    const isKept = id !== "" && id === old[name];
+    if (!isKept && !one(`select 1 where ${isThere}`, { id, org })) throw new Refusal(422, refusal);
+    return id;
+  };
+  const record = (condition: string) =>
+    `exists (select 1 from crm_records where id = @id and org = @org and not archived and ${condition})`;
+  const staff = () => mention("staff", worksIn("@org", "@id"), "Выберите сотрудника, который работает в организации.");
+  const times = () => {
+    const [start, end] = ["start", "end"].map((name) =>
+      wholeOf(form[name], 0, lastTime, "Укажите начало и окончание."),
+    );
+    if (Number(end) <= Number(start)) throw new Refusal(400, "Окончание должно быть позже начала.");
+    return { start, end };
+  };
+
+  switch (kind) {
+    case "client":
+      return {
+        name: needed("name", 120, "Имя"),
+        phone: text("phone", 40, "Телефон"),
+        note: text("note", 1000, "Заметка"),
+        marketingConsent: form.marketingConsent === true,
+      };
+    case "appointment":
+      return {
+        client: mention("client", record("kind = 'client'"), "Выберите клиента из списка."),
+        service: mention(
+          "service",
+          record("kind = 'catalog' and payload ->> 'type' = 'service'"),
+          "Выберите услугу из прайса.",
+        ),
+        staff: staff(),
+        ...times(),
+        price: kopecks("price"),
+        status: choiceOf(form.status, ["confirmed", "done", "cancelled", "no_show"]),
+      };
+    case "schedule":
+      return { staff: staff(), ...times() };
+    case "resource":
+      return { title: needed("title", 120, "Название"), type: choiceOf(form.type, ["room", "equipment"]) };
+    case "catalog":
+      return {
+        title: needed("title", 120, "Название"),
+        type: choiceOf(form.type, ["service", "product"]),
+        price: kopecks("price"),
+        duration: wholeOf(form.duration, 5, 480, "Укажите длительность: от 5 до 480 минут."),
+        category: text("category", 120, "Категория"),
+      };
+    case "override":
+      return {
+        item: mention("item", record("kind = 'catalog'"), "Выберите услугу или товар из прайса."),
+        price: kopecks("price"),
+      };
+    case "promotion":
+      return {
+        title: needed("title", 120, "Название"),
+        body: needed("body", 2000, "Условия"),
+        status: choiceOf(form.status, ["draft", "active", "finished"]),
+      };
+    case "income":
+    case "expense":
+      return {
+        title: needed("title", 120, "Описание"),
+        amount: kopecks("amount", 1),
+        date: dayOf(form.date, "Укажите дату."),
+        category: text("category", 120, "Статья"),
+      };
+    case "salary":
+      return {
+        staff: staff(),
+        fixed: kopecks("fixed"),
+        percent: wholeOf(form.percent, 0, 100, "Укажите процент: целое число от 0 до 100."),
+      };
+  }
+}
