@@ -1,3 +1,4 @@
+import { writeOff } from "./beauty-stock";
 import { giveTimeBack } from "./beauty-times";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -37,15 +38,22 @@ export const tables = `
 
 export type VisitEnd = "completed" | "cancelled";
 
-/** Whoever may do it: the client, the master or the salon. What stands already is a success; gives whether it is new. */
+/**
+ * Whoever may do it: the client, the master or the salon. Call it in a transaction. What
+ * stands already is a success; gives whether it is new.
+ */
 export function endVisit(service: Service, id: string, end: VisitEnd): boolean {
   const { one, run } = service;
-  const status = one<{ status: string }>("select status from beauty_visits where id = ?", id)?.status;
-  if (!status) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
-  if (status === end) return false;
-  if (status === "cancelled") throw new Refusal(422, "Эта запись уже отменена.");
-  if (status === "completed") throw new Refusal(422, "Этот визит уже завершён.");
+  const visit = one<{ id: string; service: string; org: string | null; branch: string; status: string }>(
+    "select * from beauty_visits where id = ?",
+    id,
+  );
+  if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
+  if (visit.status === end) return false;
+  if (visit.status === "cancelled") throw new Refusal(422, "Эта запись уже отменена.");
+  if (visit.status === "completed") throw new Refusal(422, "Этот визит уже завершён.");
   run("update beauty_visits set status = ? where id = ?", end, id);
   if (end === "cancelled") giveTimeBack(service, id);
+  else writeOff(service, { ...visit, source: "online" });
   return true;
 }

@@ -70,14 +70,26 @@ test("a master has one time and so has a room; what is cancelled or archived is 
   await save("resource", "hall", { title: "Зал", type: "room" }, north);
   await post(anna, "service-room", { service: "cut", branch: "north", room: "hall", version: 0 });
   expect(await save("appointment", "v3", visit, north)).toEqual([200, true]);
-  expect((await save("appointment", "v4", { ...visit, staff: anna.account }, north))[1]).toMatch(/^Кабинет/);
+  const beside = { ...visit, staff: anna.account };
+  expect((await save("appointment", "v4", beside, north))[1]).toMatch(/^Кабинет/);
+  // a room that is no more keeps nobody out
+  await post(anna, "archive", { kind: "resource", id: "hall", version: 1 });
+  expect(await save("appointment", "v4", beside, north)).toEqual([200, true]);
 });
 
-test("a visit that is done stays as it is", async () => {
-  const { save, post, visit, north, anna } = await openSalon();
-  await save("appointment", "v1", { ...visit, status: "done" }, north);
-  expect((await save("appointment", "v1", { ...visit, price: 1 }, { ...north, version: 1 }))[0]).toBe(422);
-  expect((await post(anna, "archive", { kind: "appointment", id: "v1", version: 1 }))[0]).toBe(422);
+test("a visit uses up its materials when it is done, and stays as it is", async () => {
+  const { save, post, visit, north, anna, service } = await openSalon();
+  service.run("insert into stock_items values ('dye', 'o', 'Краска', 'г', 'consumable', 0)");
+  service.run("insert into stock_recipes values ('o', 'crm', 'cut', 'dye', 30000, 5)");
+  const done = { ...visit, status: "done" };
+  expect(await save("appointment", "v1", visit, north)).toEqual([200, true]);
+  expect((await save("appointment", "v1", done, { ...north, version: 1 }))[1]).toMatch(/не хватает материалов/);
+  service.run("insert into stock_balances values ('dye', 'north', 40000)");
+  for (const _ of ["sent", "sent again"])
+    expect(await save("appointment", "v1", done, { ...north, version: 1 })).toEqual([200, true]);
+  expect(service.one("select balance from stock_balances")).toEqual({ balance: 10_000 });
+  expect((await save("appointment", "v1", { ...visit, price: 1 }, { ...north, version: 2 }))[0]).toBe(422);
+  expect((await post(anna, "archive", { kind: "appointment", id: "v1", version: 2 }))[0]).toBe(422);
 });
 
 test("a month shows its own, and names whom and what it mentions", async () => {
@@ -153,6 +165,8 @@ test("the office ends what a client has booked, once", async () => {
     Array(3).fill([200, true]),
   );
   expect([(await end("done", "cancel"))[0], (await end("private", "cancel"))[0]]).toEqual([422, 404]);
+  // its materials are written off
+  expect(service.all("select source, visit from stock_visits")).toEqual([{ source: "online", visit: "done" }]);
   const { onlineVisits, audit } = await state(undefined, anna);
   expect(onlineVisits).toEqual([
     {

@@ -4,6 +4,7 @@ import { isRecord } from "../src/kit/records";
 import { sameData } from "../src/kit/same-data";
 import { endVisit } from "./beauty-booking";
 import { type Role, requireRole } from "./beauty-business";
+import { writeOff } from "./beauty-stock";
 import { giveTimeBack, takeTime } from "./beauty-times";
 import { choiceOf, idOf, readBody, textOf } from "./body";
 import { readPayload } from "./crm-payloads";
@@ -35,7 +36,7 @@ export const tables = `
   );
   create index if not exists crm_changes_org on crm_changes (org);`;
 
-const office: readonly Role[] = ["owner", "manager"];
+export const office: readonly Role[] = ["owner", "manager"];
 /** What somebody earns is between him and the owner. */
 const rolesFor = (kind: RecordKind): readonly Role[] => (kind === "salary" ? ["owner"] : office);
 
@@ -73,82 +74,17 @@ interface Appointment {
   status: "confirmed" | "done" | "cancelled" | "no_show";
 }
 
-type Row = Omit<StoredRecord, "payload"> & { payload: string };
+export type RecordRow = Omit<StoredRecord, "payload"> & { payload: string };
 
 /** A line of the history that the owner reads. */
 export const noteChange = (service: Service, org: string, actor: string, action: string): void =>
   insertRow(service, "crm_changes", { org, actor, action, created: service.now() });
 
-/** By UTC: for everybody in the salon it is the same. */
-function readMonth(month = ""): { from: number; to: number } {
-  const [year, number] = month.split("-").map(Number) as [number, number];
-  if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) throw new Refusal(400, "Выберите месяц.");
-  return { from: Date.UTC(year, number - 1), to: Date.UTC(year, number) };
-}
-
-/** Of the month, and those that have none. The newest price of a thing comes first; behind all what is only mentioned. */
-const recordsOfMonth = `
-  with found as materialized (
-    select rowid as place, * from crm_records
-      where org = @org and kind in ('appointment', 'schedule') and payload ->> 'start' >= @from and payload ->> 'start' < @to
-    union all select rowid, * from crm_records
-      where org = @org and kind in ('income', 'expense') and substr(payload ->> 'date', 1, 7) = @month
-    union all select rowid, * from crm_records
-      where org = @org and kind in ('client', 'resource', 'catalog', 'override', 'promotion', 'salary')),
-  shown as materialized (
-    select * from found where not archived and (@branch = '' or branch in ('', @branch)) and (@isOwner or kind <> 'salary')),
-  mentioned as (
-    select payload ->> 'client' as id from shown union select payload ->> 'service' from shown
-    union select payload ->> 'item' from shown)
-  select * from (
-    select * from shown union all select * from found where archived and id in (select id from mentioned))
-  order by archived, iif(kind = 'override', -place, place)`;
-
 export function routes(app: Hono<Env>, service: Service): void {
-  const { one, all, run, atomic } = service;
-
-  app.get("/api/beauty-crm/state", (context) => {
-    const { business: org = "", branch = "", month } = context.req.query();
-    const role = requireRole(service, org, context.var.account, office);
-    const wanted = { org, branch, month, ...readMonth(month), isOwner: Number(role === "owner") };
-    const staff = all<{ peer: string; name: string }>(
-      `select account as peer, name from beauty_members join accounts on accounts.id = account
-       where org = ? and status = 'accepted' order by name, account`,
-      org,
-    );
-    return context.json({
-      org: { role },
-      records: all<Row>(recordsOfMonth, wanted).map(({ id, kind, branch, version, payload, archived }) => ({
-        ...{ id, kind, branch, version, payload: JSON.parse(payload) },
-        ...(archived && { archived: true }),
-      })),
-      staff,
-      onlineVisits: all(
-        `select beauty_visits.id, beauty_visits.branch, start, "end", beauty_visits.price, status, title,
-           clients.name as clientName, masters.name as staffName, master as staff
-         from beauty_visits join beauty_services on beauty_services.id = service
-           join accounts clients on clients.id = client join accounts masters on masters.id = master
-         where beauty_visits.org = @org and (@branch = '' or beauty_visits.branch = @branch) and start >= @from and start < @to
-         order by start, beauty_visits.id`,
-        wanted,
-      ),
-      // for who looks at one branch, another one is elsewhere, too
-      busyElsewhere: all(
-        `select master as staff, start, "end" from beauty_times
-         where (master in (select value from json_each(@staff)) or master = (select owner from beauty_orgs where id = @org))
-           and "end" > @from and start < @to and (org is not @org or (@branch <> '' and branch <> @branch))
-         order by start, visit`,
-        { ...wanted, staff: JSON.stringify(staff.map(({ peer }) => peer)) },
-      ),
-      audit:
-        role === "owner"
-          ? all("select created, action, actor from crm_changes where org = ? order by rowid desc limit 200", org)
-          : [],
-    });
-  });
+  const { one, run, atomic } = service;
 
   function findRecord(org: string, id: string): StoredRecord | undefined {
-    const row = one<Row>("select * from crm_records where id = ? and org = ?", id, org);
+    const row = one<RecordRow>("select * from crm_records where id = ? and org = ?", id, org);
     return row && { ...row, payload: JSON.parse(row.payload) };
   }
 
@@ -170,14 +106,15 @@ export function routes(app: Hono<Env>, service: Service): void {
     { kind, payload }: Pick<StoredRecord, "kind" | "payload">,
   ) => noteChange(service, org, account, `${deed}: ${kindNames[kind]} «${nameOf(payload)}»`);
 
-  /** Who didn't come has left the hour to others, as who has cancelled. */
-  function keepTime(org: string, { id, branch, payload }: Pick<StoredRecord, "id" | "branch" | "payload">): void {
+  /** Its hour, its room and its materials. Who didn't come has left the hour to others, as who has cancelled. */
+  function followVisit(org: string, { id, branch, payload }: Pick<StoredRecord, "id" | "branch" | "payload">): void {
     const { staff, service: item, start, end, status } = payload as unknown as Appointment;
     if (status === "cancelled" || status === "no_show") giveTimeBack(service, id);
     else {
       const room = roomOf(service, item, branch);
       takeTime(service, { visit: id, master: staff, org, branch, service: item, room, start, end });
     }
+    if (status === "done") writeOff(service, { id, source: "crm", org, branch, service: item });
   }
 
   function add(account: string, org: string, record: Omit<StoredRecord, "version" | "archived">): void {
@@ -189,7 +126,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(409, "Такая запись уже есть. Отправьте форму ещё раз.", { code: "request-taken" });
     const payload = readPayload(service, org, kind, record.payload);
     insertRow(service, "crm_records", { id, org, branch, kind, version: 1, payload: JSON.stringify(payload) });
-    if (kind === "appointment") keepTime(org, { id, branch, payload });
+    if (kind === "appointment") followVisit(org, { id, branch, payload });
     note(org, account, "Добавлено", { kind, payload });
   }
 
@@ -220,7 +157,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     requireOpen(record, seen);
     const payload = readPayload(service, org, kind, form, record.payload);
     run("update crm_records set payload = ?, version = version + 1 where id = ?", JSON.stringify(payload), id);
-    if (kind === "appointment") keepTime(org, { ...record, payload });
+    if (kind === "appointment") followVisit(org, { ...record, payload });
     note(org, account, "Изменено", { kind, payload });
   }
 

@@ -38,9 +38,11 @@ const findServiceRoom = ({ one }: Service, service: string, branch: string): Ser
     { service, branch },
   );
 
-/** Where a new visit for this service takes place; null when that is no room in particular. */
-export const roomOf = (service: Service, id: string, branch: string): string | null =>
-  findServiceRoom(service, id, branch)?.room ?? null;
+/** Where a new visit for this service takes place; null when that is no room in particular, or one that is no more. */
+export function roomOf(service: Service, id: string, branch: string): string | null {
+  const found = findServiceRoom(service, id, branch);
+  return roomsIn(service, found?.org ?? "", branch).find((room) => room.id === found?.room)?.id ?? null;
+}
 
 const office: readonly Role[] = ["owner", "manager"];
 

@@ -18,6 +18,7 @@ export * as chatEvents from "./chat-events";
 export * as chatPolls from "./chat-polls";
 export * as chats from "./chats";
 export * as clinics from "./clinics";
+export * as crmState from "./crm-state";
 export * as eventCounts from "./event-counts";
 export * as feed from "./feed";
 export * as files from "./files";
