@@ -11,7 +11,7 @@ import { openServiceRoom, roomRequest } from "./service-room-ui";
 type CatalogType = "service" | "product";
 
 const roomButton = ({ id }: CrmRecord) =>
-  html`<button class="text-button" type="button" data-service-room="${id}">Кабинет филиала</button>`;
+  html`<button class="text-button" type="button" data-icon="room" data-service-room="${id}" title="Кабинет филиала">Кабинет филиала</button>`;
 
 function catalogTable(view: CrmView, type: CatalogType): Markup {
   const hasRooms = type === "service" && view.place.branch !== "";
