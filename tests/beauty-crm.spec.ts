@@ -142,3 +142,88 @@ test("two windows write in one form: each saves its own client", async ({ page, 
   }
   await expect(rows(other)).toHaveText([/Вера/, /Марат/]);
 });
+
+test("of two who change one client the second keeps his words, and brings them into the newer record", async ({
+  page,
+  context,
+  service,
+}) => {
+  await openClients(page, service);
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Вера");
+  await saveForm(page);
+  await expect(rows(page)).toHaveCount(1);
+  const other = await context.newPage();
+  await openClients(other, service);
+  for (const window of [page, other]) await window.getByRole("button", { name: "Изменить" }).click();
+  await page.getByLabel("Телефон").fill("+7 905 000-21-77");
+  await other.getByLabel("Заметка").fill("Любит утро");
+  await saveForm(page);
+  await expect(status(page)).toHaveText("Сохранено на сервере");
+  await saveForm(other);
+  await expect(status(other)).toContainText("Ввод остаётся в форме.");
+  await expect(other.getByLabel("Заметка")).toHaveValue("Любит утро");
+
+  await expect(rows(other)).toContainText("21-77");
+  await other.getByRole("button", { name: "Отмена" }).click();
+  await other.getByRole("button", { name: "Изменить" }).click();
+  await expect(other.getByLabel("Телефон")).toHaveValue("+7 905 000-21-77");
+  await expect(other.getByText("Запись изменилась. Старый черновик сохранён отдельно.")).toBeVisible();
+  await other.getByRole("button", { name: "Посмотреть старый черновик" }).click();
+  await expect(other.getByRole("dialog")).toContainText("Заметка: Любит утро");
+  await other.getByRole("dialog").getByRole("button", { name: "Закрыть" }).click();
+  await other.getByRole("button", { name: "Продолжить с текущими данными" }).click();
+  await other.getByLabel("Заметка").fill("Любит утро");
+  await saveForm(other);
+  await expect(status(other)).toHaveText("Сохранено на сервере");
+  const [{ payload }] = service.change(({ all }) => all<{ payload: string }>("select payload from crm_records")) as [
+    { payload: string },
+  ];
+  expect(JSON.parse(payload)).toMatchObject({ phone: "+7 905 000-21-77", note: "Любит утро" });
+});
+
+test("whoever goes on to the journal while a client is being saved finds him there", async ({ page, service }) => {
+  const network = await openFaultyNetwork(service);
+  await openClients(page, network, "baumana");
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Вера");
+  network.delayMs = 600;
+  await saveForm(page);
+  await section(page, "Журнал");
+  await openForm(page);
+  await expect(page.getByLabel("Клиент").locator("option")).toHaveText(["Вера"]);
+  await page.locator(".adding summary").first().click();
+  await section(page, "Клиенты");
+  await expect(page.getByLabel("Имя")).toHaveValue("");
+  await network.close();
+});
+
+test("without a network the salon can be read, and what is typed waits", async ({ page, context, service }) => {
+  await openClients(page, service);
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Вера");
+  await saveForm(page);
+  await expect(rows(page)).toHaveCount(1);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated", undefined, {
+    timeout: 30_000,
+  });
+  // from now on the worker sees what is read
+  await page.reload();
+  await expect(rows(page)).toHaveCount(1);
+  await context.setOffline(true);
+  await page.reload();
+  await expect(rows(page)).toHaveText([/Вера/]);
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Марат");
+  await saveForm(page);
+  await expect(status(page)).toContainText("Текст остаётся в черновике");
+  await page.locator("#branch").selectOption("mira");
+  await expect(status(page)).toHaveText("Нет связи. Эти данные ещё не сохранены на устройстве.");
+  await expect(page.locator("#branch")).toHaveValue("");
+  await context.setOffline(false);
+  await expect(async () => {
+    await saveForm(page);
+    await expect(status(page)).toHaveText("Сохранено на сервере", { timeout: 2000 });
+  }).toPass();
+  await expect(rows(page)).toHaveText([/Вера/, /Марат/]);
+});

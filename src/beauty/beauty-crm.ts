@@ -1,4 +1,4 @@
-import { drawFields } from "../forms/form-fields";
+import { drawFields, emptyFields } from "../forms/form-fields";
 import { showListFailure } from "../forms/list-failure";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -55,7 +55,7 @@ const findSection = (): CrmSection =>
 
 /** The service doesn't have all of the panels yet. */
 function ifUnbuilt(error: unknown): null {
-  if (statusOf(error) === 404) return null;
+  if (statusOf(error) === 404 || statusOf(error) === 503) return null;
   throw error;
 }
 
@@ -110,7 +110,21 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     bindForms();
   }
 
+  /** The draft of its form stays, and comes back when the record is opened again. */
+  function endEditing(): void {
+    const form = editing && content.querySelector<HTMLFormElement>(`form[data-record="${CSS.escape(editing)}"]`);
+    editing = null;
+    // what is being saved is still needed
+    if (!form || form.inert) return;
+    void formDrafts
+      .forForm(form)
+      ?.flush()
+      .catch(() => undefined);
+    emptyFields(form);
+  }
+
   function edit(id: string | null): void {
+    endEditing();
     editing = id;
     view = createView(view, editing);
     render();
@@ -213,7 +227,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   async function choose(place: Partial<CrmPlace>): Promise<void> {
     chosen = { ...chosen, ...place };
     if ("business" in place || "branch" in place) {
-      editing = null;
+      endEditing();
       rememberContext();
     }
     await refresh();
@@ -241,7 +255,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       const named = organisations.find(({ id }) => id === address.get("business")) ?? organisations[0];
       const business = named?.id ?? "";
       chosen = { ...chosen, business, branch: business && (await findBranch(business)) };
-      editing = null;
+      endEditing();
     }
     await refresh();
   }

@@ -5,7 +5,7 @@ import type { Markup } from "../kit/html";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
-import { createKeptContent, foldForm } from "./kept-content";
+import { createKeptContent, foldForm, foldOpenForm } from "./kept-content";
 import { createOnceForms } from "./once-form";
 
 /**
@@ -57,7 +57,7 @@ export interface BeautyPageOptions {
   back: string;
   /**
    * Puts the page together; gives what reads its data anew. That runs by itself after a write, also after one whose answer
-   * was lost, when the network returns, and when Back revives the page.
+   * was lost, when the network returns, and when somebody comes back to the page.
    */
   start: (page: BeautyPage) => Promise<() => Promise<unknown>>;
 }
@@ -167,7 +167,11 @@ async function openBeautyPage({ start }: BeautyPageOptions): Promise<void> {
   };
   watchEditedForms();
   reload = await start(page);
+  // the service worker need not wait any longer
+  document.documentElement.dataset.quilbaFirstScreenMs ??= String(Math.round(performance.now()));
   window.addEventListener("quilba-online", follow);
+  // a salon has it open all day, and clients book meanwhile
+  document.addEventListener("visibilitychange", () => document.hidden || follow());
   // Back can revive the page just as it was left
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) follow();
@@ -176,7 +180,9 @@ async function openBeautyPage({ start }: BeautyPageOptions): Promise<void> {
 
 /** The whole script of a page but its own part. */
 export function startBeautyPage(options: BeautyPageOptions): void {
-  window.quilbaBack = async () => location.replace(options.back);
+  window.quilbaBack = async () => {
+    if (!foldOpenForm()) location.replace(options.back);
+  };
   openBeautyPage(options).catch((error: unknown) => {
     if (statusOf(error) === 401) location.replace("/login");
     else status(messageOf(error, "Сначала войдите в QUILBA на главной странице."), true);

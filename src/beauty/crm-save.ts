@@ -56,9 +56,9 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
       ...{ kind, payload, id: prior?.id ?? binding.pendingId, version: prior?.version ?? 0 },
       branch: prior ? prior.branch : common.includes(kind) ? "" : branch,
     };
-    const isShown = () => {
+    const isSamePlace = () => {
       const { place } = page.getView();
-      return form.isConnected && place.business === business && place.branch === branch;
+      return place.business === business && place.branch === branch;
     };
     const token = await binding.prepare();
     // a draft that was restored meanwhile brought its own
@@ -69,7 +69,7 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
       reply = await page.api("beauty-crm/save", { business, ...record });
     } catch (error) {
       if (error instanceof ApiError && error.code === "request-taken") await binding.renew();
-      else if (statusOf(error) === 409 && isShown())
+      else if (statusOf(error) === 409 && form.isConnected && isSamePlace())
         throw new ApiError(
           `${messageOf(error, "Конфликт сохранения")} Ввод остаётся в форме. Проверьте актуальную запись перед повторным сохранением. Не закрывайте форму до проверки.`,
           409,
@@ -81,8 +81,10 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
     await binding.confirmed(token).catch(() => undefined);
     emptyFields(form);
     foldForm(form);
-    if (!isShown()) return undefined;
+    if (!isSamePlace()) return undefined;
+    const isOpen = form.isConnected;
     show(withRecord({ ...record, version: record.version + 1, isArchived: false }));
+    if (!isOpen) return undefined;
     if (prior) edit(null);
     return "Сохранено на сервере";
   };

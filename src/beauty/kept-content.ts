@@ -42,16 +42,15 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
   const typed = new Map<string, HTMLFormElement>();
   const keyOf = (form: HTMLFormElement, place: string) => JSON.stringify([place, nameOf(form)]);
 
+  const isEdited = (form: HTMLFormElement) => [...form.elements].some(isEditedField);
+
   /** Those with something in them, and the one that somebody stands in. */
   function findKept(focused: Element | null): Map<string, HTMLFormElement> {
-    const busy: [string, HTMLFormElement][] = [];
-    for (const form of content.querySelectorAll("form")) {
-      const key = keyOf(form, shownPlace);
-      if (form.inert || form.contains(focused)) busy.push([key, form]);
-      if ([...form.elements].some(isEditedField)) typed.set(key, form);
-      else typed.delete(key);
-    }
-    return new Map([...typed, ...busy]);
+    const forms = [...content.querySelectorAll("form")].map((form) => [keyOf(form, shownPlace), form] as const);
+    for (const [key, form] of forms) typed.set(key, form);
+    // also one that was sent, or given up, after its section was left
+    for (const [key, form] of typed) if (!isEdited(form) && !form.inert) typed.delete(key);
+    return new Map([...typed, ...forms.filter(([, form]) => form.contains(focused))]);
   }
 
   const tables = createLongTables(content);
@@ -91,7 +90,7 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
         continue;
       }
       renewChoices(kept, form);
-      const isOpen = kept.closest("details")?.open || [...kept.elements].some(isEditedField);
+      const isOpen = kept.closest("details")?.open || isEdited(kept);
       const position = fresh.indexOf(form);
       if (position < 0) form.replaceWith(kept);
       else fresh[position] = kept;
@@ -114,4 +113,12 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
 export function foldForm(form: HTMLFormElement): void {
   const fold = form.closest<HTMLDetailsElement>(".adding > details");
   if (fold && !wide.matches) fold.open = false;
+}
+
+/** A form that covers the list goes first when somebody wants back; false: there is none. */
+export function foldOpenForm(): boolean {
+  const fold = document.querySelector<HTMLDetailsElement>(".in-reach > details[open]");
+  if (!fold || wide.matches) return false;
+  fold.open = false;
+  return true;
 }
