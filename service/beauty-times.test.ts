@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isBusy, isFree, takeTime, type VisitTime } from "./beauty-times";
+import { isFree, takeTime, type VisitTime } from "./beauty-times";
 import { openTestService } from "./test-service";
 
 const now = Date.UTC(2026, 5, 1);
@@ -30,11 +30,4 @@ test.each<[string, Partial<VisitTime>, boolean]>([
   expect(isFree(service, next)).toBe(free);
   if (free) takeTime(service, next);
   else expect(() => takeTime(service, next)).toThrow(/занят/);
-});
-
-test("a list tells which hours of a master are taken", () => {
-  const { service, vera } = openSalon();
-  const busy = (start: number) =>
-    service.one(`select ${isBusy("@vera", "@start", "@end")} as busy`, { vera, start, end: start + hour });
-  expect([busy(now), busy(now + 1), busy(now + 2 * hour)]).toEqual([{ busy: 0 }, { busy: 1 }, { busy: 0 }]);
 });

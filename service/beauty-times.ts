@@ -33,11 +33,6 @@ export interface Time {
   visit?: string;
 }
 
-/** For lists: the master has a visit then. */
-export const isBusy = (master: string, start: string, end: string) =>
-  `exists (select 1 from beauty_times where beauty_times.master = ${master}
-     and beauty_times."end" > ${start} and beauty_times.start < ${end})`;
-
 export const isFree = ({ one }: Service, { master, room = null, branch = "", start, end, visit = "" }: Time): boolean =>
   !one(
     `select 1 from beauty_times where visit <> @visit and "end" > @start and start < @end

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { haveVisit } from "./beauty-booking";
 import { choiceOf, readBody, textOf } from "./body";
 import { isAnswered, isOffered } from "./listings";
 import { acceptedFrom, isBlocked } from "./privacy";
@@ -218,10 +219,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       chat,
     )?.count ?? 0;
 
-  /** Whoever offers something, or answers an offer, is written to about it, though his profile refuses new conversations. */
-  const isAboutListing = (account: string, peer: string, listing: string | null): boolean =>
+  /** Whoever offers something, answers an offer or has booked a visit is written to about it, though his profile refuses new conversations. */
+  const isAboutDeal = (account: string, peer: string, listing: string | null): boolean =>
     one(
-      `select 1 where ${isAnswered("@account", "@peer")} or exists (select 1 from listings
+      `select 1 where ${isAnswered("@account", "@peer")} or ${haveVisit("@account", "@peer")} or exists (select 1 from listings
          where id = @listing and owner = @peer and allow_messages = 1 and ${isOffered("listings")})`,
       { account, peer, listing, now: service.now() },
     ) !== undefined;
@@ -242,7 +243,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const id = atomic(() => {
       const chat = personalChat(service, account, peer);
       const isStarted = one("select 1 from messages where chat = ? limit 1", chat);
-      if (!person.allowed && !isStarted && !isAboutListing(account, peer, listing))
+      if (!person.allowed && !isStarted && !isAboutDeal(account, peer, listing))
         throw new Refusal(403, "Пользователь не принимает личные сообщения.");
       if (topic || listing) {
         const section = listing ? "market" : topic.startsWith("Beauty: ") ? "beauty" : "chats";

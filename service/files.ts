@@ -52,7 +52,9 @@ export function typeOf(mime: string, bytes: Uint8Array): string {
 /** Something still shows the file: such a file is never deleted. */
 export const isShownSomewhere = (file: string) => `(exists (select 1 from messages where media = ${file})
   or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file})
-  or exists (select 1 from listing_photos where listing_photos.file = ${file}))`;
+  or exists (select 1 from listing_photos where listing_photos.file = ${file})
+  or exists (select 1 from beauty_reviews where photo = ${file} or reply_photo = ${file})
+  or exists (select 1 from beauty_cards where photo = ${file}))`;
 
 export const isReferenced = ({ one }: Service, id: string): boolean =>
   one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
@@ -166,7 +168,11 @@ export function routes(app: Hono<Env>, service: Service): void {
            and ${isVisible("messages")} and not ${isApart("first", "second")})
          or exists (select 1 from posts where media = files.id and ${isPublished("posts")})
          or exists (select 1 from listing_photos join listings on listings.id = listing
-           where file = files.id and ${isListingShown("listings")}))`,
+           where file = files.id and ${isListingShown("listings")})
+         or exists (select 1 from beauty_reviews join beauty_visits on beauty_visits.id = visit
+           where (photo = files.id or reply_photo = files.id) and @account in (client, master)
+             and not ${isApart("client", "master")})
+         or exists (select 1 from beauty_cards where photo = files.id and not ${isApart("beauty_cards.account", "@account")}))`,
       { id: context.req.param("id"), account, now: now() },
     );
     if (!file) throw gone();

@@ -2,6 +2,7 @@ import { serve } from "@hono/node-server";
 import { faultOf } from "./database";
 import { placeSamples } from "./hotline";
 import { sendNews } from "./push";
+import { openSampleHours } from "./sample-salon";
 import { publishSampleStatuses } from "./sample-statuses";
 import { addSamples } from "./samples";
 import { createServer, runHourly } from "./server";
@@ -22,6 +23,7 @@ const { fetch } = createServer(service);
 addSamples(service);
 publishSampleStatuses(service);
 placeSamples(service);
+openSampleHours(service);
 runHourly(service);
 setInterval(runHourly, 3_600_000, service);
 // a push service that doesn't answer holds up no other; but many at once would leave no time for anything else

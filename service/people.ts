@@ -1,10 +1,9 @@
 import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
-import { distanceKm, roughPoint } from "./distances";
 import { visiblePhone } from "./inbox";
 import { fold } from "./matches";
 import { Refusal } from "./refusal";
-import { activeTerritories, isInside, namesNothing, readPlace } from "./searched-place";
+import { activeTerritories, reach, readSearch } from "./searched-place";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
@@ -49,28 +48,14 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/people", (context) => {
     const query = context.req.query();
     const roles = context.req.queries("role")?.filter(Boolean) ?? [];
-    const from = query.lat && query.lng ? { lat: Number(query.lat), lng: Number(query.lng) } : null;
-    const radius = from && query.radius ? Number(query.radius) : null;
-    const place = readPlace(service, context.var.account, query);
+    const search = readSearch(service, context.var.account, query);
     const text = fold(query.q).replace(/^@/, "");
     const digits = text.replace(/[\s()+-]/g, "");
-
-    /** From the nearest of the territories that meet the search, as far as they have a point. Null: none does. */
-    function reach(profile: Record<string, unknown>): { distance?: number } | null {
-      const territories = activeTerritories(profile);
-      const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
-      const distances = from
-        ? meeting.flatMap((own) => roughPoint(own) ?? []).map((point) => distanceKm(from, point))
-        : [];
-      const nearest = Math.min(...distances);
-      if ((place && meeting.length === 0) || (radius !== null && !(nearest <= radius))) return null;
-      return distances.length > 0 ? { distance: Math.round(nearest * 10) / 10 } : {};
-    }
 
     const people = all<Person>(`${visiblePeople} order by name`, { account: context.var.account })
       .flatMap((row) => {
         const profile = readProfile(row);
-        const reached = reach(profile);
+        const reached = reach(profile, search);
         return reached ? [{ ...publicPerson(row, profile), ...reached } as PublicPerson] : [];
       })
       .filter((person) => {
@@ -83,7 +68,7 @@ export function routes(app: Hono<Env>, service: Service): void {
           (!query.courier || person.courier === query.courier)
         );
       });
-    if (radius !== null) people.sort((a, b) => (a.distance ?? 0) - (b.distance ?? 0));
+    if (search.radius !== null) people.sort((a, b) => (a.distance ?? 0) - (b.distance ?? 0));
     return context.json(people);
   });
 

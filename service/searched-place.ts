@@ -2,6 +2,7 @@ import type Database from "better-sqlite3";
 import { isRecord, readList, textOf } from "../src/kit/records";
 import { countryOfCity } from "../src/territory/known-cities";
 import { countryCode } from "../src/territory/location-countries";
+import { distanceKm, type Point, roughPoint } from "./distances";
 import { fold } from "./matches";
 import type { Service } from "./service";
 
@@ -82,6 +83,32 @@ export function readPlace(
   const profile: unknown = JSON.parse(row?.profile ?? "null");
   const own = isRecord(profile) ? activeTerritories(profile)[Number(area)] : undefined;
   return own && !namesNothing(own) ? own : null;
+}
+
+export interface Search {
+  place: NamedPlace | null;
+  from: Point | null;
+  /** Kilometres around that point. */
+  radius: number | null;
+}
+
+export function readSearch(service: Pick<Service, "one">, account: string, query: Record<string, string>): Search {
+  const from = query.lat && query.lng ? { lat: Number(query.lat), lng: Number(query.lng) } : null;
+  return {
+    place: readPlace(service, account, query),
+    from,
+    radius: from && query.radius ? Number(query.radius) : null,
+  };
+}
+
+/** From the nearest of somebody's territories that meet the search, as far as they have a point. Null: none does. */
+export function reach(profile: Record<string, unknown>, { place, from, radius }: Search): { distance?: number } | null {
+  const territories = activeTerritories(profile);
+  const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
+  const distances = from ? meeting.flatMap((own) => roughPoint(own) ?? []).map((point) => distanceKm(from, point)) : [];
+  const nearest = Math.min(...distances);
+  if ((place && meeting.length === 0) || (radius !== null && !(nearest <= radius))) return null;
+  return distances.length > 0 ? { distance: Math.round(nearest * 10) / 10 } : {};
 }
 
 /** `is_inside(place, country, city, district)` in SQL, where `place` is the searched one as JSON. */

@@ -3,8 +3,7 @@ import { keptReads } from "../src/worker/kept-reads";
 import { openTestService } from "./test-service";
 
 /** Their sections are not built yet; the last ones are only names. */
-const missing = `beauty-business/stock beauty-crm/state beauty-crm/loyalty beauty-crm/materials
-  beauty-crm/documents chats calendar bookings beauty/organizations beauty/stock
+const missing = `beauty-crm/loyalty beauty-crm/documents chats calendar bookings beauty/organizations beauty/stock
   beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`.split(/\s+/);
 
 /** They are read of a conversation or an organisation that one is in. */
@@ -14,6 +13,9 @@ const inside = [
   "chat-events",
   "chat-live-locations",
   "beauty-business/details",
+  "beauty-business/stock",
+  "beauty-crm/state",
+  "beauty-crm/materials",
   "beauty-crm/service-room",
 ];
 const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));

@@ -6,10 +6,6 @@ import type { Env } from "./session";
  * use, and one missing answer would leave that incomplete. A section that is built takes its lines out of here.
  */
 const emptyReplies: Record<string, object> = {
-  "beauty/my-slots": [],
-  "beauty/services": [],
-  "beauty/slots": [],
-  "beauty/visits": [],
   "calendar-preferences": { enabled: false, channel: "in_app" },
   events: [],
 };
