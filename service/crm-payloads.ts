@@ -6,8 +6,10 @@ import type { Service } from "./service";
 
 /** What the office of a salon writes into a record of each kind. Money is in kopecks, times are in ms. */
 
-const mostKopecks = 100_000_000_000;
-const lastTime = 8_640_000_000_000_000;
+export const mostKopecks = 100_000_000_000;
+const noClient = "Выберите клиента из списка.";
+
+export const lastTime = 8_640_000_000_000_000;
 
 /** Texts stay as they were typed. `old` stands in the record so far: it keeps whom it mentions, also who has left. */
 export function readPayload(
@@ -52,7 +54,7 @@ export function readPayload(
       };
     case "appointment":
       return {
-        client: mention("client", record("kind = 'client'"), "Выберите клиента из списка."),
+        client: mention("client", record("kind = 'client'"), noClient),
         service: mention(
           "service",
           record("kind = 'catalog' and payload ->> 'type' = 'service'"),
@@ -101,4 +103,15 @@ export function readPayload(
         percent: wholeOf(form.percent, 0, 100, "Укажите процент: целое число от 0 до 100."),
       };
   }
+}
+
+/** Somebody who is on the salon's list today. */
+export function findClient({ one }: Service, org: string, value: unknown): { id: string; name: string; phone: string } {
+  const client = one<{ id: string; name: string; phone: string }>(
+    `select id, payload ->> 'name' as name, payload ->> 'phone' as phone from crm_records
+     where id = ? and org = ? and kind = 'client' and not archived`,
+    ...[textOf(value, 100), org],
+  );
+  if (!client) throw new Refusal(422, noClient);
+  return client;
 }

@@ -27,7 +27,8 @@ const recordsOfMonth = `
     select * from found where not archived and (@branch = '' or branch in ('', @branch)) and (@isOwner or kind <> 'salary')),
   mentioned as (
     select payload ->> 'client' as id from shown union select payload ->> 'service' from shown
-    union select payload ->> 'item' from shown)
+    union select payload ->> 'item' from shown
+    union select client from crm_wallets where org = @org union select client from crm_documents where org = @org)
   select * from (
     select * from shown union all select * from found where archived and id in (select id from mentioned))
   order by archived, iif(kind = 'override', -place, place)`;

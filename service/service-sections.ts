@@ -6,6 +6,8 @@ export * as beautyBooking from "./beauty-booking";
 export * as beautyBusiness from "./beauty-business";
 export * as beautyCatalog from "./beauty-catalog";
 export * as beautyCrm from "./beauty-crm";
+export * as beautyDocuments from "./beauty-documents";
+export * as beautyLoyalty from "./beauty-loyalty";
 export * as beautyReviews from "./beauty-reviews";
 export * as beautyStock from "./beauty-stock";
 export * as beautyTimes from "./beauty-times";

@@ -5,13 +5,9 @@ import type { CrmView } from "./crm-view";
 import { type Choice, selectOf } from "./long-choices";
 import { tableOf } from "./long-tables";
 
-/** What all sections are built of. */
+export { kopecks } from "../kit/kopecks";
 
-/** "1 234,50 ₽". By hand: the platform's own formatter needs too long for its first word. */
-export function kopecks(amount: number): string {
-  const whole = String(Math.trunc(Math.abs(amount) / 100)).replace(/\B(?=(\d{3})+$)/g, "\u00A0");
-  return `${amount < 0 ? "-" : ""}${whole},${String(Math.abs(amount) % 100).padStart(2, "0")}\u00A0₽`;
-}
+/** What all sections are built of. */
 
 /** "02.12.2025, 11:30:00". The parts stand apart, so that a list can drop the seconds, and a journal the day. */
 export function moment(value: unknown): Markup {

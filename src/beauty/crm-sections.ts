@@ -1,7 +1,9 @@
 import type { Markup } from "../kit/html";
 import type { BeautyPage } from "./beauty-page";
 import { clients, messages, promotion } from "./crm-clients";
+import { documentsPanel } from "./crm-documents";
 import { journal, schedule } from "./crm-journal";
+import { loyaltyPanel } from "./crm-loyalty";
 import { finance, salary, sales } from "./crm-money";
 import { goods, goodsPrices, settings } from "./crm-prices";
 import type { CrmView } from "./crm-view";
@@ -31,14 +33,14 @@ export interface CrmSection {
 export const sections: readonly CrmSection[] = [
   { id: "journal", title: "Журнал записей", icon: "calendar", parts: [journal] },
   { id: "schedule", title: "График работы", icon: "term", parts: [schedule] },
-  { id: "clients", title: "Клиенты", icon: "groups", parts: [clients] },
+  { id: "clients", title: "Клиенты", icon: "groups", parts: [clients, loyaltyPanel] },
   { id: "promotion", title: "Продвижение", icon: "channel", parts: [promotion] },
   { id: "messages", title: "Сообщения", icon: "chats", parts: [messages] },
   { id: "salary", title: "Зарплата", icon: "wallet", parts: [salary] },
   { id: "sales", title: "Продажи", icon: "chart", parts: [sales] },
   { id: "finance", title: "Финансы", icon: "price", parts: [finance] },
   { id: "products", title: "Товары", icon: "delivery", parts: [goods, goodsPrices] },
-  { id: "documents", title: "Документы", icon: "file", parts: [] },
+  { id: "documents", title: "Документы", icon: "file", parts: [documentsPanel] },
   { id: "settings", title: "Настройки", icon: "tune", parts: [settings] },
   { id: "tariffs", title: "Тарифный план", icon: "list", parts: [], isPublic: true },
 ];
