@@ -60,7 +60,7 @@ function making(view: CrmView, templates: readonly DocumentTemplate[]): Markup {
   const clients = recordOptions(view, "client");
   if (templates.length === 0 || clients.length === 0)
     return html`<p class="banner">Для документа добавьте клиента и шаблон организации.</p>`;
-  return html`<section class="card adding"><h2>Создать экземпляр</h2>
+  return html`<div class="adding"><div class="card"><h2>Создать экземпляр</h2>
     <form id="document-create" ${placeOf(view)} data-once>${choice(
       "template",
       "Шаблон",
@@ -68,7 +68,7 @@ function making(view: CrmView, templates: readonly DocumentTemplate[]): Markup {
     )}
       ${choice("client", "Клиент", clients)}
       ${choice("service", "Услуга для подстановки цены", [["", "Не выбрана"], ...recordOptions(view, "catalog", "service")])}
-      <button class="secondary">Создать черновик</button></form></section>`;
+      <button class="secondary">Создать черновик</button></form></div></div>`;
 }
 
 const templateForm = (view: CrmView): Markup => html`<h3>Новая версия</h3>
