@@ -4,6 +4,7 @@ import { clients, messages, promotion } from "./crm-clients";
 import { documentsPanel } from "./crm-documents";
 import { journal, schedule } from "./crm-journal";
 import { loyaltyPanel } from "./crm-loyalty";
+import { materialsPanel } from "./crm-materials";
 import { finance, salary, sales } from "./crm-money";
 import { goods, goodsPrices, settings } from "./crm-prices";
 import type { CrmView } from "./crm-view";
@@ -39,7 +40,7 @@ export const sections: readonly CrmSection[] = [
   { id: "salary", title: "Зарплата", icon: "wallet", parts: [salary] },
   { id: "sales", title: "Продажи", icon: "chart", parts: [sales] },
   { id: "finance", title: "Финансы", icon: "price", parts: [finance] },
-  { id: "products", title: "Товары", icon: "delivery", parts: [goods, goodsPrices] },
+  { id: "products", title: "Товары", icon: "delivery", parts: [goods, materialsPanel, goodsPrices] },
   { id: "documents", title: "Документы", icon: "file", parts: [documentsPanel] },
   { id: "settings", title: "Настройки", icon: "tune", parts: [settings] },
   { id: "tariffs", title: "Тарифный план", icon: "list", parts: [], isPublic: true },

@@ -1,0 +1,101 @@
+import { showListFailure } from "../forms/list-failure";
+import { messageOf } from "../kit/records";
+import { claimDeviceOfForm } from "../store/device-claim";
+import * as offlineStore from "../store/offline-store";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { stockScreen } from "./stock-cards";
+import { bindMovementForm, type MovementForm } from "./stock-movement";
+import { readStock, type Stock } from "./stock-records";
+
+/** The goods and materials of an organisation: what there is in its common store, and what comes and goes by hand. */
+
+const business = new URLSearchParams(location.search).get("business") ?? "";
+
+async function start(page: BeautyPage): Promise<() => Promise<void>> {
+  if (!business) throw new Error("Выберите организацию");
+  const { api, owner, content, life } = page;
+  const post = (path: string, body: object) => api(`beauty-business/${path}`, { ...body, business }, owner);
+  let movement: MovementForm | undefined;
+  let isShown = false;
+
+  /** What the device has kept of a new form. */
+  async function openMovement(form: HTMLFormElement): Promise<void> {
+    movement = bindMovementForm(form, {
+      ...{ owner, business, tell: page.status, send: (body) => post("stock-move", body) },
+      onSentElsewhere: () => void stock.refresh().catch(() => undefined),
+    });
+    try {
+      await claimDeviceOfForm(offlineStore, owner, () => form.isConnected);
+      await movement.restore();
+      await retryPendingMovement();
+    } catch (error) {
+      page.status(messageOf(error), true);
+    }
+  }
+
+  function show(stock: Stock): void {
+    isShown = true;
+    page.draw(stockScreen(stock), business);
+    const form = content.querySelector<HTMLFormElement>("#move");
+    if (form && form !== movement?.form) void openMovement(form);
+  }
+
+  const stock = page.list<Stock>({
+    path: () => `beauty-business/stock?${new URLSearchParams({ business })}`,
+    read: readStock,
+    show,
+  });
+
+  /** A movement without an answer goes again by itself whenever there may be a way to the server. */
+  async function retryPendingMovement(): Promise<void> {
+    const current = movement;
+    if (!current?.isWaiting || !navigator.onLine) return;
+    await page.submit(current.form, async () => {
+      page.status("Синхронизируем сохранённое движение…");
+      return current.submit();
+    });
+  }
+  for (const event of ["online", "quilba-online"]) life.listen(window, event, retryPendingMovement);
+  life.listen(document, "visibilitychange", () => !document.hidden && retryPendingMovement());
+
+  const permit = (item: string, allow_negative: boolean) =>
+    stock.change(
+      (old) => ({ ...old, items: old.items.map((one) => (one.id === item ? { ...one, allow_negative } : one)) }),
+      () => post("stock-settings", { item, allow_negative }),
+    );
+
+  page.forms({
+    async item({ fields, requestId }) {
+      await post("stock-item", { ...fields, allow_negative: "allow_negative" in fields, requestId });
+      return "Позиция добавлена с нулевым остатком";
+    },
+    move: async () => movement?.submit(),
+  });
+  page.buttons({ allow: (item) => permit(item, true), forbid: (item) => permit(item, false) });
+
+  page.status("Загружаем…");
+  const begin = () =>
+    stock.refresh().then(
+      () => page.status(""),
+      (error: unknown) => {
+        page.status(isShown ? messageOf(error) : "", isShown);
+        if (!isShown) showListFailure(content, error, begin);
+      },
+    );
+  await begin();
+  return stock.refresh;
+}
+
+const cabinet = "/beauty-business.html";
+startBeautyPage({ back: cabinet, start });
+
+/** To where one was: the cabinet or the CRM, as it stood there. */
+async function goBack(): Promise<void> {
+  if (document.referrer.startsWith(location.origin) && history.length > 1) history.back();
+  else location.replace(cabinet);
+}
+window.quilbaBack = goBack;
+document.querySelector(".top > [data-icon=back]")?.addEventListener("click", (event) => {
+  event.preventDefault();
+  void goBack();
+});

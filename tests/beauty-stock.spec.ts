@@ -1,0 +1,128 @@
+import type { Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { openWindow } from "./killable-browser";
+import { expect, openApp, type TestService, test } from "./service";
+
+const status = (page: Page) => page.locator("#status");
+const move = (page: Page) => page.locator("#move");
+const button = (page: Page) => move(page).locator("button").first();
+const balance = (page: Page) => page.locator(".positions article b").nth(1);
+const repeat = "Повторить сохранённое движение";
+
+/** Anna has a salon with one branch, and 10 ml of paint in its common store. */
+async function openSalon(service: TestService, page: Page, line = service.address) {
+  const anna = await service.signIn(page.context(), "Анна");
+  service.change(({ run }) => {
+    run("insert into beauty_orgs values ('salon', 'Верба', ?, 1)", anna);
+    run("insert into beauty_branches values ('centre', 'salon', 'Центр', 'Баумана, 38')");
+    run("insert into stock_items values ('paint', 'salon', 'Краска', 'мл', 'consumable', 0)");
+    run("insert into stock_balances values ('paint', '', 10000)");
+  });
+  await openApp(page, { address: line });
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await openStock(page, line);
+}
+
+const openStock = async (page: Page, line: string) => {
+  await page.goto(`${line}/beauty-stock.html?business=salon`);
+  await expect(balance(page)).toBeVisible();
+};
+
+async function fillMove(page: Page, quantity: string, reason: string, action = "Списание") {
+  await move(page).locator("[name=action]").selectOption(action);
+  await move(page).locator("[name=quantity]").fill(quantity);
+  await move(page).locator("[name=reason]").fill(reason);
+}
+
+const moved = (service: TestService) =>
+  service
+    .change(({ all }) => all<{ reason: string }>("select reason from stock_moves order by id"))
+    .map(({ reason }) => reason);
+
+test("what is written off is written off once: with a failing service, a killed browser and a second window", async ({
+  service,
+  killable,
+}) => {
+  test.slow();
+  const network = await openFaultyNetwork(service);
+  let context = await killable.start();
+  let page = await openWindow(context);
+  await openSalon(service, page, network.address);
+
+  // the service has done it, and the browser dies before it hears of that
+  await fillMove(page, "2.5", "Брак");
+  network.next("POST /api/beauty-business/stock-move", "no answer");
+  await button(page).click();
+  await expect.poll(() => moved(service)).toEqual(["Брак"]);
+  await killable.kill();
+  context = await killable.start();
+  await service.signIn(context, "Анна");
+  page = await openWindow(context);
+  await openStock(page, network.address);
+  await expect(status(page)).toHaveText("Движение сохранено", { timeout: 20_000 });
+  await expect(balance(page)).toHaveText("7.5 мл");
+  await expect(move(page).locator("[name=reason]")).toHaveValue("");
+
+  // an outage: the second window shows the same movement, and whoever presses first has sent it
+  network.closed = "POST /api/beauty-business/stock-move";
+  await fillMove(page, "1", "Пролили");
+  await button(page).click();
+  await expect(button(page)).toHaveText(repeat, { timeout: 20_000 });
+  const other = await openWindow(context);
+  await openStock(other, network.address);
+  await expect(button(other)).toHaveText(repeat, { timeout: 20_000 });
+  await expect(move(other).locator("[name=reason]")).toHaveValue("Пролили");
+  network.heal();
+  for (const one of [other, page]) {
+    await expect(async () => {
+      if ((await button(one).textContent()) === repeat && (await button(one).isEnabled())) await button(one).click();
+      await expect(button(one)).toHaveText("Сохранить движение", { timeout: 1000 });
+    }).toPass({ timeout: 30_000 });
+    await expect(balance(one)).toHaveText("6.5 мл", { timeout: 20_000 });
+  }
+  expect(await moved(service)).toEqual(["Брак", "Пролили"]);
+
+  // what the other window shows has been sent from this one
+  await fillMove(page, "0.5", "Пробник");
+  await expect
+    .poll(async () => page.evaluate(() => (document.querySelector("#move") as HTMLFormElement).checkValidity()))
+    .toBe(true);
+  await openStock(other, network.address);
+  await expect(move(other).locator("[name=reason]")).toHaveValue("Пробник");
+  await button(page).click();
+  await expect(status(page)).toHaveText("Движение сохранено", { timeout: 20_000 });
+  await button(other).click();
+  await expect(status(other)).toHaveText("Это движение уже отправлено.", { timeout: 20_000 });
+  await expect(balance(other)).toHaveText("6 мл");
+  expect(await moved(service)).toEqual(["Брак", "Пролили", "Пробник"]);
+  await network.close();
+});
+
+test("a refused write-off can be mended, and what is typed stays while the stock changes", async ({
+  service,
+  page,
+}) => {
+  await openSalon(service, page);
+  await fillMove(page, "11", "Съёмка");
+  await button(page).click();
+  await expect(status(page)).toHaveText("На общем складе не хватает: «Краска» — 10 мл. Списание отклонено.");
+  await expect(button(page)).toHaveText("Сохранить движение");
+  await page.reload();
+  await expect(move(page).locator("[name=quantity]")).toHaveValue("11");
+  await move(page).locator("[name=quantity]").fill("12");
+
+  await page.locator("#item [name=title]").fill("Фольга");
+  await page.locator("#item [name=unit]").fill("рул.");
+  await page.locator("#item button").click();
+  await expect(status(page)).toHaveText("Позиция добавлена с нулевым остатком");
+  await expect(move(page).locator("[name=item] option")).toHaveText(["Краска (мл)", "Фольга (рул.)"]);
+  await expect(move(page).locator("[name=quantity]")).toHaveValue("12");
+
+  await page.getByRole("button", { name: "Разрешить отрицательный остаток" }).first().click();
+  await expect(page.getByText("Списание в минус разрешено")).toBeVisible();
+  await button(page).click();
+  await expect(status(page)).toHaveText("Списание сохранено. Остаток отрицательный: -2");
+  await expect(page.getByRole("alert")).toHaveText(
+    "Отрицательный остаток: Краска — -2 мл. Проверьте приход и движения.",
+  );
+});
