@@ -48,3 +48,21 @@ test("places are searched on the map of the own town", async ({ page, context, s
   await page.getByRole("button", { name: "Чаты" }).click();
   await expect(page.locator(".chat-filters, .inbox-head").first()).toBeVisible();
 });
+
+test("whoever looks for the prices of a salon comes from the tariffs to those of a term", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#tariffs");
+  const prices = page.getByRole("region", { name: "Прайс Beauty" });
+  await expect(prices.getByRole("row", { name: /^PRO/ })).toContainText("18 360,00 ₽");
+  await prices.getByRole("link", { name: "Состав тарифов и калькулятор" }).click();
+  const vip = page.locator("#plan-cards > section", { hasText: "VIP" }).last();
+  await expect(vip).toContainText("27 030,00 ₽");
+  await vip.getByText("Состав тарифа").click();
+  await page.getByLabel("Срок оплаты").selectOption("1 месяц");
+  await expect(vip).toContainText("Этот срок пока не оценён.");
+  await expect(vip.getByText("Расширенные лимиты — планируются")).toBeVisible();
+});

@@ -7,6 +7,7 @@ import { loyaltyPanel } from "./crm-loyalty";
 import { materialsPanel } from "./crm-materials";
 import { finance, salary, sales } from "./crm-money";
 import { goods, goodsPrices, settings } from "./crm-prices";
+import { tariffs } from "./crm-tariffs";
 import type { CrmView } from "./crm-view";
 
 /** What stands in which section of the CRM, in the order of its navigation. */
@@ -43,5 +44,5 @@ export const sections: readonly CrmSection[] = [
   { id: "products", title: "Товары", icon: "delivery", parts: [goods, materialsPanel, goodsPrices] },
   { id: "documents", title: "Документы", icon: "file", parts: [documentsPanel] },
   { id: "settings", title: "Настройки", icon: "tune", parts: [settings] },
-  { id: "tariffs", title: "Тарифный план", icon: "list", parts: [], isPublic: true },
+  { id: "tariffs", title: "Тарифный план", icon: "list", parts: [tariffs], isPublic: true },
 ];

@@ -1,3 +1,4 @@
+import { beautyPricingSummary } from "../forms/beauty-pricing-summary";
 import { openDialog } from "../kit/dialogs";
 import { money } from "../kit/formats";
 import { html } from "../kit/html";
@@ -45,6 +46,7 @@ export async function showMarketPricing(): Promise<void> {
   const dialog = openDialog(html`<dialog class="price-list" aria-label="Тарифы QUILBA"><form>
     <header class="modal-head"><button type="button" data-close aria-label="Закрыть тарифы">×</button><h2>Тарифы QUILBA</h2></header>
     <p>Утверждённый прайс. Приём платежей ещё не подключён; этот экран не оформляет платное размещение.</p>
+    ${beautyPricingSummary()}
     ${priceList.map(([title, ...terms]) => html`<section><h3>${title}</h3>${terms.map((term) => html`<p>${term}</p>`)}</section>`)}
     <button class="primary" type="button" data-close>Понятно</button></form></dialog>`);
   (dialog.querySelector("form") as HTMLFormElement).onsubmit = (event) => event.preventDefault();

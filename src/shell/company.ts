@@ -1,4 +1,5 @@
 import { fill, html, type Markup } from "../kit/html";
+import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 import type { App } from "./app";
 
@@ -16,6 +17,23 @@ const prices: [title: string, text: string][] = [
 
 const wayTo = (route: string, words: string): Markup =>
   html`<button class="secondary" type="button" data-route="${route}">${words}</button>`;
+
+/** The prices of the CRM weigh more than the screen around them. */
+async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
+  try {
+    const { beautyPricingSummary } = await import("../forms/beauty-pricing-summary");
+    if (!life.ended) fill(place, beautyPricingSummary());
+  } catch {
+    if (life.ended) return;
+    fill(
+      place,
+      html`<p class="lead" role="alert">Не удалось загрузить тарифы Beauty. Проверьте интернет и повторите.</p>
+        <div class="card-actions"><button class="secondary" type="button">Повторить загрузку тарифов</button></div>`,
+    );
+    // a page never asks twice for a module that didn't come
+    place.querySelector("button")?.addEventListener("click", () => location.reload());
+  }
+}
 
 export const openSection = ({ main }: App) => ({
   screens: {
@@ -36,11 +54,12 @@ export const openSection = ({ main }: App) => ({
       );
     },
 
-    tariffs(): void {
+    async tariffs(life: Lifetime): Promise<void> {
       fill(
         main,
         html`${head("Тарифы и оплата")}
             <p class="banner">Приём оплаты ещё не открыт.</p>
+            <section class="price-list" aria-label="Прайс Beauty"><p class="lead">Загружаем тарифы Beauty…</p></section>
             <h2 class="section-title">Каталог услуг QUILBA</h2>
             <p class="lead">QUILBA Plus: планируемый тариф 700 ₽ / месяц, 5 объявлений и 50 ГБ. Требует проверки экономики; продажа не открыта.</p>
             <div class="cards joined">${prices.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>
@@ -48,6 +67,8 @@ export const openSection = ({ main }: App) => ({
               <a href="/legal.html">Реквизиты и поддержка</a></nav>
             <div class="card-actions">${wayTo("chats", "Вернуться к общению")}</div>`,
       );
+      const place = main.querySelector(".price-list");
+      if (place) await fillBeautyPrices(place, life);
     },
   },
 });

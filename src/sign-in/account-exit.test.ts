@@ -1,6 +1,7 @@
 import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
+import { createBeautyFormDrafts } from "../beauty/beauty-form-drafts";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
 import { createScreenResume } from "../kit/screen-resume";
@@ -20,7 +21,8 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
- * one that made room for it, recordings that were interrupted, a publication that never went out, and an unfinished listing.
+ * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
+ * listing, and a client of her salon that she hasn't saved.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -107,6 +109,9 @@ beforeEach(async () => {
   await channel.enqueue("anna", { group: "g1", message: { id: "p1", body: "Топим в субботу" }, actions });
   const listing = { fields: { title: "Сани" }, files: [] };
   await marketDrafts.save("anna", listing, null, await store.offlineEpoch());
+  const newClient = { business: "salon", branch: "", kind: "client", id: "", variant: "" } as const;
+  const name = { pendingId: "c1", baseVersion: 0, fields: { name: "Вера" } };
+  await createBeautyFormDrafts().save("anna", newClient, name, null, await store.offlineEpoch());
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -137,9 +142,9 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация и 1 черновик объявления.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 черновик объявления и 1 форма CRM.";
 const uncounted =
-  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories и черновики объявлений тоже будут удалены.";
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, черновики объявлений и формы CRM тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

@@ -50,4 +50,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["черновик объявления", "черновика объявлений", "черновиков объявлений"],
     open: async () => (await import("../market/market-draft-store")).createUnpublishedListings(),
   },
+  {
+    plural: "формы CRM",
+    forms: ["форма CRM", "формы CRM", "форм CRM"],
+    open: async () => (await import("../beauty/beauty-form-drafts")).createBeautyFormDrafts(),
+  },
 ];
