@@ -227,3 +227,21 @@ test("without a network the salon can be read, and what is typed waits", async (
   }).toPass();
   await expect(rows(page)).toHaveText([/Вера/, /Марат/]);
 });
+
+test("a branch whose answer was lost is founded once, also after a reload", async ({ page, service }) => {
+  const network = await openFaultyNetwork(service);
+  await openClients(page, network);
+  await section(page, "Настройки");
+  await page.getByLabel("Название объекта").fill("Сосна");
+  await page.getByLabel("Адрес").fill("Казань, ул. Мира, 17");
+  network.next("POST /api/beauty-business/branch", "broken answer");
+  await page.getByRole("button", { name: "Добавить объект" }).click();
+  await expect(status(page)).toHaveClass("error");
+  await page.reload();
+  await expect(page.getByLabel("Название объекта")).toHaveValue("Сосна");
+  await page.getByRole("button", { name: "Добавить объект" }).click();
+  await expect(status(page)).toHaveText("Объект добавлен");
+  await expect(page.getByLabel("Название объекта")).toHaveValue("");
+  await expect(page.locator("#branch option", { hasText: "Сосна" })).toHaveCount(1);
+  await network.close();
+});
