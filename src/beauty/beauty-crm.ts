@@ -2,7 +2,7 @@ import { drawFields, emptyFields } from "../forms/form-fields";
 import { showListFailure } from "../forms/list-failure";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
-import { recordsOf, statusOf, textOf } from "../kit/records";
+import { recordsOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { Api } from "../shell/app";
 import { createBeautyFormBinding } from "./beauty-form-binding";
@@ -52,12 +52,6 @@ const option = (id: string, title: string) => html`<option value="${id}">${title
 const shownSections = sections.filter(({ parts }) => parts.length > 0);
 const findSection = (): CrmSection =>
   shownSections.find(({ id }) => id === location.hash.slice(1)) ?? (shownSections[0] as CrmSection);
-
-/** The service doesn't have all of the panels yet. */
-function ifUnbuilt(error: unknown): null {
-  if (statusOf(error) === 404 || statusOf(error) === 503) return null;
-  throw error;
-}
 
 async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const { content, api, owner, guarded } = base;
@@ -168,9 +162,9 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     const [details, state, loyalty, materials, documents] = await Promise.all([
       read("beauty-business/details", { business }),
       read("beauty-crm/state", { business, branch, month }),
-      read("beauty-crm/loyalty", { business }).catch(ifUnbuilt),
-      read("beauty-crm/materials", { business, branch }).catch(ifUnbuilt),
-      read("beauty-crm/documents", { business, branch }).catch(ifUnbuilt),
+      read("beauty-crm/loyalty", { business }),
+      read("beauty-crm/materials", { business, branch }),
+      read("beauty-crm/documents", { business, branch }),
     ]);
     return { place, details: detailsOf(details), state: stateOf(state), loyalty, materials, documents };
   };

@@ -1,11 +1,12 @@
 import { isEditedField } from "../kit/edited-forms";
-import { elementsOf, type Markup } from "../kit/html";
+import { fill, type Markup } from "../kit/html";
 import { followLongChoices, watchLongChoices } from "./long-choices";
 import { createLongTables } from "./long-tables";
 
 /**
  * The body of a page that is drawn anew whenever the server tells something new. A form in which something was typed stays
- * itself, with its text and its focus: only its choices are renewed. It is known by its `id`, or by the kind, the variant and the record that its attributes name.
+ * itself, with its text and its focus: only its choices are renewed. It is known by its `id`, or by the kind, the variant and
+ * the record that its attributes name.
  */
 
 const nameOf = ({ id, dataset: { kind = "", variant = "", record = "" } }: HTMLFormElement): string =>
@@ -65,6 +66,28 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     for (const fold of foldsOf(content)) fold.open = wide.matches;
   });
 
+  /** Puts what was typed in the place of the fresh forms, and gives those that are new. */
+  function takeOver(fresh: DocumentFragment, place: string, kept: Map<string, HTMLFormElement>): HTMLFormElement[] {
+    const added: HTMLFormElement[] = [];
+    for (const form of fresh.querySelectorAll("form")) {
+      const old = kept.get(keyOf(form, place));
+      if (!old) {
+        for (const select of selectsOf(form)) drawnChoices.set(select, select.innerHTML);
+        added.push(form);
+        continue;
+      }
+      renewChoices(old, form);
+      const wasOpen = old.closest("details")?.open || isEdited(old);
+      form.replaceWith(old);
+      const fold = old.closest("details");
+      if (fold) fold.open = wasOpen;
+    }
+    return added;
+  }
+
+  const summariesIn = (parent: ParentNode) => [...parent.querySelectorAll("summary")];
+  const isOpen = ({ parentElement }: Element) => parentElement?.hasAttribute("open");
+
   /** `place` names whose forms stand there: the same organisation, branch and record get what was typed for them. */
   return function draw(markup: Markup, place = ""): void {
     const next = JSON.stringify([place, markup.text]);
@@ -74,33 +97,15 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
       return;
     }
     const focused = document.activeElement;
-    const keptForms = findKept(focused);
-    const opened = [...content.querySelectorAll("details[open] > summary")].map(({ textContent }) => textContent);
-    const fresh = elementsOf(markup);
-    const added: HTMLFormElement[] = [];
-    for (const form of fresh.flatMap((part) => [
-      ...(part.matches("form") ? [part] : []),
-      ...part.querySelectorAll("form"),
-    ])) {
-      if (!(form instanceof HTMLFormElement)) continue;
-      const kept = keptForms.get(keyOf(form, place));
-      if (!kept) {
-        for (const select of selectsOf(form)) drawnChoices.set(select, select.innerHTML);
-        added.push(form);
-        continue;
-      }
-      renewChoices(kept, form);
-      const isOpen = kept.closest("details")?.open || isEdited(kept);
-      const position = fresh.indexOf(form);
-      if (position < 0) form.replaceWith(kept);
-      else fresh[position] = kept;
-      const fold = kept.closest("details");
-      if (fold) fold.open = isOpen;
-    }
+    const template = document.createElement("template");
+    fill(template, markup);
+    const opened = summariesIn(content).filter(isOpen);
+    const added = takeOver(template.content, place, findKept(focused));
     if (shownPlace === place)
-      for (const fold of fresh.flatMap((part) => [...part.querySelectorAll("summary")]))
-        if (opened.includes(fold.textContent)) (fold.parentElement as HTMLDetailsElement).open = true;
-    content.replaceChildren(...fresh);
+      for (const summary of summariesIn(template.content))
+        if (opened.some(({ textContent }) => textContent === summary.textContent))
+          summary.parentElement?.setAttribute("open", "");
+    content.replaceChildren(template.content);
     if (wide.matches) for (const fold of foldsOf(content)) fold.open = true;
     followLongLists();
     if (focused instanceof HTMLElement && content.contains(focused)) focused.focus({ preventScroll: true });
