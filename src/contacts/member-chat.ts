@@ -10,10 +10,14 @@ async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): P
   return typeof chat?.id === "string" ? chat.id : undefined;
 }
 
-/** The id of the conversation with a member, which begins here if there was none. */
-export async function findMemberChat(account: Pick<PageAccount, "api">, peer: string): Promise<string> {
+/** The id of the conversation with a member, which begins here if there was none. `context`: what it is about. */
+export async function findMemberChat(
+  account: Pick<PageAccount, "api">,
+  peer: string,
+  context?: string,
+): Promise<string> {
   try {
-    const chat = await account.api("chats", { peer });
+    const chat = await account.api("chats", { peer, ...(context && { context }) });
     if (isRecord(chat) && typeof chat.id === "string") return chat.id;
   } catch (error) {
     const status = statusOf(error);
@@ -27,8 +31,12 @@ export async function findMemberChat(account: Pick<PageAccount, "api">, peer: st
 }
 
 /** Opens the conversation with a member: the app page goes on with the chat that was open last. */
-export async function openMemberChat(account: Pick<PageAccount, "owner" | "api">, peer: string): Promise<void> {
-  const screen = { route: "chats", chat: await findMemberChat(account, peer) };
+export async function openMemberChat(
+  account: Pick<PageAccount, "owner" | "api">,
+  peer: string,
+  context?: string,
+): Promise<void> {
+  const screen = { route: "chats", chat: await findMemberChat(account, peer, context) };
   createScreenResume({ getOwner: () => account.owner, getScreen: () => screen, routes: new Set(["chats"]) }).save();
   location.assign("/app");
 }

@@ -2,7 +2,6 @@
 
 const types = ["image/jpeg", "image/png", "image/webp"];
 const mostBytes = 12 * 1024 * 1024;
-const longestSide = 1400;
 
 const refusal = (cause?: unknown) => new Error("Нужны JPG, PNG или WebP до 12 МБ", { cause });
 
@@ -11,7 +10,7 @@ export function checkPhoto({ type, size }: Blob): void {
   if (!types.includes(type) || size > mostBytes) throw refusal();
 }
 
-export async function resize(file: Blob): Promise<Blob> {
+export async function resize(file: Blob, { longestSide = 1400, quality = 0.82 } = {}): Promise<Blob> {
   checkPhoto(file);
   const photo = await createImageBitmap(file).catch((error) => {
     throw refusal(error);
@@ -27,7 +26,7 @@ export async function resize(file: Blob): Promise<Blob> {
     pen.drawImage(photo, 0, 0, canvas.width, canvas.height);
   }
   photo.close();
-  const small = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/jpeg", 0.82));
+  const small = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, "image/jpeg", quality));
   if (!pen || !small) throw new Error("Не удалось подготовить фотографию. Повторите.");
   return small;
 }

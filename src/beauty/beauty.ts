@@ -1,0 +1,78 @@
+import { openMemberChat } from "../contacts/member-chat";
+import { html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { createCatalog } from "./booking-catalog";
+import { createManage } from "./booking-manage";
+import type { BookingPage, BookingScreen, ScreenName } from "./booking-screen";
+import { createVisits } from "./booking-visits";
+
+/** Booking, for both sides: clients find a master and an hour, masters open theirs. */
+
+/** What the styles call them. */
+const looks: Record<ScreenName, string> = { catalog: "search", visits: "booked", manage: "master" };
+const isScreen = (name: string | null): name is ScreenName => name !== null && Object.hasOwn(looks, name);
+
+async function start(base: BeautyPage): Promise<() => Promise<void>> {
+  const { owner, content, guarded } = base;
+  const main = content.parentElement as HTMLElement;
+  const remembered = `quilba-beauty-page-${owner}`;
+  const saved = localStorage.getItem(remembered);
+  let shown: ScreenName = isScreen(saved) ? saved : "catalog";
+
+  const page: BookingPage = {
+    ...base,
+    isOpen: (screen) => screen === shown,
+    open,
+    write: (peer, about) => openMemberChat(base, peer, about),
+  };
+  const screens: Record<ScreenName, BookingScreen> = {
+    catalog: createCatalog(page),
+    visits: createVisits(page),
+    manage: createManage(page),
+  };
+
+  function open(screen: ScreenName): void {
+    shown = screen;
+    localStorage.setItem(remembered, screen);
+    for (const name of Object.keys(looks)) {
+      const tab = document.getElementById(name);
+      if (name !== screen) tab?.removeAttribute("aria-current");
+      else {
+        tab?.setAttribute("aria-current", "page");
+        tab?.scrollIntoView({ block: "nearest", inline: "center" });
+      }
+    }
+    main.className = looks[screen];
+    main.scrollTop = 0;
+    if (!screens[screen].draw()) page.draw(html`<p class="hint" role="status">Загружаем…</p>`, screen);
+  }
+
+  async function load(): Promise<void> {
+    const screen = shown;
+    try {
+      await screens[screen].refresh();
+    } catch (error) {
+      if (screen !== shown) return;
+      if (screens[screen].draw()) throw error;
+      page.draw(
+        html`<div class="empty" role="alert"><h2>Не удалось загрузить</h2><p>${messageOf(error)}</p><button class="primary" type="button" data-again>Попробовать снова</button></div>`,
+        screen,
+      );
+    }
+  }
+
+  page.buttons({ again: load });
+  for (const name of Object.keys(looks).filter(isScreen))
+    document.getElementById(name)?.addEventListener("click", () => {
+      void guarded(async () => {
+        open(name);
+        await load();
+      });
+    });
+  open(shown);
+  await guarded(load);
+  return load;
+}
+
+startBeautyPage({ back: "/app#beauty", start });

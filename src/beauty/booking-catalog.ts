@@ -1,0 +1,169 @@
+import { ask } from "../kit/dialogs";
+import { clock, money, shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { keepSame } from "../kit/same-data";
+import {
+  type FreeTime,
+  type OfferedService,
+  type OwnPlace,
+  readFreeTimes,
+  readOwnPlace,
+  readServices,
+} from "./booking-records";
+import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";
+import { moment } from "./crm-parts";
+import { readSearch, type ServiceSearch } from "./service-search";
+
+/** The catalogue: a client finds a master, and books one of his free hours. */
+
+const searchForm = ({ country, city }: OwnPlace): Markup => html`
+  <form id="beautySearch" role="search" novalidate>
+    <label>Услуга, специалист или клиника<input name="q" autocomplete="off" type="search" maxlength="120" enterkeyhint="search"></label>
+    <details><summary class="icon-only" data-icon="tune" aria-label="Условия поиска"></summary><div>
+      <label>Желаемая стоимость услуги, ₽ (необязательно)<input name="budget" autocomplete="off" type="number" min="0" max="10000000" step="1" placeholder="Введите желаемую сумму"></label>
+      <label class="half">Как подбирать цену<select name="price_mode"><option value="approx">Примерно</option><option value="upto">Не дороже</option><option value="exact">Точная цена</option></select></label>
+      <label class="half">Допустимое отклонение, %<input name="price_tolerance" autocomplete="off" type="number" min="0" max="100" value="20"></label>
+      <label class="third">Страна<input name="country" autocomplete="off" maxlength="100" value="${country}"></label>
+      <label class="third">Город<input name="city" autocomplete="off" maxlength="100" value="${city}"></label>
+      <label class="third">Район<input name="district" autocomplete="off" maxlength="100"></label>
+      <label>Точка поиска<select name="location_mode"><option value="profile">Место из профиля</option><option value="gps">Текущее местоположение</option><option value="address">Другой адрес / точка</option></select></label>
+      <div data-address hidden><label>Желаемый адрес<input name="search_address" autocomplete="off" maxlength="500" placeholder="Страна, город, улица, дом"></label>
+        <label class="half">Широта<input name="point_lat" autocomplete="off" type="number" min="-90" max="90" step="any"></label><label class="half">Долгота<input name="point_lng" autocomplete="off" type="number" min="-180" max="180" step="any"></label>
+        <p class="hint">Автоматическое определение адреса ожидает подключения Яндекс API. Пока укажите координаты выбранной точки на карте.</p></div>
+      <label>Расстояние от выбранной точки, км<input name="radius" autocomplete="off" type="number" min="1" max="500" placeholder="Без ограничения"></label>
+      <p class="hint">Выбирайте точку и радиус. Для поиска по расстоянию нужны координаты специалиста. Текущее местоположение запрашивается только при нажатии «Найти». Поиск клиники — по названию организации; документы ещё не проверены.</p></div></details>
+    <button type="submit">Найти</button>
+  </form>
+  <a id="nearbyMap" class="text-button" target="_blank" rel="noopener noreferrer">Салоны, клиники и студии на Яндекс Картах</a>
+  <div id="results"><div></div><p class="hint" role="status"></p></div>`;
+
+const rating = ({ reviews, stars }: OfferedService): Markup =>
+  reviews > 0
+    ? html`<p data-icon="star-on"><span class="glyph">★ </span>${stars.toFixed(1)} · ${reviews} отзывов</p>`
+    : html`<p data-icon="star"><span class="glyph">☆ </span>Пока нет публичных отзывов</p>`;
+
+const timesOf = (times: readonly FreeTime[]): Markup =>
+  times.length > 0
+    ? html`${times.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`
+    : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
+
+/** `times`: those that somebody has asked for. One doesn't book one's own. */
+export function serviceCard(service: OfferedService, account: string, times?: readonly FreeTime[]): Markup {
+  const { id, owner, title, master, business, place, distance, minutes, price, address, phone, email, photo } = service;
+  const isOwn = owner === account;
+  const where = [...place, ...(distance === null ? [] : [`${distance.toFixed(1)}\u00A0км`])].join(" · ");
+  return html`<article class="card offer" data-offer="${id}">${photo && html`<img class="photo" src="${photo}" alt="Фото специалиста" loading="lazy">`}
+    <h3>${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
+    <b>${minutes}\u00A0мин · ${money(price)}</b>${rating(service)}${address && html`<p>${address}</p>`}
+    <div class="card-actions">${phone && html`<a class="icon-only" data-icon="call" href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`}
+      ${email && html`<a class="icon-only" data-icon="mail" href="mailto:${email}">${email}</a>`}
+      ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}">Написать в QUILBA</button>`}
+      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}">Свободное время</button>`}
+      <div class="times">${times && timesOf(times)}</div></div></article>`;
+}
+
+/** There the conditions stand beside what was found. */
+const wide = matchMedia("(min-width: 1180px)");
+
+export function createCatalog(page: BookingPage): BookingScreen {
+  const { api, owner, content } = page;
+  let own: OwnPlace | undefined;
+  let search: ServiceSearch | undefined;
+  let services: OfferedService[] | undefined;
+  /** By the service. */
+  const times = new Map<string, FreeTime[]>();
+  const showCards = createCardList<OfferedService>({
+    attribute: "data-offer",
+    card: (service) => serviceCard(service, owner, times.get(service.id)),
+  });
+
+  function drawResults(): void {
+    const [cards, note] = content.querySelectorAll<HTMLElement>("#results > *");
+    if (!cards || !note) return;
+    showCards(cards, [...(services ?? [])]);
+    note.textContent = services ? "По выбранным условиям услуг не найдено." : "Ищем…";
+    note.hidden = Boolean(services?.length);
+    const map = content.querySelector<HTMLAnchorElement>("#nearbyMap");
+    if (map && search) map.href = search.map;
+  }
+
+  const found = page.list<OfferedService[]>({
+    path: () => search?.path ?? "beauty/services",
+    read: (reply) => keepSame(services ?? [], readServices(reply)),
+    isCurrent: () => page.isOpen("catalog"),
+    show(next) {
+      services = next;
+      drawResults();
+    },
+  });
+
+  async function find(fields: Record<string, string>): Promise<string> {
+    search = await readSearch(fields, own ?? readOwnPlace(null));
+    times.clear();
+    await found.refresh();
+    return search.price;
+  }
+
+  async function readTimes(service: string): Promise<void> {
+    const reply = await api(`beauty/slots?${new URLSearchParams({ service })}`);
+    times.set(service, readFreeTimes(reply));
+    drawResults();
+  }
+
+  function unfold(): void {
+    const conditions = content.querySelector<HTMLDetailsElement>("#beautySearch > details");
+    if (conditions && wide.matches) conditions.open = true;
+  }
+  page.life.listen(wide, "change", unfold);
+
+  page.forms({ beautySearch: ({ fields }) => find(fields) });
+  page.life.listen(content, "change", ({ target }: Event) => {
+    if (!(target instanceof HTMLSelectElement) || target.name !== "location_mode") return;
+    const address = target.form?.querySelector<HTMLElement>("[data-address]");
+    if (address) address.hidden = target.value !== "address";
+  });
+  page.buttons({
+    write: (peer) => page.write(peer),
+    free: readTimes,
+    async book(slot, button) {
+      const service = button.closest<HTMLElement>("[data-offer]")?.dataset.offer ?? "";
+      const { title = "", price = 0 } = services?.find(({ id }) => id === service) ?? {};
+      const start = times.get(service)?.find(({ id }) => id === slot)?.start ?? 0;
+      const isSure = await ask({
+        title: "Подтвердить запись на выбранное время?",
+        text: `${title} · ${shortDate(start)}, ${clock(start)} · ${money(price)}`,
+        yes: "Записаться",
+      });
+      if (!isSure) return undefined;
+      try {
+        await api("beauty/book", { id: uuid(), slot });
+      } catch (error) {
+        // somebody else may have been faster
+        void readTimes(service).catch(() => undefined);
+        throw error;
+      }
+      times.delete(service);
+      page.open("visits");
+      return "Вы записаны. Визит появился в календаре.";
+    },
+  });
+
+  return {
+    draw() {
+      if (!own) return false;
+      page.draw(searchForm(own), "catalog");
+      unfold();
+      drawResults();
+      return true;
+    },
+    async refresh() {
+      own ??= readOwnPlace(await api("me"));
+      if (!page.isOpen("catalog")) return;
+      this.draw();
+      const form = content.querySelector<HTMLFormElement>("#beautySearch");
+      if (search) await found.refresh();
+      else if (form) await find(Object.fromEntries(new FormData(form)) as Record<string, string>);
+    },
+  };
+}

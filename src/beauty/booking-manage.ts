@@ -1,0 +1,86 @@
+import { ask } from "../kit/dialogs";
+import { money } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { Api } from "../shell/app";
+import { type OfferedService, type OwnTime, readOwnTimes, readServices } from "./booking-records";
+import type { BookingPage, BookingScreen } from "./booking-screen";
+import { moment } from "./crm-parts";
+
+/** A master, who needs no firm for it, says what he offers, and when. */
+
+interface Offers {
+  services: readonly OfferedService[];
+  times: readonly OwnTime[];
+}
+
+const serviceForm: Markup = html`
+  <form id="service" class="card" data-once><label>Название услуги<input name="title" required maxlength="120" autocomplete="off"></label>
+    <label class="half">Длительность, минут<input name="duration" type="number" required min="5" max="480" step="1" autocomplete="off"></label>
+    <label class="half">Цена, ₽<input name="price" type="number" required min="0" max="10000000" step="1" autocomplete="off"></label>
+    <button class="secondary">Добавить услугу</button></form>`;
+
+const timeForm = (services: readonly OfferedService[]): Markup => html`
+  <form id="slot" class="card" data-once><label>Услуга<select name="service" required autocomplete="off">${services.map(({ id, title, minutes, price }) => html`<option value="${id}">${title} · ${minutes}\u00A0мин · ${money(price)}</option>`)}</select></label>
+    <label>Начало (часовой пояс вашего устройства)<input name="start" type="datetime-local" required autocomplete="off"></label>
+    <button type="submit">Открыть время</button></form>`;
+
+const timeLine = ({ id, title, start, isOpen, isBooked }: OwnTime): Markup => html`
+  <p><b>${title}</b><i> · </i><span>${moment(start)} · ${isOpen ? "Открыто" : "Закрыто"}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
+
+const screen = ({ services, times }: Offers): Markup => html`
+  <header class="intro"><h2>Мои услуги и время</h2><p>Услуги могут добавлять частные мастера без ООО или ИП. Укажите имя или псевдоним в <a href="/#people">профиле</a>.</p>
+    <a class="text-button" href="/beauty-business.html">Организации и приглашения →</a></header>
+  ${serviceForm}
+  <section><h2>Открыть время для записи</h2>${services.length > 0 ? timeForm(services) : html`<p class="hint">Сначала добавьте услугу.</p>`}</section>
+  <section><h2>Моё открытое время</h2><div id="ownSlots" class="lines joined">${times.length > 0 ? times.map(timeLine) : html`<p>Интервалов пока нет.</p>`}</div></section>`;
+
+export function createManage(page: BookingPage): BookingScreen {
+  const { api, owner } = page;
+  let offers: Offers | undefined;
+
+  function draw(): boolean {
+    if (offers) page.draw(screen(offers), "manage");
+    return offers !== undefined;
+  }
+
+  const readOffers: Api = async (_, body, account, options) => {
+    const [services, times] = await Promise.all(
+      ["beauty/services", "beauty/my-slots"].map((path) => api(path, body, account, options)),
+    );
+    const own = readServices(services).filter((service) => service.owner === owner);
+    return { services: own, times: readOwnTimes(times) };
+  };
+  const list = page.list<Offers>({
+    ...{ api: readOffers, path: () => "beauty/my-slots", read: (reply) => reply as Offers },
+    isCurrent: () => page.isOpen("manage"),
+    show(next) {
+      offers = next;
+      draw();
+    },
+  });
+
+  page.forms({
+    async service({ fields: { title, duration, price }, requestId }) {
+      await api("beauty/services", { id: requestId, title, duration: Number(duration), price: Number(price) });
+      return "Услуга добавлена";
+    },
+    async slot({ fields: { service, start = "" }, requestId }) {
+      await api("beauty/slots", { id: requestId, service, start: new Date(start).getTime() });
+      return "Время открыто для записи";
+    },
+  });
+  page.buttons({
+    async closeTime(id) {
+      const isSure = await ask({
+        title: "Закрыть это время для новых записей?",
+        text: "Подтверждённые визиты сохранятся.",
+        yes: "Закрыть время",
+      });
+      if (!isSure) return undefined;
+      await api("beauty/close-slot", { id });
+      return "Время закрыто. Подтверждённые визиты сохранены.";
+    },
+  });
+
+  return { draw, refresh: list.refresh };
+}

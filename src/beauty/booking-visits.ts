@@ -1,0 +1,183 @@
+import { base64 } from "../kit/base64";
+import { ask } from "../kit/dialogs";
+import { money } from "../kit/formats";
+import { elementOf, html, type Markup } from "../kit/html";
+import { keepSame } from "../kit/same-data";
+import { resize } from "../media/resize";
+import { type BookedVisit, readVisits, type VisitStatus } from "./booking-records";
+import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";
+import { moment, state } from "./crm-parts";
+
+/** What somebody has booked, and what others have booked with him: he cancels it, ends it, and says how it was. */
+
+const statuses: Record<VisitStatus, string> = {
+  confirmed: "Подтверждена",
+  cancelled: "Отменена",
+  completed: "Завершена",
+};
+
+const frame: Markup = html`
+  <header class="intro"><h2>Мои записи</h2><p>Отзывы и фото в этом архиве доступны клиенту и мастеру. Одна запись — один редактируемый отзыв.</p></header>
+  <section><h2>Предстоящие</h2><p class="hint">Предстоящих записей нет</p><div></div></section>
+  <section><h2>Архив: состоявшиеся, отменённые и прошедшие</h2><p class="hint">Архив пуст</p><div></div></section>
+  <div id="reviewEditor"></div>`;
+
+const photo = (address: string, alt: string) =>
+  address && html`<img class="photo" src="${address}" alt="${alt}" loading="lazy">`;
+
+/** One may write a review of a visit that has taken place, the other answers it. */
+function reviewWord({ status, review, reply }: BookedVisit, isMaster: boolean): string {
+  if (status !== "completed" || (isMaster && !review)) return "";
+  if (isMaster) return reply ? "Изменить ответ" : "Ответить на отзыв";
+  return review ? "Изменить отзыв" : "Оставить отзыв";
+}
+
+export function visitCard(visit: BookedVisit, account: string, now = Date.now()): Markup {
+  const { id, title, start, end, price, masterName, clientName, status, rating, review, reply } = visit;
+  const isMaster = visit.master === account;
+  const word = reviewWord(visit, isMaster);
+  return html`<article class="card booking" data-visit="${id}"><h3>${title}</h3><p>${moment(start)} · ${money(price)}</p>
+    <p>Мастер: ${masterName} · Клиент: ${clientName}<i> · </i>${state(status, statuses[status])}</p>
+    ${review && html`<p>Оценка: ${rating}/5 · ${review}</p>${photo(visit.reviewPhoto, "Фото к отзыву")}`}
+    ${reply && html`<p>Ответ мастера: ${reply}</p>${photo(visit.replyPhoto, "Фото мастера")}`}
+    <div class="text-actions"><button class="text-button" type="button" data-talk="${id}">Переписка по записи</button>
+      ${status === "confirmed" && isMaster && end <= now && html`<button class="text-button" type="button" data-complete="${id}">Визит завершён</button>`}
+      ${word && html`<button class="text-button" type="button" data-review="${id}">${word}</button>`}
+      ${status === "confirmed" && html`<button class="text-button danger" type="button" data-revoke="${id}">Отменить</button>`}</div></article>`;
+}
+
+const ratings = [5, 4, 3, 2, 1];
+
+function reviewForm(visit: BookedVisit, isMaster: boolean): Markup {
+  const { id, rating, review, reply, isPublished } = visit;
+  const option = (value: number) => html`<option${value === (rating || 5) && html` selected`}>${value}</option>`;
+  return html`<form id="reviewForm" class="card" data-visit="${id}"><h3>${isMaster ? "Ответ мастера" : "Отзыв"}</h3><p>${visit.title}, ${moment(visit.start)}</p>
+    ${!isMaster && html`<label>Оценка<select name="rating" autocomplete="off">${ratings.map(option)}</select></label>`}
+    <label>Текст<textarea name="body" rows="3" required maxlength="2000" autocomplete="off">${isMaster ? reply : review}</textarea></label>
+    <label>Фотоотчёт (одно фото)<input name="photo" type="file" accept="image/jpeg,image/png,image/webp"></label>
+    ${!isMaster && html`<label><input name="published" type="checkbox" autocomplete="off"${isPublished && html` checked`}><span>Публиковать оценку в рейтинге специалиста</span></label>`}
+    <button type="submit">Сохранить</button></form>`;
+}
+
+const mostBytes = 10_000_000;
+const mostLetters = 700_000;
+
+/** As the service takes it: inside the request. */
+export async function readPhoto(file: File): Promise<string> {
+  if (file.size > mostBytes) throw new Error("Фото не больше10МБ");
+  const small = await resize(file, { longestSide: 1200, quality: 0.75 });
+  const address = `data:${small.type};base64,${base64(new Uint8Array(await small.arrayBuffer()))}`;
+  if (address.length > mostLetters) throw new Error("Выберите менее крупное фото");
+  return address;
+}
+
+export function createVisits(page: BookingPage): BookingScreen {
+  const { api, owner, content } = page;
+  let visits: BookedVisit[] | undefined;
+  /** With what was typed in them, until it is saved. */
+  const forms = new Map<string, HTMLFormElement>();
+  let edited = "";
+  const card = (visit: BookedVisit) => visitCard(visit, owner);
+  const showComing = createCardList<BookedVisit>({ attribute: "data-visit", card });
+  const showPast = createCardList<BookedVisit>({ attribute: "data-visit", card });
+
+  const find = (id: string): BookedVisit => {
+    const visit = visits?.find((one) => one.id === id);
+    if (!visit) throw new Error("Запись не найдена. Обновите страницу.");
+    return visit;
+  };
+
+  function draw(): boolean {
+    if (!visits) return false;
+    page.draw(frame, "visits");
+    const now = Date.now();
+    const isComing = ({ status, end }: BookedVisit) => status === "confirmed" && end > now;
+    const coming = visits.filter(isComing).sort((a, b) => a.start - b.start);
+    const past = visits.filter((visit) => !isComing(visit)).sort((a, b) => b.start - a.start);
+    for (const [index, [show, rows]] of (
+      [
+        [showComing, coming],
+        [showPast, past],
+      ] as const
+    ).entries()) {
+      const [, none, cards] = content.querySelectorAll<HTMLElement>("section")[index]?.children ?? [];
+      if (!(none instanceof HTMLElement) || !(cards instanceof HTMLElement)) continue;
+      none.hidden = rows.length > 0;
+      show(cards, rows);
+    }
+    drawEditor();
+    return true;
+  }
+
+  function drawEditor(): void {
+    const place = content.querySelector("#reviewEditor");
+    const form = forms.get(edited);
+    if (place && place.firstChild !== (form ?? null)) place.replaceChildren(...(form ? [form] : []));
+  }
+
+  const list = page.list<BookedVisit[]>({
+    path: () => "beauty/visits",
+    read: (reply) => keepSame(visits ?? [], readVisits(reply)),
+    isCurrent: () => page.isOpen("visits"),
+    show(next) {
+      visits = next;
+      draw();
+    },
+  });
+
+  /** The service has it so; an answer that was on its way before doesn't take it back. */
+  const settle = (id: string, change: Partial<BookedVisit>) =>
+    list.change(
+      (all) => all.map((visit) => (visit.id === id ? { ...visit, ...change } : visit)),
+      async () => undefined,
+    );
+
+  async function end(id: string, action: "cancel" | "complete", status: VisitStatus): Promise<void> {
+    await api("beauty/visit-action", { id, action });
+    await settle(id, { status });
+  }
+
+  page.buttons({
+    async talk(id) {
+      const { master, client } = find(id);
+      await page.write(master === owner ? client : master, `Beauty: ${id}`);
+    },
+    async revoke(id) {
+      const { title } = find(id);
+      const isSure = await ask({
+        ...{ title: "Отменить запись?", text: title, yes: "Отменить запись", no: "Оставить", isHarmful: true },
+      });
+      if (isSure) await end(id, "cancel", "cancelled");
+    },
+    complete: (id) => end(id, "complete", "completed"),
+    async review(id) {
+      const visit = find(id);
+      const form = forms.get(id) ?? (elementOf(reviewForm(visit, visit.master === owner)) as HTMLFormElement);
+      forms.set(id, form);
+      edited = id;
+      drawEditor();
+      form.scrollIntoView({ block: "center" });
+      form.querySelector("textarea")?.focus({ preventScroll: true });
+    },
+  });
+
+  page.forms({
+    async reviewForm({ form, fields }) {
+      const id = form.dataset.visit ?? "";
+      const { master, reviewPhoto, replyPhoto } = find(id);
+      const isMaster = master === owner;
+      const file = (form.elements.namedItem("photo") as HTMLInputElement).files?.[0];
+      const photo = file ? await readPhoto(file) : isMaster ? replyPhoto : reviewPhoto;
+      const { body = "" } = fields;
+      const [rating, published] = [Number(fields.rating), fields.published !== undefined];
+      if (isMaster) await api("beauty/review-reply", { id, body, photo });
+      else await api("beauty/review", { id, body, rating, photo, published });
+      forms.delete(id);
+      drawEditor();
+      await settle(id, isMaster ? { reply: body } : { review: body, rating, isPublished: published });
+      return "Сохранено";
+    },
+  });
+
+  return { draw, refresh: list.refresh };
+}
