@@ -3,6 +3,7 @@ import { emptyFields, type FormFields, fillFields, readFields } from "../forms/f
 import { type KeptFields, keepFields } from "../forms/kept-fields";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import { needChoice } from "./long-choices";
 
 /**
  * Forms that make something on the server, once. The device keeps their text and the id under which they are sent, so that a
@@ -29,6 +30,7 @@ export function createOnceForms(owner: string) {
 
   function fillForm(form: HTMLFormElement, { requestId, fields }: OnceValues): void {
     form.dataset.requestId = requestId;
+    for (const select of form.querySelectorAll("select")) needChoice(select, fields[select.name]);
     fillFields(form, fields);
     // what a field may hold can depend on another one
     form.dispatchEvent(new CustomEvent<FormFields>("restored", { detail: fields }));
