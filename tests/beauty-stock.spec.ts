@@ -1,4 +1,5 @@
 import type { Page } from "@playwright/test";
+import { writeOff } from "../service/beauty-stock";
 import { openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
 import { expect, openApp, type TestService, test } from "./service";
@@ -125,4 +126,53 @@ test("a refused write-off can be mended, and what is typed stays while the stock
   await expect(page.getByRole("alert")).toHaveText(
     "Отрицательный остаток: Краска — -2 мл. Проверьте приход и движения.",
   );
+});
+
+test("a branch gets its materials once, and a visit there uses up what its norm says", async ({ service, page }) => {
+  const network = await openFaultyNetwork(service);
+  await openSalon(service, page, network.address);
+  service.change(({ run, one }) => {
+    const anna = one<{ owner: string }>("select owner from beauty_orgs")?.owner;
+    run(
+      `insert into beauty_services (id, owner, org, branch, title, duration, price, created)
+       values ('colour', ?, 'salon', 'centre', 'Окрашивание', 60, 5400, 1)`,
+      anna,
+    );
+  });
+  await page.goto(`${network.address}/beauty-crm.html?business=salon&branch=centre#products`);
+  const transfer = page.locator("#stock-transfer");
+  await transfer.locator("[name=quantity]").fill("1.5");
+  await transfer.locator("[name=reason]").fill("Запас");
+  network.next("POST /api/beauty-crm/stock-transfer", "broken answer");
+  await transfer.locator("button").first().click();
+  await expect(status(page)).toHaveClass("error", { timeout: 20_000 });
+  await expect(transfer.locator("button").first()).toBeEnabled();
+  await transfer.locator("button").first().click();
+  await expect(status(page)).toHaveText("Перемещение сохранено; общий запас не изменился", { timeout: 20_000 });
+  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр1.5 мл");
+
+  const recipe = page.locator("#recipe");
+  const norm = page.locator("tr", { has: page.locator("[data-recipe-edit]") });
+  await recipe.locator("[name=quantity]").fill("1");
+  await recipe.locator("[name=unitCost]").fill("6.15");
+  await recipe.locator("button").first().click();
+  await expect(norm).toContainText("1 мл");
+  await page.getByRole("button", { name: "Изменить" }).click();
+  await expect(recipe.locator("[name=unitCost]")).toHaveValue("6.15");
+  await recipe.locator("[name=quantity]").fill("0.75");
+  await recipe.locator("button").first().click();
+  await expect(norm).toHaveCount(1);
+  await expect(norm).toContainText("0.75 мл");
+
+  service.change((inside) =>
+    writeOff(inside, { id: "visit-of-vera-1", source: "online", org: "salon", branch: "centre", service: "colour" }),
+  );
+  await page.reload();
+  await expect(page.locator("tr", { hasText: "Онлайн · visit-of-ver" })).toContainText("4,61");
+  await expect(page.locator("#stores .stores tbody tr")).toHaveText("КраскаЦентр0.75 мл");
+  await page.getByRole("button", { name: "Убрать из техкарты" }).click();
+  await page.locator(".question").getByRole("button", { name: "Убрать" }).click();
+  await expect(status(page)).toHaveText("Норма отключена; история сохранена");
+  await expect(norm).toHaveCount(0);
+  await network.close();
 });

@@ -102,11 +102,11 @@ function locationTitle({ details }: CrmView, id: string): string {
 const transferForm = ({ details, place }: CrmView, items: readonly StockItem[]): Markup => {
   const stores: Choice[] = [["", "Общий склад"], ...details.branches.map(({ id, title }): Choice => [id, title])];
   // the common store is a choice with an empty value
-  const store = (name: string, label: string) =>
-    html`<label class="half">${label}<select name="${name}" autocomplete="off">${stores.map(([id, title]) => html`<option value="${id}">${title}</option>`)}</select></label>`;
+  const store = (name: string, label: string, first = "") =>
+    html`<label class="half">${label}<select name="${name}" autocomplete="off">${stores.map(([id, title]) => html`<option value="${id}"${id === first && html` selected`}>${title}</option>`)}</select></label>`;
   return html`<h3>Переместить материал</h3>
     <form id="stock-transfer" data-business="${place.business}" data-once>${choice("item", "Материал", itemChoices(items))}
-      ${store("source", "Со склада")}${store("target", "На склад")}
+      ${store("source", "Со склада")}${store("target", "На склад", place.branch || details.branches[0]?.id)}
       ${quantityField("Количество")}
       ${input("reason", "Основание", "text", html`required maxlength="500"`)}
       <button class="secondary">Переместить</button></form>`;

@@ -5,7 +5,7 @@ import { amount, type Stock, type StockItem } from "./stock-records";
 /** The page of a stock: what there is, and what was moved. */
 
 const warning = ({ title, balance, unit }: StockItem) =>
-  html`<p class="form-error error" role="alert"><b>Отрицательный остаток: ${title} — ${amount(balance, unit)}. Проверьте приход и движения.</b></p>`;
+  html`<p class="form-error error" role="alert"><b>Отрицательный остаток: ${title} — ${amount(balance, unit).replace(/\.$/, "")}. Проверьте приход и движения.</b></p>`;
 
 const permission = ({ id, allow_negative }: StockItem) =>
   html`<button class="text-button" type="button" ${allow_negative ? html`data-forbid="${id}"` : html`data-allow="${id}"`}>${allow_negative ? "Запретить" : "Разрешить"}<span class="unseen"> отрицательный остаток</span></button>`;

@@ -79,8 +79,14 @@ export function bindMovementForm(
     saved = next;
     const own = uuid();
     revision = own;
+    const save = () => outbox.saveDraft(owner, business, body, own, epoch);
     saves = saves
-      .then(() => outbox.saveDraft(owner, business, body, own, epoch))
+      .then(async () => {
+        if (await save()) return true;
+        // somebody has signed in anew, with the same account
+        epoch = (await outbox.draft(owner, business)).epoch;
+        return save();
+      })
       .catch(() => false)
       .then((isSaved) => {
         if (!isSaved) tell("Черновик пока не сохранён на устройстве. Не закрывайте экран.", true);
@@ -134,7 +140,7 @@ export function bindMovementForm(
       let reply: unknown;
       try {
         // the slot has it now: a text that outlived the movement would be sent as a second one
-        await outbox.clearDraft(owner, business, revision, epoch);
+        await outbox.clearDraft(owner, business, revision, at);
         reply = await send({ id, ...body });
       } catch (error) {
         const code = error instanceof ApiError ? error.code : undefined;

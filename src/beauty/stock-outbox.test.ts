@@ -1,7 +1,7 @@
 import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
-import { createStockOutbox } from "./stock-outbox";
+import { createStockOutbox, createUnconfirmedMovements } from "./stock-outbox";
 
 let name = "";
 let device: OfflineStore;
@@ -27,6 +27,8 @@ test("a movement keeps its id until the server has answered for it, in every win
   await expect(other.prepare("anna", "salon", { ...paint, quantity: 2 })).rejects.toThrow("Сначала повторите");
   expect((await other.prepare("anna", "other", paint)).id).not.toBe(first.id);
 
+  expect(await createUnconfirmedMovements(device).count("anna")).toBe(2);
+
   const { id, epoch } = first;
   expect(await outbox.rejected("anna", "salon", id, epoch, "")).toBe(false);
   expect(await outbox.rejected("anna", "salon", "another", epoch, shortage)).toBe(false);
@@ -37,6 +39,8 @@ test("a movement keeps its id until the server has answered for it, in every win
     null,
     false,
   ]);
+
+  expect(await createUnconfirmedMovements(device).count("anna")).toBe(1);
 
   const second = await outbox.prepare("anna", "salon", paint);
   expect(second.id).not.toBe(id);

@@ -1,7 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { toThousandths } from "../kit/thousandths";
-import { accountChanged } from "../store/device-record";
+import { accountChanged, loadAll } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -77,6 +77,8 @@ function readDraft(value: unknown): StockMovementDraft | null {
   };
 }
 
+const slots = "pending-send/stock/";
+
 export function createStockOutbox({
   store = offlineStore,
   makeId = uuid,
@@ -84,7 +86,7 @@ export function createStockOutbox({
   store?: Device;
   makeId?: () => string;
 } = {}) {
-  const slotOf = (business: string) => `pending-send/stock/${business}`;
+  const slotOf = (business: string) => `${slots}${business}`;
   const draftOf = (business: string) => `draft/stock/${business}`;
 
   /** The slot after `change`, which may leave it alone; null when the device refuses. */
@@ -192,3 +194,11 @@ export function createStockOutbox({
 export type StockOutbox = ReturnType<typeof createStockOutbox>;
 
 export const stockOutbox = createStockOutbox();
+
+/** For the question before an exit. */
+export const createUnconfirmedMovements = (
+  store: Pick<offlineStore.OfflineStore, "listSnapshots" | "loadSnapshot"> = offlineStore,
+) => ({
+  count: async (owner: string): Promise<number> =>
+    (await loadAll(store, owner, slots)).filter((value) => readEntry(value)?.status === "pending").length,
+});

@@ -46,6 +46,11 @@ export const unsentKinds: UnsentKind[] = [
     open: async () => (await import("../stories/story-queue-entries")).createUnsentStories(),
   },
   {
+    plural: "движения склада",
+    forms: ["движение склада", "движения склада", "движений склада"],
+    open: async () => (await import("../beauty/stock-outbox")).createUnconfirmedMovements(),
+  },
+  {
     plural: "черновики объявлений",
     forms: ["черновик объявления", "черновика объявлений", "черновиков объявлений"],
     open: async () => (await import("../market/market-draft-store")).createUnpublishedListings(),
