@@ -1,6 +1,6 @@
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
-import { test as base, expect, openApp } from "./service";
+import { test as base, expect, openApp, type TestService } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
 
@@ -117,20 +117,24 @@ test("work is found near a point, the nearest first", async ({ anna, boris }) =>
   await expect(anna.locator(".listing-row")).toHaveCount(5);
 });
 
+async function confirmContact(page: Page, service: TestService, contact: string): Promise<void> {
+  await page.getByLabel("Куда получить подтверждение").selectOption("email");
+  await page.getByLabel("Почта или телефон").fill(contact);
+  for (const box of await page.locator("#start").getByRole("checkbox").all()) await box.check();
+  await page.getByRole("button", { name: "Получить код" }).tap();
+  await expect(page.getByText("Подтверждение действует ещё")).toBeVisible();
+  await page.getByLabel("Код из сообщения").fill(service.codeFor(contact));
+  await page.getByRole("button", { name: "Подтвердить" }).tap();
+}
+
 test("who is sent a listing and has no account yet ends there", async ({ boris, browser, service }) => {
   const id = await boris.offer("Лодка");
   const context = await browser.newContext(phone);
   const page = await context.newPage();
   await page.goto(`${service.address}/?listing=${id}#market`);
   await page.waitForURL(/\/login/);
-  await page.getByRole("button", { name: "Регистрация" }).tap();
-  await page.getByLabel("Куда получить подтверждение").selectOption("email");
-  await page.getByLabel("Почта или телефон").fill("vera@mail.example");
-  for (const box of await page.locator("#start").getByRole("checkbox").all()) await box.check();
-  await page.getByRole("button", { name: "Получить код" }).tap();
-  await expect(page.getByText("Подтверждение действует ещё")).toBeVisible();
-  await page.getByLabel("Код из сообщения").fill(service.codeFor("vera@mail.example"));
-  await page.getByRole("button", { name: "Подтвердить" }).tap();
+  await page.getByRole("link", { name: "Создать новый аккаунт" }).tap();
+  await confirmContact(page, service, "vera@mail.example");
   await page.getByRole("button", { name: "Продолжить без резервной почты" }).tap();
   await page.getByRole("link", { name: "Продолжить без PIN" }).tap();
 
@@ -144,6 +148,32 @@ test("who is sent a listing and has no account yet ends there", async ({ boris, 
   await expect(page.locator("#modal")).toContainText("Лодка");
   expect(new URL(page.url()).search).toBe("");
   await context.close();
+});
+
+test("whose session has ended meanwhile ends at the listing, too, and keeps nothing of it", async ({
+  anna,
+  boris,
+  network,
+  service,
+}) => {
+  const id = await boris.offer("Лодка");
+  service.change(({ run }) => {
+    run(
+      "insert into logins (contact, account, confirmed) select 'anna@mail.example', id, 1 from accounts where name = 'Анна'",
+    );
+    run("delete from sessions where account = (select id from accounts where name = 'Анна')");
+  });
+  // the device answers first, as if she were still signed in
+  network.delayMs = 1500;
+  await anna.goto(`${network.address}/?listing=${id}#market`);
+  await anna.waitForURL(/\/login/);
+  network.heal();
+  await confirmContact(anna, service, "anna@mail.example");
+  await expect(anna.locator("#modal")).toContainText("Лодка");
+
+  await anna.goBack();
+  await expect(anna.getByRole("heading", { name: "Вход в QUILBA" })).toBeVisible();
+  expect(await anna.evaluate((sent) => JSON.stringify([sessionStorage, localStorage]).includes(sent), id)).toBe(false);
 });
 
 test("a sent listing waits for the line; one that is gone says so", async ({ anna, boris, network, service }) => {

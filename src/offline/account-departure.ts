@@ -28,7 +28,10 @@ export function createAccountDeparture({
   function depart(): void {
     isLeaving = true;
     document.body.hidden = true;
-    leave("/");
+    const { search } = location;
+    // A listing that somebody was sent doesn't go with the account. Without a change before its fragment the address would
+    // load nothing.
+    leave(search.startsWith("?listing=") ? `/${search}&#market` : "/");
   }
 
   async function closeDevice(): Promise<void> {

@@ -6,7 +6,6 @@ import { createDemoPinEntry } from "./demo-pin-entry";
 import { type LoginView, part, say } from "./login-view";
 import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
 import { offerReserveEmail } from "./reserve-email-link";
-import { wayIn } from "./way-in";
 
 export interface AccountEntryOptions {
   call: AuthCall;
@@ -42,7 +41,7 @@ export function createAccountEntry(options: AccountEntryOptions) {
     view.show("none");
     if (offersReserve)
       await offerReserveEmail({ call, readOwner: () => readOwner(fetcher), primaryContact: getContact() });
-    leave(wayIn("/app"));
+    leave("/app");
   }
 
   /** A telephone number alone opens no account that was there before. */

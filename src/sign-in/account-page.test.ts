@@ -158,6 +158,7 @@ test.each([
   ["/login?new=1", { ok: true }, "/account?pin-offer=1", ["anna@mail.example"]],
   ["/login", { ok: true }, "/", ["anna@mail.example"]],
   ["/login?listing=boat", { ok: true }, "/?listing=boat#market", ["anna@mail.example"]],
+  ["/login?new=1&listing=boat", { ok: true }, "/account?pin-offer=1&listing=boat", ["anna@mail.example"]],
   ["/account", { ok: true }, "/", []],
 ])("from %s the way leads on", async (path, reply, next, remembered) => {
   const { left } = await openPage(path, {

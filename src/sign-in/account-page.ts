@@ -14,7 +14,7 @@ import type { ContactForm } from "./contact-form";
 import { part, report, say } from "./login-view";
 import { mountRecentContacts } from "./recent-contacts";
 import { showSavedAccounts } from "./saved-accounts-ui";
-import { keepSentListing, leadLinksIn } from "./way-in";
+import { leadLinksOn, wayOn } from "./way-in";
 
 export interface AccountPageOptions {
   address?: URL;
@@ -93,16 +93,16 @@ export async function startAccountPage({
   const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   const isSignIn = address.pathname === "/login";
   const start = part("start");
-  keepSentListing(address);
-  leadLinksIn();
+  leadLinksOn(address);
+  const leave = (next: string) => leavePage(wayOn(address, next));
 
-  const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage });
+  const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage: leave });
   // a slow line brings the channels late: until then the form can be filled, or a saved account chosen
   const contacts = isSignIn ? openSignIn(flow, address.searchParams.has("new")) : null;
 
   async function showAccounts(): Promise<void> {
     // without the list the page still does its work
-    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leavePage }).catch(() => null);
+    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leave }).catch(() => null);
     if (contacts && list) contacts.hidden = true;
   }
 

@@ -11,7 +11,6 @@ import { createLoginWaits } from "./login-waits";
 import { requestPhoneAccountChoice } from "./phone-account-choice-ui";
 import { rememberAccount } from "./recent-contacts";
 import { offerReserveEmail } from "./reserve-email-link";
-import { wayIn } from "./way-in";
 
 export interface ContactFlowOptions {
   call: AuthCall;
@@ -115,7 +114,7 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
       say("status", "");
       await offerReserveEmail({ call, readOwner, primaryContact: form.contact });
     }
-    const goOn = () => leavePage(part("start").dataset.authMode === "register" ? "/account?pin-offer=1" : wayIn("/"));
+    const goOn = () => leavePage(part("start").dataset.authMode === "register" ? "/account?pin-offer=1" : "/");
     if (!warning) return goOn();
     const button = elementOf(html`<button class="primary" type="button">Продолжить вход</button>`);
     button.onclick = goOn;

@@ -15,7 +15,7 @@ import { createLoginView, part, say } from "./login-view";
 import { createLoginWaits } from "./login-waits";
 import { createRecoveryForm } from "./recovery-form";
 import { createStartForm } from "./start-form";
-import { keepSentListing } from "./way-in";
+import { wayOn } from "./way-in";
 
 export interface LoginPageOptions {
   address?: URL;
@@ -89,8 +89,8 @@ export function startLoginPage({
     openRecovery: recovery.open,
     isRegistration: () => mode === "register" && !recovering,
     getContact: () => form.choice()?.contact ?? "",
-    leave(address) {
-      leave(address);
+    leave(next) {
+      leave(wayOn(address, next));
       // Back can revive the page as it was left: without any form
       life.listen(window, "pageshow", backToStart, { once: true });
     },
@@ -277,7 +277,6 @@ export function startLoginPage({
   }
 
   bindPage();
-  keepSentListing(address);
   if (beginsWithSignIn(address)) switchMode("login");
   update();
   loadChannels().catch(() => {

@@ -6,7 +6,6 @@ import { type AuthCall, authRequest } from "./auth-request";
 import { currentSessionId, readAuthSessions } from "./auth-session";
 import { currentPushEndpoint, endNews } from "./push-endpoint";
 import { readSavedAccounts, type SavedAccount } from "./saved-accounts";
-import { wayIn } from "./way-in";
 
 export { currentPushEndpoint } from "./push-endpoint";
 
@@ -68,7 +67,7 @@ export async function showSavedAccounts({
 
   async function switchTo({ id }: SavedAccount): Promise<boolean> {
     await call("account-switch", { id, pushEndpoint: await readPushEndpoint() });
-    navigate(wayIn("/"));
+    navigate("/");
     return true;
   }
 

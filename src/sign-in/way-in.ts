@@ -1,26 +1,20 @@
 /**
- * Where the sign-in leads: into the app. Who was sent a listing and had to sign in first ends there. The pages of the
- * sign-in lead from one to another, so the tab keeps it.
+ * Where a page of the sign-in at `address` leads on to. Who was sent a listing and had to sign in first ends there. The pages
+ * hand it on in their addresses: the browser keeps nothing of it that could lead whoever comes next.
  */
-const key = "quilba-sent-listing";
-
-/** The app names it in the address that it leaves to. */
-export function keepSentListing({ searchParams }: URL, tab: Storage = sessionStorage): void {
+export function wayOn({ searchParams }: URL, next: string): string {
   const listing = searchParams.get("listing");
-  if (listing) tab.setItem(key, listing);
+  if (!listing) return next;
+  const sent = new URLSearchParams({ listing });
+  if (next === "/" || next === "/app") return `/?${sent}#market`;
+  return /^\/(login|account)\b/.test(next) ? `${next}${next.includes("?") ? "&" : "?"}${sent}` : next;
 }
 
-/** Into the app at `address`, when nothing else was looked for. */
-export function wayIn(address: string, tab: Storage = sessionStorage): string {
-  const listing = tab.getItem(key);
-  tab.removeItem(key);
-  return listing ? `/?${new URLSearchParams({ listing })}#market` : address;
-}
-
-/** The links of the page that go into the app lead there, too. */
-export function leadLinksIn(): void {
+/** The links of the page lead there, too. */
+export function leadLinksOn(address: URL): void {
   document.addEventListener("click", ({ target }) => {
-    const link = target instanceof Element ? target.closest<HTMLAnchorElement>('a[href="/"]') : null;
-    if (link) link.href = wayIn("/");
+    const link = target instanceof Element ? target.closest("a") : null;
+    const next = link?.getAttribute("href");
+    if (link && next) link.setAttribute("href", wayOn(address, next));
   });
 }
