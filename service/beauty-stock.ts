@@ -41,7 +41,10 @@ export const tables = `
     reason text not null,
     created integer not null
   );
-  create index if not exists stock_moves_org on stock_moves (org, id);
+  -- visits make most of the moves, and no list shows those
+  create index if not exists stock_moves_common on stock_moves (org, id) where source = '' or target = '';
+  create index if not exists stock_moves_between on stock_moves (org, id)
+    where source is not null and target is not null;
   -- what one procedure uses up
   create table if not exists stock_recipes (
     org text not null references beauty_orgs (id) on delete cascade,

@@ -82,7 +82,7 @@ export const settings: CrmPart = {
         )}
         ${
           isOwner &&
-          html`<form id="create-branch" data-once>${input("title", "Название объекта", "text", html`required maxlength="120"`)}
+          html`<form id="create-branch" data-business="${place.business}" data-once>${input("title", "Название объекта", "text", html`required maxlength="120"`)}
             ${input("address", "Адрес", "text", html`required maxlength="500"`)}<button class="secondary">Добавить объект</button></form>`
         }</section>
       ${catalog(view, "service")}
@@ -102,8 +102,9 @@ export const settings: CrmPart = {
 
   bind(page) {
     page.forms({
-      async "create-branch"({ fields, requestId }) {
-        const { business } = page.getView().place;
+      async "create-branch"({ form, fields, requestId }) {
+        // the chooser may have gone on to another organisation
+        const { business } = form.dataset;
         await page.api("beauty-business/branch", { ...fields, business, requestId });
         return "Объект добавлен";
       },
