@@ -129,6 +129,12 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     form.scrollIntoView({ block: "center" });
   }
 
+  /** The journal of a whole month opens where today begins. */
+  function showToday(): void {
+    const today = content.querySelector('[aria-current="date"]');
+    if (today && today.getBoundingClientRect().top > innerHeight / 2) today.scrollIntoView({ block: "center" });
+  }
+
   /** The choosers and the address say whose data is on the screen. */
   function showPlace(): void {
     const { business, branch, month } = chosen;
@@ -282,12 +288,16 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   window.addEventListener("hashchange", () => {
     part("main").scrollTop = 0;
     edit(null);
+    showToday();
   });
 
   showPlace();
   page.status("Загружаем…");
   await reload().then(
-    () => page.status(""),
+    () => {
+      page.status("");
+      showToday();
+    },
     (error: unknown) => {
       page.status("");
       showListFailure(content, error, () => guarded(reload));

@@ -58,7 +58,7 @@ function visitRow(view: CrmView, { payload, record, id }: JournalRow, day: strin
   const [client, service, staff] = record
     ? [view.name(payload.client), view.name(payload.service), view.name(payload.staff)]
     : [textOf(payload.clientName), textOf(payload.title), textOf(payload.staffName)];
-  return html`<tr class="${day && "day"}${isSelected && " selected"}"${isToday && html` aria-current="date"`}>${fact(moment(payload.start))}${what(client)}${fact(
+  return html`<tr data-row="${id}" class="${day && "day"}${isSelected && " selected"}"${isToday && html` aria-current="date"`}>${fact(moment(payload.start))}${what(client)}${fact(
     html`${service}<small>${staff}</small>`,
   )}${sum(kopecks(Number(payload.price)))}${fact(
     html`${state(payload.status, status)}${!record && html`<span class="badge">Онлайн</span>`}`,
@@ -74,9 +74,9 @@ function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
     if (day !== last) days.set(visit, day);
     last = day;
   }
-  return longTable("visits", ["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""], visits, (visit) =>
-    visitRow(view, visit, days.get(visit) ?? null),
-  );
+  const today = [...days].find(([, day]) => day === shortDate(Date.now()))?.[0];
+  const heads = ["Дата", "Клиент", "Услуга / сотрудник", ">Цена", "Статус", ""];
+  return longTable("visits", heads, visits, (visit) => visitRow(view, visit, days.get(visit) ?? null), today);
 }
 
 /** A visit and a shift belong to one branch; a change of one has its own. */

@@ -43,7 +43,8 @@ export const longTable = <Item extends { id: string }>(
   heads: readonly string[],
   items: readonly Item[],
   draw: (item: Item) => Markup,
-): Markup => (items.length === 0 ? empty : tableOf(name, { heads: headsOf(heads), items, row: draw }));
+  start?: Item,
+): Markup => (items.length === 0 ? empty : tableOf(name, { heads: headsOf(heads), items, row: draw, start }));
 
 /** A row of the table that belongs to a record: the one that is being changed stands out. */
 export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>

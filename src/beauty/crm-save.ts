@@ -27,10 +27,10 @@ const common: readonly RecordKind[] = ["catalog", "client", "salary"];
 const withRecord =
   (record: CrmRecord) =>
   (state: CrmState): CrmState => {
-    const isNewer = (one: CrmRecord) => one.id === record.id && one.version >= record.version;
-    if (state.records.some(isNewer)) return state;
-    const isThere = state.records.some(({ id }) => id === record.id);
-    const records = isThere
+    const old = state.records.find(({ id }) => id === record.id);
+    // an answer has brought it already, or nothing was changed in it
+    if (old && (old.version >= record.version || sameData(old.payload, record.payload))) return state;
+    const records = old
       ? state.records.map((one) => (one.id === record.id ? record : one))
       : [...state.records, record];
     return { ...state, records };
@@ -68,7 +68,7 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
     try {
       reply = await page.api("beauty-crm/save", { business, ...record });
     } catch (error) {
-      if (error instanceof ApiError && error.code === "request-taken") await binding.renew();
+      if (error instanceof ApiError && error.code === "request-taken") await binding.renew().catch(() => undefined);
       else if (statusOf(error) === 409 && form.isConnected && isSamePlace())
         throw new ApiError(
           `${messageOf(error, "Конфликт сохранения")} Ввод остаётся в форме. Проверьте актуальную запись перед повторным сохранением. Не закрывайте форму до проверки.`,

@@ -12,6 +12,8 @@ interface Rows<Item> {
   items: readonly Item[];
   /** A whole `<tr>`. */
   row: (item: Item) => Markup;
+  /** Where the table opens, if that isn't its beginning: its row names it in `data-row`. */
+  start?: Item;
 }
 
 interface ShownTable {
@@ -26,10 +28,10 @@ const longest = 150;
 const waiting = new Map<string, Rows<{ id: string }>>();
 
 /** `name` is unique on the page. */
-export function tableOf<Item extends { id: string }>(name: string, { heads, items, row }: Rows<Item>): Markup {
+export function tableOf<Item extends { id: string }>(name: string, { heads, items, row, start }: Rows<Item>): Markup {
   if (items.length <= longest)
     return html`<div><table class="records ${name}">${heads}<tbody>${items.map(row)}</tbody></table></div>`;
-  waiting.set(name, { heads, items, row: row as Rows<{ id: string }>["row"] });
+  waiting.set(name, { heads, items, row: row as Rows<{ id: string }>["row"], start });
   return html`<div data-table="${name}"></div>`;
 }
 
@@ -47,9 +49,11 @@ function mountTable(place: HTMLElement, name: string, first: Rows<{ id: string }
   table.prepend(head);
   rows.set(first.items);
   // the columns stay where they are, whatever rows come
-  const width = table.offsetWidth;
-  for (const cell of head.querySelectorAll("th")) cell.style.width = `${(cell.offsetWidth / width) * 100}%`;
+  const cells = [...head.querySelectorAll("th")];
+  const widths = cells.map(({ offsetWidth }) => offsetWidth / table.offsetWidth);
+  for (const [index, cell] of cells.entries()) cell.style.width = `${(widths[index] ?? 0) * 100}%`;
   table.style.tableLayout = "fixed";
+  if (first.start) rows.reveal(first.start);
   return {
     ...{ table, life },
     set(next) {
