@@ -1,0 +1,157 @@
+import type { Browser, Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { expect, openApp, type TestService, test } from "./service";
+
+const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
+
+async function openBooking(browser: Browser, service: TestService, name: string, line = service.address) {
+  const context = await browser.newContext({ ...phone, timezoneId: "Europe/Moscow" });
+  const account = await service.signIn(context, name);
+  const page = await context.newPage();
+  await openApp(page, { address: line });
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await page.goto(`${line}/beauty.html`);
+  await expect(page.locator(".offer").first()).toBeVisible();
+  return { page, context, account };
+}
+
+const status = (page: Page) => page.locator("#status");
+const agree = (page: Page, name: string) => page.locator(".question").getByRole("button", { name }).click();
+const tab = (page: Page, name: string) => page.locator(".sections").getByText(name).click();
+const offer = (page: Page, title: string) => page.locator(".offer", { hasText: title });
+const hours = (page: Page, title: string) => offer(page, title).locator(".times button");
+
+async function askForHours(page: Page, title: string) {
+  await offer(page, title).getByRole("button", { name: "Свободное время" }).click();
+  await expect(hours(page, title).first()).toBeVisible();
+}
+
+/** A day from now on, as a field for times holds it. */
+const inDays = (days: number, clock: string) =>
+  `${new Date(Date.now() + days * 86_400_000).toISOString().slice(0, 10)}T${clock}`;
+
+test("on a line that loses answers a master opens one hour, and one visit is booked, cancelled and booked again", async ({
+  browser,
+  service,
+}) => {
+  test.slow();
+  const network = await openFaultyNetwork(service);
+  const { page: vera } = await openBooking(browser, service, "Вера", network.address);
+  network.delayMs = 1500;
+
+  /** The answer gets lost, and the second press is the same again. */
+  async function twice(path: string, press: () => Promise<void>) {
+    network.next(`POST /api/beauty/${path}`, "broken answer");
+    await press();
+    await expect(status(vera)).toHaveClass("error", { timeout: 20_000 });
+    await press();
+  }
+
+  await tab(vera, "Мои услуги и время");
+  await vera.locator("#service [name=title]").fill("Маникюр <b>");
+  await vera.locator("#service [name=duration]").fill("90");
+  await vera.locator("#service [name=price]").fill("1800");
+  await twice("services", () => vera.getByRole("button", { name: "Добавить услугу" }).click());
+  await expect(status(vera)).toHaveText("Услуга добавлена", { timeout: 20_000 });
+  await expect(vera.locator("#slot option")).toHaveText(["Маникюр <b> · 90 мин · 1 800 ₽"], { timeout: 20_000 });
+  await vera.locator("#slot [name=start]").fill(inDays(2, "10:00"));
+  await twice("slots", () => vera.getByRole("button", { name: "Открыть время" }).click());
+  await expect(vera.locator("#ownSlots p")).toHaveText(/10:00:00 · Открыто/, { timeout: 20_000 });
+
+  network.delayMs = 0;
+  const { page: anna } = await openBooking(browser, service, "Анна", network.address);
+  const book = async () => {
+    await hours(anna, "Маникюр").click();
+    await agree(anna, "Записаться");
+  };
+  await askForHours(anna, "Маникюр");
+  network.next("POST /api/beauty/book", "broken answer");
+  await book();
+  await expect(status(anna)).toHaveClass("error", { timeout: 20_000 });
+  // the hour is gone from the catalogue: it is hers
+  await expect(offer(anna, "Маникюр")).toContainText("Нет свободного времени");
+  await tab(anna, "Мои записи");
+  await expect(anna.locator(".booking")).toContainText("Мастер: Вера · Клиент: Анна");
+  network.next("POST /api/beauty/visit-action", "broken answer");
+  await anna.getByRole("button", { name: "Отменить" }).click();
+  await agree(anna, "Отменить запись");
+  await expect(anna.getByText("Предстоящих записей нет")).toBeVisible();
+  await expect(anna.locator(".booking")).toContainText("Отменена");
+  await tab(anna, "Каталог");
+  await askForHours(anna, "Маникюр");
+  await book();
+  await expect(status(anna)).toHaveText("Вы записаны. Визит появился в календаре.");
+  await expect(anna.locator(".booking")).toHaveCount(2);
+  const count = (table: string) =>
+    service.change(({ one }) => one(`select count(*) as n from ${table} where id not like 'sample-%'`));
+  expect([count("beauty_services"), count("beauty_slots"), count("beauty_visits")]).toEqual([
+    { n: 1 },
+    { n: 1 },
+    { n: 2 },
+  ]);
+  await network.close();
+});
+
+test("two clients reach for one hour: the other one is told, and sees what is still free", async ({
+  browser,
+  service,
+}) => {
+  const people = await Promise.all(["Анна", "Борис"].map((name) => openBooking(browser, service, name)));
+  const [anna, boris] = people.map(({ page }) => page) as [Page, Page];
+  const title = "Стрижка и укладка";
+  for (const page of [anna, boris]) {
+    await askForHours(page, title);
+    await hours(page, title).first().click();
+  }
+  const free = await hours(boris, title).count();
+  await agree(anna, "Записаться");
+  await expect(status(anna)).toHaveText(/^Вы записаны/);
+  await agree(boris, "Записаться");
+  await expect(status(boris)).toHaveText("Мастер в это время занят. Выберите другое.");
+  await expect(hours(boris, title)).toHaveCount(free - 1);
+
+  // the conversation about it opens, though the master takes no new ones
+  service.change(({ run }) =>
+    run("update accounts set profile = json_set(profile, '$.allow_messages', 0) where id = 'sample-guzel'"),
+  );
+  await anna.getByRole("button", { name: "Переписка по записи" }).click();
+  await expect(anna.locator("#main")).toContainText("Гузель Ахметова");
+  await expect(anna).toHaveURL(/\/app/);
+});
+
+test("a review that is being written stays when the network returns and when one looks elsewhere; visits are read offline", async ({
+  browser,
+  service,
+}) => {
+  const { page, context, account } = await openBooking(browser, service, "Анна");
+  const past = Date.now() - 86_400_000;
+  service.change(({ run }) =>
+    run(
+      `insert into beauty_visits (id, slot, service, client, master, org, start, "end", price, status)
+       select 'v1', id, service, ?, owner, 'sample-salon', ?, ?, 2200, 'completed' from beauty_slots limit 1`,
+      ...[account, past, past + 3_600_000],
+    ),
+  );
+  await tab(page, "Мои записи");
+  await page.getByRole("button", { name: "Оставить отзыв" }).click();
+  await page.locator("#reviewForm textarea").fill("Держится третью неделю");
+  await context.setOffline(true);
+  await page.getByRole("button", { name: "Сохранить" }).click();
+  await expect(status(page)).toHaveClass("error");
+  await tab(page, "Каталог");
+  await expect(page.locator(".offer").first()).toBeVisible();
+  await tab(page, "Мои записи");
+  await context.setOffline(false);
+  await page.evaluate(() => window.dispatchEvent(new Event("quilba-online")));
+  await expect(page.locator("#reviewForm textarea")).toHaveValue("Держится третью неделю");
+  await page.locator("#reviewForm [name=photo]").setInputFiles("service/samples/lake.jpg");
+  await page.getByRole("button", { name: "Сохранить" }).click();
+  await expect(status(page)).toHaveText("Сохранено");
+  await expect(page.locator("#reviewForm")).toHaveCount(0);
+  await expect(page.locator(".booking")).toContainText("Оценка: 5/5 · Держится третью неделю");
+  await expect(page.getByAltText("Фото к отзыву")).toBeVisible();
+
+  await context.setOffline(true);
+  await page.reload();
+  await expect(page.locator(".booking")).toContainText("Держится третью неделю");
+});
