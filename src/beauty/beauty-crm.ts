@@ -285,6 +285,12 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     if (/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) void guarded(() => choose({ month }));
     else choosers.month.value = view.place.month;
   };
+  // whoever folds the form of a record has done with it
+  const folded = ({ target }: Event) => {
+    const isOpen = !(target instanceof HTMLDetailsElement) || target.open;
+    if (editing && !isOpen && target.querySelector(`form[data-record="${CSS.escape(editing)}"]`)) edit(null);
+  };
+  page.life.listen(content, "toggle", folded, { capture: true });
   window.addEventListener("hashchange", () => {
     part("main").scrollTop = 0;
     edit(null);
