@@ -118,8 +118,9 @@ export function routes(app: Hono<Env>, service: Service): void {
         Object.entries(fields).every(([name, value]) => listing[name as keyof typeof listing] === value);
       // the answer to this very edit got lost, and its form still expects what stood before
       if (isSame(next)) return;
-      const { title, body, price } = isRecord(expected) ? expected : {};
-      if (!isSame({ title, body, price }))
+      const seen: Record<string, unknown> = { title: "", body: "", price: 0, ...(isRecord(expected) && expected) };
+      if (seen.audiences) seen.audiences = JSON.stringify(seen.audiences);
+      if (!isSame(Object.fromEntries(Object.entries(seen).filter(([name]) => Object.hasOwn(next, name)))))
         throw new Refusal(409, "Объявление уже изменено в другом окне. Откройте его заново.");
       const names = Object.keys(next);
       run(`update listings set ${names.map((name) => `${name} = @${name}`)} where id = @id`, { ...next, id });

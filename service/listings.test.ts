@@ -166,6 +166,18 @@ test("an edit that stands is a success, one that comes too late changes nothing"
   expect((await vera.get(`/api/listings?listing=${id}`)).body).toMatchObject([{ price: 11999.5 }]);
 });
 
+test("whoever changes the price in an older window takes back nothing that was changed in a newer one", async () => {
+  const id = await publish(anna);
+  const before = { title: "Лодка", body: "Вёсла отдам", audiences: [], product_group: "general", promotion_text: "" };
+  const expected = { ...before, price: 12000, property_role: "unspecified" };
+  const edit = async (changes: object) =>
+    (await anna.post("/api/listings/edit", { id, ...before, price: "12000", expected, ...changes })).status;
+  expect(await edit({ audiences: ["it"] })).toBe(200);
+  expect(await edit({ price: "9000" })).toBe(409);
+  expect(await edit({ price: "9000", audiences: ["it"], expected: { ...expected, audiences: ["it"] } })).toBe(200);
+  expect((await vera.get(`/api/listings?listing=${id}`)).body).toMatchObject([{ price: 9000, audiences: ["it"] }]);
+});
+
 test("calls are offered to those alone whose calls the owner takes", async () => {
   await publish(anna);
   const allowed = async (who: TestBrowser) => (await who.get("/api/listings")).body[0].allow_calls;

@@ -30,6 +30,7 @@ let leave: () => void;
 const sent = vi.fn(async (_path: string, _body: unknown): Promise<unknown> => ({ ok: true }));
 const read = vi.fn(async (_path: string): Promise<unknown> => activity);
 const notice = vi.fn();
+const refreshed = vi.fn(async () => undefined);
 const state = testState("anna", { route: "market" });
 
 beforeEach(() => {
@@ -38,7 +39,7 @@ beforeEach(() => {
   state.route = "market";
   rows = [listing("a")];
   activity = quiet;
-  for (const mock of [sent, read, notice]) mock.mockClear();
+  for (const mock of [sent, read, notice, refreshed]) mock.mockClear();
   leave = showListings({
     owner: "anna",
     listings: () => rows,
@@ -50,7 +51,7 @@ beforeEach(() => {
         throw error;
       });
     },
-    refresh: async () => undefined,
+    refresh: refreshed,
   });
 });
 afterEach(() => {
@@ -203,6 +204,18 @@ test("a like is seen at once, on the card too, and is taken back when it is refu
   await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Объявление недоступно."));
   expect(textOf("[data-listing-like]")).toContain("2");
   expect(rows[0]?.liked).toBe(false);
+});
+
+test("a like whose answer is lost shows what became of it, on the card too", async () => {
+  await open();
+  sent.mockImplementationOnce(async () => {
+    activity = { ...quiet, liked: true, likes: 3 };
+    throw new ApiError("Нет подтверждения от сервера.", 0, "");
+  });
+  press("[data-listing-like]");
+  await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Нет подтверждения от сервера."));
+  await vi.waitFor(() => expect(textOf("[data-listing-like]")).toContain("3"));
+  expect(refreshed).toHaveBeenCalledOnce();
 });
 
 test("an opinion opens the form in which it can be changed", async () => {

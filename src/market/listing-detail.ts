@@ -113,7 +113,13 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   async function changeRow(change: Partial<Listing>, write: () => Promise<unknown>): Promise<void> {
     const screen = shownListings(owner);
     const apply = (rows: readonly Listing[]) => rows.map((row) => (row.id === id ? { ...row, ...change } : row));
-    await (screen ? screen.change(apply, write) : write());
+    try {
+      await (screen ? screen.change(apply, write) : write());
+    } catch (error) {
+      // it may have arrived all the same
+      void screen?.refresh().catch(() => undefined);
+      throw error;
+    }
   }
 
   // one after another: what is pressed while the line is slow means what one sees
@@ -122,15 +128,23 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     listingLike: () =>
       inTurn(async () => {
         const liked = !shown?.liked;
-        await activity.change(
-          (old) => (old.liked === liked ? old : { ...old, liked, likes: old.likes + (liked ? 1 : -1) }),
-          () => changeRow({ liked }, () => api("listing-like", { listing: id, active: liked }, owner)),
-        );
-        void refresh();
+        try {
+          await activity.change(
+            (old) => (old.liked === liked ? old : { ...old, liked, likes: old.likes + (liked ? 1 : -1) }),
+            () => changeRow({ liked }, () => api("listing-like", { listing: id, active: liked }, owner)),
+          );
+        } finally {
+          void refresh();
+        }
       }),
     listingClose: () =>
       inTurn(async () => {
-        await changeRow({ status: "closed" }, () => api("listings/close", { id }, owner));
+        try {
+          await changeRow({ status: "closed" }, () => api("listings/close", { id }, owner));
+        } catch (error) {
+          void refresh();
+          throw error;
+        }
         panel.close();
         await shownListings(owner)
           ?.refresh()

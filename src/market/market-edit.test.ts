@@ -73,7 +73,10 @@ test("an edit names what it began with, and the card behind shows what the serve
     {
       ...{ id: "flat", title: "Студия у парка", body: "<b>Тихий</b> двор", price: "1200" },
       ...{ property_role: "owner", audiences: ["spa", "hotels"], product_group: "rental", promotion_text: "" },
-      expected: { title: "Студия у парка", body: "<b>Тихий</b> двор", price: 1000.5 },
+      expected: {
+        ...{ title: "Студия у парка", body: "<b>Тихий</b> двор", price: 1000.5, property_role: "agent" },
+        ...{ audiences: ["hotels"], product_group: "rental", promotion_text: "" },
+      },
     },
   ]);
   expect(rows).toEqual([{ ...flat, title: "Студия", price: 1200 }, chair]);

@@ -62,7 +62,9 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
   };
 
   createFormRun(app.notice)("#marketEdit", async (fields) => {
-    const { title, body, price, category } = before;
+    const { title, body, price, category, property_role, audiences, product_group, promotion_text } = before;
+    // all that the form writes back: another window may have changed any of it
+    const expected = { title, body, price, property_role, audiences, product_group, promotion_text };
     const words = {
       title: textOf(fields.title),
       body: textOf(fields.body),
@@ -70,7 +72,7 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     };
     const issue = housingTextIssue({ category, ...words });
     if (issue) throw new Error(issue);
-    const edit = { ...fields, id: before.id, audiences: checkedAudiences(form), expected: { title, body, price } };
+    const edit = { ...fields, id: before.id, audiences: checkedAudiences(form), expected };
     // a letter typed now would be in none of the two
     form.inert = true;
     try {
