@@ -147,10 +147,13 @@ test("a master who takes no new conversations is written to about a visit", asyn
     "update accounts set profile = json_set(profile, '$.allow_messages', 0) where id = ?",
     vera?.account,
   );
-  const write = async () => (await anna?.post("/api/chats", { peer: vera?.account, context: "Beauty: 1" }))?.status;
+  const write = async (visit = "1") =>
+    (await anna?.post("/api/chats", { peer: vera?.account, context: `Beauty: ${visit}` }))?.status;
   expect([await write(), (await read(anna, "services"))[0].allow_messages]).toEqual([403, false]);
   await post(anna, "book", { id: "b1", slot: "s1" });
-  expect(await write()).toBe(200);
+  expect(await write((await visitsOf(anna))[0]?.id)).toBe(200);
+  const inbox = (await anna?.get("/api/inbox"))?.body as { context: string; notification_section: string }[];
+  expect(inbox).toMatchObject([{ context: "Стрижка", notification_section: "beauty" }]);
 });
 
 test("a salon's service is found once its master has accepted, and no more when he has left", async () => {

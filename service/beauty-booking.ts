@@ -48,6 +48,14 @@ export const tables = `
 export const haveVisit = (one: string, other: string) =>
   `exists (select 1 from beauty_visits where (client, master) in (values (${one}, ${other}), (${other}, ${one})))`;
 
+/** What was booked, for the two of them: a conversation is about that, and not about an id. */
+export const visitTitle = ({ one }: Service, id: string, account: string, peer: string): string | undefined =>
+  one<{ title: string }>(
+    `select title from beauty_visits join beauty_services on beauty_services.id = service
+     where beauty_visits.id = @id and (client, master) in (values (@account, @peer), (@peer, @account))`,
+    { id, account, peer },
+  )?.title;
+
 export type VisitEnd = "completed" | "cancelled";
 
 /**

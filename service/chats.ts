@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { haveVisit } from "./beauty-booking";
+import { haveVisit, visitTitle } from "./beauty-booking";
 import { choiceOf, readBody, textOf } from "./body";
 import { isAnswered, isOffered } from "./listings";
 import { acceptedFrom, isBlocked } from "./privacy";
@@ -247,7 +247,8 @@ export function routes(app: Hono<Env>, service: Service): void {
         throw new Refusal(403, "Пользователь не принимает личные сообщения.");
       if (topic || listing) {
         const section = listing ? "market" : topic.startsWith("Beauty: ") ? "beauty" : "chats";
-        run("update chats set context = ?, listing = ?, section = ? where id = ?", topic, listing, section, chat);
+        const about = visitTitle(service, topic.replace("Beauty: ", ""), account, peer) ?? topic;
+        run("update chats set context = ?, listing = ?, section = ? where id = ?", about, listing, section, chat);
       }
       return chat;
     });
