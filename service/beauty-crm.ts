@@ -7,6 +7,7 @@ import { type Role, requireRole } from "./beauty-business";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, takeTime } from "./beauty-times";
 import { choiceOf, idOf, readBody, textOf } from "./body";
+import { noteChange } from "./crm-changes";
 import { readPayload } from "./crm-payloads";
 import { once } from "./once";
 import { Refusal } from "./refusal";
@@ -27,14 +28,7 @@ export const tables = `
     archived integer not null default 0
   );
   create index if not exists crm_records_org on crm_records (org, kind);
-  create index if not exists crm_records_start on crm_records (org, kind, payload ->> 'start');
-  create table if not exists crm_changes (
-    org text not null references beauty_orgs (id) on delete cascade,
-    created integer not null,
-    action text not null,
-    actor text not null
-  );
-  create index if not exists crm_changes_org on crm_changes (org);`;
+  create index if not exists crm_records_start on crm_records (org, kind, payload ->> 'start');`;
 
 export const office: readonly Role[] = ["owner", "manager"];
 /** What somebody earns is between him and the owner. */
@@ -75,10 +69,6 @@ interface Appointment {
 }
 
 export type RecordRow = Omit<StoredRecord, "payload"> & { payload: string };
-
-/** A line of the history that the owner reads. */
-export const noteChange = (service: Service, org: string, actor: string, action: string): void =>
-  insertRow(service, "crm_changes", { org, actor, action, created: service.now() });
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic } = service;

@@ -58,12 +58,12 @@ test("a movement is applied once, and one that was refused stays refused when th
 });
 
 test("a visit uses up the store of its branch once, at the cost of that day", async () => {
-  const { materials, manual, transfer, norm, complete, branch, stock } = await openSalon();
+  const { service, materials, manual, transfer, norm, complete, branch, stock } = await openSalon();
   await manual("m1", "receipt", 100);
   for (const _ of [1, 2]) expect((await transfer("t1", 60_500)).status).toBe(200);
   expect([(await transfer("t2", 39_501)).status, (await transfer("t3", 1, "", "")).status]).toEqual([422, 422]);
   await norm(1, 1);
-  await norm(30_250, 615);
+  for (const _ of [1, 2]) await norm(30_250, 615);
   for (const id of ["v1", "v1", "v2"]) complete(id);
   expect(() => complete("v3")).toThrow("«Краска» — нужно 30.25 мл, есть 0 мл");
   await norm(30_250, 999);
@@ -79,6 +79,14 @@ test("a visit uses up the store of its branch once, at the cost of that day", as
   expect((await stock()).moves[0]).toMatchObject({ delta: -60_500, reason: "Запас" });
 
   await norm(0, 0, { active: false });
+  const done = service.all<{ action: string }>("select action from crm_changes").map(({ action }) => action);
+  expect(done.slice(-5)).toEqual([
+    "Перемещение: «Краска», 60.5 мл",
+    "Норма техкарты: «Краска», 0.001 мл",
+    "Норма техкарты: «Краска», 30.25 мл",
+    "Норма техкарты: «Краска», 30.25 мл",
+    "Убрано из техкарты: «Краска»",
+  ]);
   complete("v3");
   expect((await materials()).history[0]).toMatchObject({ visit: "v3", cost: 0 });
 });

@@ -3,6 +3,7 @@ import type { Hono } from "hono";
 import { inUnits, toThousandths } from "../src/kit/thousandths";
 import { type Role, requireRole } from "./beauty-business";
 import { choiceOf, idOf, neededText, readBody, textOf } from "./body";
+import { noteChange } from "./crm-changes";
 import { once } from "./once";
 import { Refusal } from "./refusal";
 import { insertRow, type Service } from "./service";
@@ -225,6 +226,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const id = randomUUID();
       insertRow(service, "stock_items", { id, ...body });
       insertRow(service, "stock_balances", { item: id, branch: "", balance: 0 });
+      noteChange(service, body.org, account, `Добавлено: складская позиция «${body.title}»`);
       return { ok: true };
     });
     return context.json({ ok: true });
@@ -232,10 +234,17 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/api/beauty-business/stock-settings", async (context) => {
     const { business, item, allow_negative } = await readBody(context);
+    const { account } = context.var;
     const org = idOf(business);
-    requireRole(service, org, context.var.account, ["owner"]);
-    const { id } = itemOf(org, idOf(item));
-    run("update stock_items set allow_negative = ? where id = ?", Number(allow_negative === true), id);
+    requireRole(service, org, account, ["owner"]);
+    const { id, title } = itemOf(org, idOf(item));
+    const isAllowed = Number(allow_negative === true);
+    const isNew = run(
+      "update stock_items set allow_negative = ? where id = ? and allow_negative <> ?",
+      ...[isAllowed, id, isAllowed],
+    );
+    if (isNew)
+      noteChange(service, org, account, `Списание в минус ${isAllowed ? "разрешено" : "запрещено"}: «${title}»`);
     return context.json({ ok: true });
   });
 
@@ -263,6 +272,12 @@ export function routes(app: Hono<Env>, service: Service): void {
             refusal: `На общем складе не хватает: «${title}» — ${inUnits(balance)} ${unit}. Списание отклонено.`,
           };
         move(service, { org, item, source: isReceipt ? null : "", target: isReceipt ? "" : null, quantity, reason });
+        noteChange(
+          service,
+          org,
+          account,
+          `${isReceipt ? "Приход" : "Списание"}: «${title}», ${inUnits(quantity)} ${unit}`,
+        );
         const after = isReceipt ? balance + quantity : balance - quantity;
         return { negative: after < 0, balance: after / 1000 };
       },
@@ -314,22 +329,27 @@ export function routes(app: Hono<Env>, service: Service): void {
     const form = await readBody(context);
     const [org, procedure, item] = [idOf(form.business), idOf(form.service), idOf(form.item)];
     const source = choiceOf(form.source, ["crm", "online"]);
-    requireRole(service, org, context.var.account, office);
+    const { account } = context.var;
+    requireRole(service, org, account, office);
+    const { title, unit } = itemOf(org, item);
     if (form.active === false) {
-      run(
+      const isNew = run(
         "delete from stock_recipes where org = ? and source = ? and service = ? and item = ?",
         ...[org, source, procedure, item],
       );
+      if (isNew) noteChange(service, org, account, `Убрано из техкарты: «${title}»`);
       return context.json({ ok: true });
     }
     const quantity = readQuantity(form.quantity);
     const unitCost = readWhole(form.unitCost, 0, 100_000_000, "Укажите себестоимость: от 0 до 1 000 000 ₽.");
-    itemOf(org, item);
     if (!one(services[source], procedure, org)) throw new Refusal(422, "Услуга недоступна. Выберите другую.");
-    run(
-      `insert or replace into stock_recipes (org, source, service, item, quantity, unit_cost) values (?, ?, ?, ?, ?, ?)`,
+    const isNew = run(
+      `insert into stock_recipes (org, source, service, item, quantity, unit_cost) values (?, ?, ?, ?, ?, ?)
+       on conflict do update set quantity = excluded.quantity, unit_cost = excluded.unit_cost
+         where quantity <> excluded.quantity or unit_cost <> excluded.unit_cost`,
       ...[org, source, procedure, item, quantity, unitCost],
     );
+    if (isNew) noteChange(service, org, account, `Норма техкарты: «${title}», ${inUnits(quantity)} ${unit}`);
     return context.json({ ok: true });
   });
 
@@ -349,6 +369,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (balance < quantity)
         throw new Refusal(422, `На складе отправителя не хватает: «${title}» — ${inUnits(balance)} ${unit}.`);
       move(service, body);
+      noteChange(service, org, account, `Перемещение: «${title}», ${inUnits(quantity)} ${unit}`);
       return { ok: true };
     });
     return context.json({ ok: true });

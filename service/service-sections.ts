@@ -22,6 +22,7 @@ export * as chatEvents from "./chat-events";
 export * as chatPolls from "./chat-polls";
 export * as chats from "./chats";
 export * as clinics from "./clinics";
+export * as crmChanges from "./crm-changes";
 export * as crmState from "./crm-state";
 export * as eventCounts from "./event-counts";
 export * as feed from "./feed";
