@@ -111,9 +111,17 @@ test("while another branch loads nothing can be saved, and a failure leads back 
   network.delayMs = 700;
   await page.locator("#branch").selectOption("mira");
   await expect(page.locator("#content")).toHaveAttribute("inert");
+  // a second reading overtakes the first one
+  const firstTitle = page.evaluate(() => {
+    window.dispatchEvent(new Event("quilba-online"));
+    const content = document.querySelector("#content") as HTMLElement;
+    return new Promise((done) => {
+      const look = () => content.inert || done(content.querySelector<HTMLInputElement>("[name=title]")?.value);
+      new MutationObserver(look).observe(content, { attributeFilter: ["inert"] });
+    });
+  });
+  expect(await firstTitle).toBe("");
   network.delayMs = 0;
-  await expect(page.locator("#content")).not.toHaveAttribute("inert");
-  await expect(page.getByLabel("Название")).toHaveValue("");
   await page.locator("#branch").selectOption("baumana");
   await expect(page.getByLabel("Название")).toHaveValue("Скидка");
   await saveForm(page);

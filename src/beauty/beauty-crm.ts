@@ -196,6 +196,11 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     },
   });
 
+  /** What stands there belongs to another place than the choosers say. */
+  function markLoading(): void {
+    content.inert = view.place.business !== "" && !sameData(chosen, view.place);
+  }
+
   /** Until a place is there, nothing can be saved into it; when it can't be had, the page says again what it shows. */
   async function refresh(): Promise<void> {
     const wanted = chosen;
@@ -205,7 +210,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       render();
       return;
     }
-    content.inert = !sameData(wanted, view.place);
+    markLoading();
     try {
       await data.refresh();
     } catch (error) {
@@ -220,7 +225,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       rememberContext();
       throw error;
     } finally {
-      if (wanted === chosen || sameData(chosen, view.place)) content.inert = false;
+      markLoading();
     }
   }
 
