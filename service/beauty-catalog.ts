@@ -10,22 +10,15 @@ import type { Service } from "./service";
 import type { Env } from "./session";
 
 /** The services that clients find, whoever offers them. */
-export const tables = `
-  -- what a master shows of himself in the catalogue: nothing of it comes from his account
-  create table if not exists beauty_cards (
-    account text primary key references accounts (id) on delete cascade,
-    photo text references files (id),
-    address text not null default '',
-    phone text not null default '',
-    email text not null default ''
-  ) without rowid;
-  create index if not exists beauty_cards_photo on beauty_cards (photo) where photo is not null;`;
 
 /** The answer is no longer than this, but for one's own services. */
 const mostServices = 2000;
 
 interface Row {
+  id: string;
   owner: string;
+  org: string | null;
+  title: string;
   profile: string | null;
   photo: string | null;
   stars: number;
@@ -33,18 +26,20 @@ interface Row {
 
 const readBound = (text = ""): number | null => (text === "" ? null : Number(text));
 
-export function routes(app: Hono<Env>, service: Service): void {
-  const { all } = service;
-
-  app.get("/api/beauty/services", (context) => {
-    const { account } = context.var;
-    const query = context.req.query();
-    const search = readSearch(service, account, query);
-    const rows = all<Row>(
+/** What the account can find by the fields of a search; `isMeant` leaves out more. */
+export function findServices(
+  service: Service,
+  account: string,
+  query: Record<string, string>,
+  isMeant: (row: Row) => boolean = () => true,
+) {
+  const search = readSearch(service, account, query);
+  const rows = service
+    .all<Row>(
       `with ratings as materialized (
          select master, count(*) as reviews, avg(rating) as stars
          from beauty_reviews join beauty_visits on beauty_visits.id = visit where published group by master)
-       select beauty_services.id, beauty_services.owner, beauty_services.title, coalesce(name, '') as name, profile,
+       select beauty_services.id, beauty_services.owner, beauty_services.org, beauty_services.title, coalesce(name, '') as name, profile,
          coalesce(beauty_orgs.title, '') as business_title, duration, price, coalesce(reviews, 0) as reviews,
          coalesce(stars, 0) as stars, coalesce(beauty_branches.address, beauty_cards.address, '') as address,
          coalesce(phone, '') as phone, coalesce(email, '') as email, photo
@@ -58,26 +53,34 @@ export function routes(app: Hono<Env>, service: Service): void {
          and ${isPublicService("beauty_services")} and not ${isApart("beauty_services.owner", "@account")}
        order by beauty_services.created desc, beauty_services.id`,
       { account, words: fold(query.q), least: readBound(query.min_price), most: readBound(query.max_price) },
-    );
-    const profiles = new Map<string, Record<string, unknown>>();
-    const found = rows.flatMap(({ profile: text, photo, stars, ...row }) => {
-      let profile = profiles.get(row.owner);
-      if (!profile) {
-        const parsed: unknown = JSON.parse(text ?? "{}");
-        profile = isRecord(parsed) ? parsed : {};
-        profiles.set(row.owner, profile);
-      }
-      const reached = reach(profile, search);
-      if (!reached) return [];
-      const { country = "", city = "", district = "", allow_messages = true } = profile;
-      return {
-        ...{ ...row, country, city, district, distance: reached.distance ?? null },
-        stars: Math.round(stars * 10) / 10,
-        allow_messages: Boolean(allow_messages),
-        ...(photo && { photo: `/api/files/${photo}` }),
-      };
-    });
-    if (search.from) found.sort((a, b) => (a.distance ?? Infinity) - (b.distance ?? Infinity) || 0);
+    )
+    .filter(isMeant);
+  const profiles = new Map<string, Record<string, unknown>>();
+  const found = rows.flatMap(({ profile: text, photo, stars, org: _, ...row }) => {
+    let profile = profiles.get(row.owner);
+    if (!profile) {
+      const parsed: unknown = JSON.parse(text ?? "{}");
+      profile = isRecord(parsed) ? parsed : {};
+      profiles.set(row.owner, profile);
+    }
+    const reached = reach(profile, search);
+    if (!reached) return [];
+    const { country = "", city = "", district = "", allow_messages = true } = profile;
+    return {
+      ...{ ...row, country, city, district, distance: reached.distance ?? null },
+      stars: Math.round(stars * 10) / 10,
+      allow_messages: Boolean(allow_messages),
+      ...(photo && { photo: `/api/files/${photo}` }),
+    };
+  });
+  if (search.from) found.sort((a, b) => (a.distance ?? Infinity) - (b.distance ?? Infinity) || 0);
+  return found;
+}
+
+export function routes(app: Hono<Env>, service: Service): void {
+  app.get("/api/beauty/services", (context) => {
+    const { account } = context.var;
+    const found = findServices(service, account, context.req.query());
     // whoever offers something finds his own here
     return context.json(found.filter(({ owner }, place) => place < mostServices || owner === account));
   });

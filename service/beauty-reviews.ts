@@ -1,10 +1,9 @@
 import type { Hono } from "hono";
-import { idOf, neededText, readBody, textOf, wholeOf } from "./body";
-import { addFile } from "./files";
+import { idOf, neededText, readBody, wholeOf } from "./body";
+import { keepPhoto, letPhotoGo } from "./photo-in-form";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
-import { needSpace } from "./storage";
 
 /** What a client says of a visit that has taken place, and what the master answers: one of each, and both can be changed. */
 export const tables = `
@@ -20,9 +19,6 @@ export const tables = `
   ) without rowid;
   create index if not exists beauty_reviews_photo on beauty_reviews (photo) where photo is not null;
   create index if not exists beauty_reviews_reply_photo on beauty_reviews (reply_photo) where reply_photo is not null;`;
-
-const mostPhotoLetters = 700_000;
-const addressOf = "/api/files/";
 
 interface Visit {
   id: string;
@@ -50,21 +46,6 @@ export function routes(app: Hono<Env>, service: Service): void {
     return visit;
   }
 
-  /** The address of the photo that is there means that it stays. */
-  function readPhoto(account: string, value: unknown, known: string | null): string | null {
-    const text = textOf(value, mostPhotoLetters, () => new Refusal(422, "Выберите менее крупное фото"));
-    if (!text) return null;
-    if (known && text === addressOf + known) return known;
-    const [, mime = "", code = ""] = /^data:(image\/(?:jpeg|png|webp));base64,([A-Za-z0-9+/]+=*)$/.exec(text) ?? [];
-    if (!code) throw new Refusal(422, "Фото недоступно. Выберите его ещё раз.");
-    const bytes = Buffer.from(code, "base64");
-    needSpace(service, account, bytes.length);
-    return addFile(service, account, bytes, { name: "Фото к отзыву.jpg", mime });
-  }
-
-  const letGo = (old: string | null, next: string | null) =>
-    old && old !== next && run("insert or ignore into unused_files (id) values (?)", old);
-
   app.post("/api/beauty/review", async (context) => {
     const { id, ...form } = await readBody(context);
     const { account } = context.var;
@@ -78,13 +59,13 @@ export function routes(app: Hono<Env>, service: Service): void {
     atomic(() => {
       const { status, photo: old } = openVisit(visit, account, "client");
       if (status !== "completed") throw new Refusal(422, "Отзыв можно оставить после завершённого визита.");
-      const photo = readPhoto(account, form.photo, old);
+      const photo = keepPhoto(service, { account, value: form.photo, known: old, name: "Фото к отзыву.jpg" });
       run(
         `insert into beauty_reviews (visit, rating, body, photo, published) values (@visit, @rating, @body, @photo, @published)
          on conflict do update set rating = @rating, body = @body, photo = @photo, published = @published`,
         { ...review, photo },
       );
-      letGo(old, photo);
+      letPhotoGo(service, old, photo);
     });
     return context.json({ ok: true });
   });
@@ -97,9 +78,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     atomic(() => {
       const { rating, reply_photo: old } = openVisit(visit, account, "master");
       if (rating === null) throw new Refusal(422, "Клиент ещё не оставил отзыв.");
-      const photo = readPhoto(account, form.photo, old);
+      const photo = keepPhoto(service, { account, value: form.photo, known: old, name: "Фото к отзыву.jpg" });
       run("update beauty_reviews set reply = ?, reply_photo = ? where visit = ?", reply, photo, visit);
-      letGo(old, photo);
+      letPhotoGo(service, old, photo);
     });
     return context.json({ ok: true });
   });

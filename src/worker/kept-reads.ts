@@ -84,6 +84,7 @@ export const keptReads: Record<string, KeptRead> = {
   "beauty/services": { ahead: true },
   "beauty/slots": {},
   "beauty/my-slots": { ahead: true },
+  "beauty/waitlist/options": {},
   "beauty-business/list": { ahead: true },
   "beauty-business/invitations": { ahead: true },
   "beauty-business/details": { ahead: business },
@@ -105,7 +106,6 @@ export const keptReads: Record<string, KeptRead> = {
   "beauty/organizations": {},
   "beauty/stock": {},
   "beauty/waitlist": {},
-  "beauty/waitlist/options": {},
   "beauty/waitlist/requests": {},
 };
 
