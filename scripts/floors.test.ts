@@ -33,7 +33,7 @@ const floors = [
 const exceptions = ["offline/review-requests", "offline/native-requests"];
 
 /** They put the pages and the worker together. Nothing may need them. */
-const roofs = ["shell/live", "worker/sw", "contacts/contacts"];
+const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-specialist"];
 
 const source = resolve("src");
 const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter(

@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { keptReads } from "../src/worker/kept-reads";
 import { openTestService } from "./test-service";
 
-/** Their sections are not built yet; the last ones are only names. */
-const missing = `beauty-crm/loyalty beauty-crm/documents chats calendar bookings beauty/organizations beauty/stock
-  beauty/waitlist beauty/waitlist/options beauty/waitlist/requests`.split(/\s+/);
+/** Only names. */
+const missing = `chats calendar bookings beauty/organizations beauty/stock beauty/waitlist
+  beauty/waitlist/requests`.split(/\s+/);
 
-/** They are read of a conversation or an organisation that one is in. */
+/** They are read of a conversation or an organisation that one is in, or of a service. */
 const inside = [
   "thread",
   "chat-polls",
@@ -15,8 +15,11 @@ const inside = [
   "beauty-business/details",
   "beauty-business/stock",
   "beauty-crm/state",
+  "beauty-crm/loyalty",
+  "beauty-crm/documents",
   "beauty-crm/materials",
   "beauty-crm/service-room",
+  "beauty/waitlist/options",
 ];
 const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));
 

@@ -104,7 +104,7 @@ export interface PublicProfileOptions {
 }
 
 /** What was published is read in parts, and one that fails leaves the others. */
-const readPublished = ({ peer, read }: PublicProfileOptions) =>
+const readPublished = ({ peer, read }: Pick<PublicProfileOptions, "peer" | "read">) =>
   Promise.allSettled([
     ...["post", "reel", "story"].map((kind) => read(`posts?kind=${kind}`)),
     // the device knows only the newest of all listings
@@ -112,7 +112,20 @@ const readPublished = ({ peer, read }: PublicProfileOptions) =>
     read("beauty/services"),
   ]);
 
-async function readProfile(options: PublicProfileOptions): Promise<{ name: string; content: Markup }> {
+/** Those that somebody hasn't, or not for this reader. */
+export function dropMissingPhotos(place: HTMLElement): void {
+  place.addEventListener("error", ({ target }) => target instanceof HTMLImageElement && target.remove(), {
+    capture: true,
+  });
+}
+
+export interface ShownProfile {
+  name: string;
+  content: Markup;
+}
+
+/** Fails with the reason why it can't be shown. */
+export async function readPublicProfile(options: Pick<PublicProfileOptions, "peer" | "read">): Promise<ShownProfile> {
   const { peer, read } = options;
   const readAccount = async () => {
     const me = await read("me");
@@ -144,11 +157,8 @@ export async function openPublicContactProfile(options: PublicProfileOptions): P
     <h2>Профиль контакта</h2><div><p role="status">Загружаем публичные сведения…</p></div>
     <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
   closeWhenGone(dialog, isCurrent);
-  // no photo, or none for this reader
-  dialog.addEventListener("error", ({ target }) => target instanceof HTMLImageElement && target.remove(), {
-    capture: true,
-  });
-  const filled = await readProfile(options).catch((error: unknown) => ({
+  dropMissingPhotos(dialog);
+  const filled = await readPublicProfile(options).catch((error: unknown) => ({
     name: null,
     content: html`<p class="form-error error" role="alert">${messageOf(error)}</p>`,
   }));

@@ -1,18 +1,8 @@
-import { ask } from "../kit/dialogs";
-import { clock, money, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import { uuid } from "../kit/ids";
 import { keepSame } from "../kit/same-data";
-import {
-  type FreeTime,
-  type OfferedService,
-  type OwnPlace,
-  readFreeTimes,
-  readOwnPlace,
-  readServices,
-} from "./booking-records";
-import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";
-import { moment } from "./crm-parts";
+import { type OfferedService, type OwnPlace, readOwnPlace, readServices } from "./booking-records";
+import type { BookingPage, BookingScreen } from "./booking-screen";
+import { createOffers } from "./service-offers";
 import { readSearch, type ServiceSearch } from "./service-search";
 
 /** The catalogue: a client finds a master, and books one of his free hours. */
@@ -38,50 +28,20 @@ const searchForm = ({ country, city }: OwnPlace): Markup => html`
   <a id="nearbyMap" class="text-button" target="_blank" rel="noopener noreferrer">Салоны, клиники и студии на Яндекс Картах</a>
   <div id="results"><div></div><p class="hint" role="status"></p></div>`;
 
-const rating = ({ reviews, stars }: OfferedService): Markup =>
-  reviews > 0
-    ? html`<p data-icon="star-on"><span class="glyph">★ </span>${stars.toFixed(1)} · ${reviews} отзывов</p>`
-    : html`<p data-icon="star"><span class="glyph">☆ </span>Пока нет публичных отзывов</p>`;
-
-const timesOf = (times: readonly FreeTime[]): Markup =>
-  times.length > 0
-    ? html`${times.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`
-    : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
-
-/** `times`: those that somebody has asked for. One doesn't book one's own. */
-export function serviceCard(service: OfferedService, account: string, times?: readonly FreeTime[]): Markup {
-  const { id, owner, title, master, business, place, distance, minutes, price, address, phone, email, photo } = service;
-  const isOwn = owner === account;
-  const where = [...place, ...(distance === null ? [] : [`${distance.toFixed(1)}\u00A0км`])].join(" · ");
-  return html`<article class="card offer" data-offer="${id}">${photo && html`<img class="photo" src="${photo}" alt="Фото специалиста" loading="lazy">`}
-    <h3>${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
-    <b>${minutes}\u00A0мин · ${money(price)}</b>${rating(service)}${address && html`<p>${address}</p>`}
-    <div class="card-actions">${phone && html`<a class="icon-only" data-icon="call" href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`}
-      ${email && html`<a class="icon-only" data-icon="mail" href="mailto:${email}">${email}</a>`}
-      ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}">Написать в QUILBA</button>`}
-      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}">Свободное время</button>`}
-      <div class="times">${times && timesOf(times)}</div></div></article>`;
-}
-
 /** There the conditions stand beside what was found. */
 const wide = matchMedia("(min-width: 1180px)");
 
 export function createCatalog(page: BookingPage): BookingScreen {
-  const { api, owner, content } = page;
+  const { api, content } = page;
   let own: OwnPlace | undefined;
   let search: ServiceSearch | undefined;
   let services: OfferedService[] | undefined;
-  /** By the service. */
-  const times = new Map<string, FreeTime[]>();
-  const showCards = createCardList<OfferedService>({
-    attribute: "data-offer",
-    card: (service) => serviceCard(service, owner, times.get(service.id)),
-  });
+  const offers = createOffers(page, () => page.open("visits"));
 
   function drawResults(): void {
     const [cards, note] = content.querySelectorAll<HTMLElement>("#results > *");
     if (!cards || !note) return;
-    showCards(cards, [...(services ?? [])]);
+    offers.show(cards, services ?? []);
     note.textContent = services ? "По выбранным условиям услуг не найдено." : "Ищем…";
     note.hidden = Boolean(services?.length);
     const map = content.querySelector<HTMLAnchorElement>("#nearbyMap");
@@ -100,15 +60,9 @@ export function createCatalog(page: BookingPage): BookingScreen {
 
   async function find(fields: Record<string, string>): Promise<string> {
     search = await readSearch(fields, own ?? readOwnPlace(null));
-    times.clear();
+    offers.forgetTimes();
     await found.refresh();
     return search.price;
-  }
-
-  async function readTimes(service: string): Promise<void> {
-    const reply = await api(`beauty/slots?${new URLSearchParams({ service })}`);
-    times.set(service, readFreeTimes(reply));
-    drawResults();
   }
 
   function unfold(): void {
@@ -123,32 +77,6 @@ export function createCatalog(page: BookingPage): BookingScreen {
     const address = target.form?.querySelector<HTMLElement>("[data-address]");
     if (address) address.hidden = target.value !== "address";
   });
-  page.buttons({
-    write: (peer) => page.write(peer),
-    free: readTimes,
-    async book(slot, button) {
-      const service = button.closest<HTMLElement>("[data-offer]")?.dataset.offer ?? "";
-      const { title = "", price = 0 } = services?.find(({ id }) => id === service) ?? {};
-      const start = times.get(service)?.find(({ id }) => id === slot)?.start ?? 0;
-      const isSure = await ask({
-        title: "Подтвердить запись на выбранное время?",
-        text: `${title} · ${shortDate(start)}, ${clock(start)} · ${money(price)}`,
-        yes: "Записаться",
-      });
-      if (!isSure) return undefined;
-      try {
-        await api("beauty/book", { id: uuid(), slot });
-      } catch (error) {
-        // somebody else may have been faster
-        void readTimes(service).catch(() => undefined);
-        throw error;
-      }
-      times.delete(service);
-      page.open("visits");
-      return "Вы записаны. Визит появился в календаре.";
-    },
-  });
-
   return {
     draw() {
       if (!own) return false;

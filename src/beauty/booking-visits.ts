@@ -1,12 +1,11 @@
-import { base64 } from "../kit/base64";
 import { ask } from "../kit/dialogs";
 import { money } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { keepSame } from "../kit/same-data";
-import { resize } from "../media/resize";
 import { type BookedVisit, readVisits, type VisitStatus } from "./booking-records";
 import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";
 import { moment, state } from "./crm-parts";
+import { readPhoto } from "./photo-in-form";
 
 /** What somebody has booked, and what others have booked with him: he cancels it, ends it, and says how it was. */
 
@@ -57,18 +56,6 @@ function reviewForm(visit: BookedVisit, isMaster: boolean): Markup {
     <label>Фотоотчёт (одно фото)<input name="photo" type="file" accept="image/jpeg,image/png,image/webp"></label>
     ${!isMaster && html`<label><input name="published" type="checkbox" autocomplete="off"${isPublished && html` checked`}><span>Публиковать оценку в рейтинге специалиста</span></label>`}
     <button type="submit">Сохранить</button></form>`;
-}
-
-const mostBytes = 10_000_000;
-const mostLetters = 700_000;
-
-/** As the service takes it: inside the request. */
-export async function readPhoto(file: File): Promise<string> {
-  if (file.size > mostBytes) throw new Error("Фото не больше10МБ");
-  const small = await resize(file, { longestSide: 1200, quality: 0.75 });
-  const address = `data:${small.type};base64,${base64(new Uint8Array(await small.arrayBuffer()))}`;
-  if (address.length > mostLetters) throw new Error("Выберите менее крупное фото");
-  return address;
 }
 
 export function createVisits(page: BookingPage): BookingScreen {

@@ -1,0 +1,69 @@
+import { drawFields } from "../forms/form-fields";
+import { html, type Markup } from "../kit/html";
+import { isRecord, textOf } from "../kit/records";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { drawList } from "./list-page";
+import { readPhoto } from "./photo-in-form";
+
+/** The own card in the catalogue: how clients find and reach a master. Nothing of it comes from his account. */
+
+interface Card {
+  /** The address of a picture; empty for none. */
+  photo: string;
+  address: string;
+  phone: string;
+  email: string;
+}
+
+function readCard(reply: unknown): Card {
+  const { photo, address, phone, email }: Record<string, unknown> = isRecord(reply) ? reply : {};
+  return { photo: textOf(photo), address: textOf(address), phone: textOf(phone), email: textOf(email) };
+}
+
+const cardForm = ({ photo, address, phone, email }: Card): Markup => html`
+  <header class="intro"><h2>Фото и контакты моей карточки</h2>
+    <p>Их видит каждый, кто находит ваши услуги в каталоге. Из аккаунта сюда ничего не попадает: заполните только то, что хотите показать.</p></header>
+  ${photo && html`<section class="card own-photo"><img class="photo" src="${photo}" alt="Фото специалиста"><button class="text-button danger" type="button" data-remove-photo>Убрать фото</button></section>`}
+  <form id="card" class="card">
+    <label>Фото специалиста<input name="photo" type="file" accept="image/jpeg,image/png,image/webp"></label>
+    <label>Адрес, где вы принимаете<input name="address" maxlength="500" autocomplete="off" value="${address}"></label>
+    <label class="half">Телефон для клиентов<input name="phone" type="tel" maxlength="40" autocomplete="off" value="${phone}"></label>
+    <label class="half">Почта для клиентов<input name="email" type="email" maxlength="200" autocomplete="off" value="${email}"></label>
+    <p class="hint">У услуг салона стоит адрес филиала.</p>
+    <button type="submit">Сохранить</button></form>`;
+
+async function start(page: BeautyPage): Promise<() => Promise<void>> {
+  let card = readCard(null);
+
+  async function save(change: Partial<Card>): Promise<void> {
+    card = readCard(await page.api("beauty/card", { ...card, ...change }));
+  }
+
+  page.forms({
+    async card({ form, fields: { address = "", phone = "", email = "" } }) {
+      const [file] = (form.elements.namedItem("photo") as HTMLInputElement).files ?? [];
+      await save({ address, phone, email, ...(file && { photo: await readPhoto(file) }) });
+      // what stands there now is what the server has: nobody's edits
+      drawFields(form, { ...card });
+      form.reset();
+      return "Карточка сохранена";
+    },
+  });
+  page.buttons({
+    async removePhoto() {
+      await save({ photo: "" });
+      return "Фото убрано";
+    },
+  });
+
+  return drawList<Card>(page, {
+    path: () => "beauty/card",
+    read: readCard,
+    show(next) {
+      card = next;
+      page.draw(cardForm(card));
+    },
+  });
+}
+
+startBeautyPage({ back: "/beauty.html", start });

@@ -1,0 +1,26 @@
+import { dropMissingPhotos, readPublicProfile, type ShownProfile } from "../account/demo-public-profile";
+import { html } from "../kit/html";
+import type { Api } from "../shell/app";
+import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { drawList } from "./list-page";
+
+/** Everything that a master shows to everybody: who books him may want to know him first. */
+
+const peer = new URLSearchParams(location.search).get("owner") ?? "";
+
+function start(page: BeautyPage): Promise<() => Promise<void>> {
+  dropMissingPhotos(page.content);
+  return drawList<ShownProfile>(page, {
+    path: () => peer,
+    api: ((path, _, account, options) =>
+      readPublicProfile({
+        peer: path,
+        read: (part, own) => page.api(part, undefined, account, { ...options, ...own }),
+      })) satisfies Api,
+    read: (profile) => profile as ShownProfile,
+    show: ({ name, content }) =>
+      page.draw(html`<article class="card public-profile"><h2 dir="auto">${name}</h2><div>${content}</div></article>`),
+  });
+}
+
+startBeautyPage({ back: "/beauty.html", start });

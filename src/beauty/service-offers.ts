@@ -1,0 +1,91 @@
+import { openMemberChat } from "../contacts/member-chat";
+import { ask } from "../kit/dialogs";
+import { clock, money, shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import type { BeautyPage } from "./beauty-page";
+import { type FreeTime, type OfferedService, readFreeTimes } from "./booking-records";
+import { createCardList } from "./booking-screen";
+import { moment } from "./crm-parts";
+
+/** Services as a client meets them: who gives them, how to reach him, and which of his hours can be booked. */
+
+const rating = ({ reviews, stars }: OfferedService): Markup =>
+  reviews > 0
+    ? html`<p data-icon="star-on"><span class="glyph">★ </span>${stars.toFixed(1)} · ${reviews} отзывов</p>`
+    : html`<p data-icon="star"><span class="glyph">☆ </span>Пока нет публичных отзывов</p>`;
+
+const timesOf = (times: readonly FreeTime[]): Markup =>
+  times.length > 0
+    ? html`${times.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`
+    : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
+
+/** `times`: those that somebody has asked for. One doesn't book one's own. */
+function serviceCard(service: OfferedService, account: string, times?: readonly FreeTime[]): Markup {
+  const { id, owner, title, master, business, place, distance, minutes, price, address, phone, email, photo } = service;
+  const isOwn = owner === account;
+  const where = [...place, ...(distance === null ? [] : [`${distance.toFixed(1)}\u00A0км`])].join(" · ");
+  return html`<article class="card offer" data-offer="${id}">${photo && html`<img class="photo" src="${photo}" alt="Фото специалиста" loading="lazy">`}
+    <h3>${title}</h3><p>${[master, business].filter(Boolean).join(" · ")}</p>${where && html`<p>${where}</p>`}
+    <b>${minutes}\u00A0мин · ${money(price)}</b>${rating(service)}${address && html`<p>${address}</p>`}
+    <div class="card-actions">${phone && html`<a class="icon-only" data-icon="call" href="tel:${phone.replace(/[^\d+]/g, "")}">${phone}</a>`}
+      ${email && html`<a class="icon-only" data-icon="mail" href="mailto:${email}">${email}</a>`}
+      ${!isOwn && service.takesMessages && html`<button class="icon-only" type="button" data-icon="chats" data-write="${owner}">Написать в QUILBA</button>`}
+      <a class="text-button" href="/beauty-specialist.html?owner=${encodeURIComponent(owner)}">Статусы · посты · рилсы · объявления · вакансии</a>
+      ${!isOwn && html`<button class="secondary" type="button" data-free="${id}">Свободное время</button><a class="text-button" href="/beauty-waitlist.html?service=${encodeURIComponent(id)}">Лист ожидания · предложить другой салон</a>`}
+      <div class="times">${times && timesOf(times)}</div></div></article>`;
+}
+
+/** `onBooked` runs once an hour is the client's. */
+export function createOffers(page: BeautyPage, onBooked: () => void) {
+  const { api, owner } = page;
+  let place: HTMLElement | undefined;
+  let services: readonly OfferedService[] = [];
+  /** By the service. */
+  const times = new Map<string, FreeTime[]>();
+  const showCards = createCardList<OfferedService>({
+    attribute: "data-offer",
+    card: (service) => serviceCard(service, owner, times.get(service.id)),
+  });
+
+  async function readTimes(service: string): Promise<void> {
+    const reply = await api(`beauty/slots?${new URLSearchParams({ service })}`);
+    times.set(service, readFreeTimes(reply));
+    if (place?.isConnected) showCards(place, [...services]);
+  }
+
+  page.buttons({
+    write: (peer) => openMemberChat(page, peer),
+    free: readTimes,
+    async book(slot, button) {
+      const service = button.closest<HTMLElement>("[data-offer]")?.dataset.offer ?? "";
+      const { title = "", price = 0 } = services.find(({ id }) => id === service) ?? {};
+      const start = times.get(service)?.find(({ id }) => id === slot)?.start ?? 0;
+      const isSure = await ask({
+        title: "Подтвердить запись на выбранное время?",
+        text: `${title} · ${shortDate(start)}, ${clock(start)} · ${money(price)}`,
+        yes: "Записаться",
+      });
+      if (!isSure) return undefined;
+      try {
+        await api("beauty/book", { id: uuid(), slot });
+      } catch (error) {
+        // somebody else may have been faster
+        void readTimes(service).catch(() => undefined);
+        throw error;
+      }
+      times.delete(service);
+      onBooked();
+      return "Вы записаны. Визит появился в календаре.";
+    },
+  });
+
+  return {
+    show(root: HTMLElement, next: readonly OfferedService[]): void {
+      [place, services] = [root, next];
+      showCards(root, [...next]);
+    },
+    /** They may be taken by now. */
+    forgetTimes: (): void => times.clear(),
+  };
+}
