@@ -391,7 +391,7 @@ test("a session that the server has ended closes the device and keeps what it ha
 
   await page.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(page.getByRole("dialog")).toContainText(
-    "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, черновики объявлений и формы CRM тоже будут удалены.",
+    "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений и формы CRM тоже будут удалены.",
   );
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login$/);

@@ -2,6 +2,7 @@ import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
 import { createBeautyFormDrafts } from "../beauty/beauty-form-drafts";
+import { stockOutbox } from "../beauty/stock-outbox";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
 import { createScreenResume } from "../kit/screen-resume";
@@ -22,7 +23,7 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
  * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
- * listing, and a client of her salon that she hasn't saved.
+ * listing, a write-off that nobody has confirmed, and a client of her salon that she hasn't saved.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -109,6 +110,8 @@ beforeEach(async () => {
   await channel.enqueue("anna", { group: "g1", message: { id: "p1", body: "Топим в субботу" }, actions });
   const listing = { fields: { title: "Сани" }, files: [] };
   await marketDrafts.save("anna", listing, null, await store.offlineEpoch());
+  const spilled = { item: "dye", action: "writeoff", quantity: 0.25, reason: "Пролили" };
+  await stockOutbox.prepare("anna", "salon", spilled);
   const newClient = { business: "salon", branch: "", kind: "client", id: "", variant: "" } as const;
   const name = { pendingId: "c1", baseVersion: 0, fields: { name: "Вера" } };
   await createBeautyFormDrafts().save("anna", newClient, name, null, await store.offlineEpoch());
@@ -142,9 +145,9 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 черновик объявления и 1 форма CRM.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 движение склада, 1 черновик объявления и 1 форма CRM.";
 const uncounted =
-  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, черновики объявлений и формы CRM тоже будут удалены.";
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений и формы CRM тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

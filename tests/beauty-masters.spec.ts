@@ -1,0 +1,50 @@
+import { expect, test } from "./service";
+
+test("a client who finds no free hour looks at the master, and books the same service elsewhere", async ({
+  page,
+  browser,
+  context,
+  service,
+}) => {
+  const [salon, other] = [await browser.newContext(), await browser.newContext()];
+  const [vera, guzel] = [await service.signIn(salon, "Вера"), await service.signIn(other, "Гузель")];
+  const card = await salon.newPage();
+  await card.goto(`${service.address}/beauty.html`);
+  await card.getByRole("link", { name: "Фото и контакты моей карточки" }).click();
+  await card.getByLabel("Телефон для клиентов").fill("8 927 000-11-22");
+  await card.getByLabel("Фото специалиста").setInputFiles("service/samples/lake.jpg");
+  await card.getByRole("button", { name: "Сохранить" }).click();
+  await expect(card.getByText("Карточка сохранена")).toBeVisible();
+  await expect(card.getByAltText("Фото специалиста")).toBeVisible();
+  await expect(card.getByLabel("Телефон для клиентов")).toHaveValue("+79270001122");
+
+  const start = Date.now() + 86_400_000;
+  service.change(({ run }) => {
+    for (const [id, owner, title] of [
+      ["full", vera, "Наращивание ресниц"],
+      ["free", guzel, "Ресницы, лёгкий объём"],
+    ])
+      run(
+        "insert into beauty_services (id, owner, title, duration, price, created) values (?, ?, ?, 60, 1500, 1)",
+        ...[id, owner, title],
+      );
+    run(
+      `insert into beauty_slots (id, owner, service, start, "end") values ('hour', ?, 'free', ?, ?)`,
+      ...[guzel, start, start + 3_600_000],
+    );
+  });
+  await service.signIn(context, "Анна");
+  await page.goto(`${service.address}/beauty.html`);
+  const offer = (title: string) => page.locator(".offer", { hasText: title });
+  await expect(offer("Наращивание ресниц").getByAltText("Фото специалиста")).toBeVisible();
+  await offer("Наращивание ресниц").getByRole("link", { name: "Статусы" }).click();
+  await expect(page.getByRole("heading", { name: "Вера" })).toBeVisible();
+  await expect(page.getByText("Наращивание ресниц · 1 500 ₽")).toBeVisible();
+  await page.goBack();
+  await offer("Наращивание ресниц").getByRole("link", { name: "Лист ожидания" }).click();
+  await expect(page.getByText("Лист ожидания ещё не подключён")).toBeVisible();
+  await offer("Ресницы, лёгкий объём").getByRole("button", { name: "Свободное время" }).click();
+  await page.locator("[data-book]").click();
+  await page.getByRole("button", { name: "Записаться" }).click();
+  await expect(page.locator(".booking")).toContainText("Ресницы, лёгкий объём");
+});
