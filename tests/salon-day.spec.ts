@@ -15,7 +15,7 @@ async function arrive(browser: Browser, service: TestService, name: string, nick
   await openApp(page, service);
   await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await page.goto(`${service.address}/beauty-crm.html`);
-  return { page, context };
+  return { page, context, account };
 }
 
 const status = (page: Page) => page.locator("#status");
@@ -121,4 +121,104 @@ test("a salon is founded, its people come, and the administrator who is dismisse
   await boris.reload();
   await expect(boris.getByText("Мария")).toHaveCount(0);
   await expect(boris.locator("#content")).not.toBeEmpty();
+});
+
+test("two clients and the administrator reach for one hour, and all sums of the day agree", async ({
+  browser,
+  service,
+}) => {
+  test.slow();
+  const { page: boris, account: borisId } = await arrive(browser, service, "Борис", "boris", desk);
+  const { page: vera, account: veraId } = await arrive(browser, service, "Вера", "vera", phone);
+  const clients = [
+    await arrive(browser, service, "Галина", "galina", phone),
+    await arrive(browser, service, "Дина", "dina", phone),
+  ].map(({ page }) => page) as [Page, Page];
+  const { page: anna, account: annaId } = await arrive(browser, service, "Анна", "anna", desk);
+  service.change(({ run }) => {
+    run("insert into beauty_orgs (id, title, owner, created) values ('salon', 'Студия «Ива»', ?, 1)", annaId);
+    run("insert into beauty_branches (id, org, title, address) values ('baumana', 'salon', 'На Баумана', 'Казань')");
+    run("insert into beauty_members values ('salon', ?, 'manager', 'accepted')", borisId);
+    run("insert into beauty_members values ('salon', ?, 'master', 'accepted')", veraId);
+    run(
+      `insert into beauty_services (id, owner, org, branch, title, duration, price, created)
+       values ('colour', ?, 'salon', 'baumana', 'Окрашивание в один тон', 60, 5400, 1)`,
+      veraId,
+    );
+    for (const [id, kind, payload] of [
+      ["maria", "client", { name: "Мария", phone: "", note: "", marketingConsent: false }],
+      ["cut", "catalog", { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
+      ["pay", "salary", { staff: veraId, fixed: 3_000_000, percent: 10 }],
+    ] as const)
+      run(
+        "insert into crm_records (id, org, kind, version, payload) values (?, 'salon', ?, 1, ?)",
+        ...[id, kind, JSON.stringify(payload)],
+      );
+    run("insert into stock_items values ('dye', 'salon', 'Краска', 'г', 'consumable', 0)");
+    run("insert into stock_balances values ('dye', 'baumana', 100000)");
+    run("insert into stock_recipes values ('salon', 'online', 'colour', 'dye', 60500, 250)");
+  });
+
+  // the master opens two hours
+  const day = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
+  await vera.goto(`${service.address}/beauty.html`);
+  await vera.locator("#manage").click();
+  for (const clock of ["10:00", "12:00"]) {
+    await vera.locator("#slot [name=start]").fill(`${day}T${clock}`);
+    await vera.getByRole("button", { name: "Открыть время" }).click();
+    await expect(vera.locator("#ownSlots")).toContainText(clock);
+  }
+
+  // three people want the first of them
+  const offer = (page: Page) => page.locator(".offer", { hasText: "Студия «Ива»" });
+  const hour = (page: Page, clock: string) => offer(page).locator(".times button", { hasText: clock });
+  for (const client of clients) {
+    await client.goto(`${service.address}/beauty.html`);
+    await client.locator("#beautySearch [name=q]").fill("Студия «Ива»");
+    await client.getByRole("button", { name: "Найти" }).click();
+    await offer(client).getByRole("button", { name: "Свободное время" }).click();
+    await hour(client, "10:00").click();
+  }
+  await boris.goto(`${service.address}/beauty-crm.html?branch=baumana`);
+  await boris.locator("#month").fill(day.slice(0, 7));
+  const form = boris.locator("form[data-kind=appointment]");
+  await form.locator("[name=staff]").selectOption("Вера");
+  await form.locator("[name=start]").fill(`${day}T10:30`);
+  await form.locator("[name=end]").fill(`${day}T11:30`);
+  await form.locator("[name=price]").fill("1500");
+  const presses = [...clients.map((client) => agree(client, "Записаться")), form.locator("[type=submit]").click()];
+  await Promise.all(presses);
+  const answers = [/^Вы записаны/, /^Вы записаны/, /^Сохранено/].map(async (won, index) => {
+    const line = status([...clients, boris][index] as Page);
+    await expect(line).toHaveText(/^Вы записаны|^Сохранено|^Мастер в это время занят/);
+    return won.test(await line.innerText());
+  });
+  expect((await Promise.all(answers)).filter(Boolean)).toHaveLength(1);
+
+  // one of them takes the other hour, and the salon ends that visit
+  const [galina] = clients;
+  await galina.locator("#catalog").click();
+  await offer(galina).getByRole("button", { name: "Свободное время" }).click();
+  await expect(hour(galina, "10:00")).toHaveCount(0);
+  await hour(galina, "12:00").click();
+  await agree(galina, "Записаться");
+  await expect(status(galina)).toHaveText(/^Вы записаны/);
+  await boris.reload();
+  await boris.locator("#month").fill(day.slice(0, 7));
+  const visit = rows(boris).filter({ hasText: "12:00" });
+  await expect(visit).toHaveText(/Галина.*Окрашивание в один тон.*Вера.*5 400,00.*Онлайн/);
+  await visit.getByRole("button", { name: "Завершить" }).click();
+  await agree(boris, "Завершить");
+  await expect(visit).toContainText("Выполнен");
+  await expect(boris.locator(".figures")).toContainText("5 400,00 ₽");
+
+  await section(boris, "Товары");
+  await expect(boris.locator("#content")).toContainText("39.5 г");
+  // 60.5 g for 2.50 ₽ each
+  await expect(boris.locator("#content")).toContainText("151,25 ₽");
+  await anna.goto(`${service.address}/beauty-crm.html#salary`);
+  await anna.locator("#month").fill(day.slice(0, 7));
+  await expect(rows(anna)).toContainText("30 540,00 ₽");
+  await section(anna, "Продажи");
+  await expect(rows(anna)).toHaveText(/Окрашивание в один тон.*1.*5 400,00 ₽/);
 });

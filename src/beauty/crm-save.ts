@@ -5,7 +5,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import type { createBeautyFormBinding } from "./beauty-form-binding";
 import type { FormAction } from "./beauty-page";
-import { type CrmPayload, type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
+import { type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
 import type { CrmPage } from "./crm-sections";
 import { foldForm } from "./kept-content";
 import { payloadOf } from "./record-fields";
@@ -36,12 +36,12 @@ const withRecord =
     return { ...state, records };
   };
 
-/** What was sent from a form last. */
-const sentPayloads = new WeakMap<HTMLFormElement, CrmPayload>();
+/** What was sent from a form, and perhaps arrived: its answer never came. */
+const unanswered = new WeakMap<HTMLFormElement, Omit<CrmRecord, "isArchived">>();
 
 /** The answer was lost, but the server has it: the next change builds on that. */
 export function isOwnChange(form: HTMLFormElement, record: CrmRecord): boolean {
-  const sent = sentPayloads.get(form);
+  const sent = unanswered.get(form)?.payload;
   return sent !== undefined && Object.entries(sent).every(([name, value]) => sameData(record.payload[name], value));
 }
 
@@ -60,13 +60,30 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
       const { place } = page.getView();
       return place.business === business && place.branch === branch;
     };
-    const token = await binding.prepare();
+    const send = async (sent: Omit<CrmRecord, "isArchived">) => {
+      unanswered.set(form, sent);
+      try {
+        const reply = await page.api("beauty-crm/save", { business, ...sent });
+        if (!isRecord(reply) || reply.ok !== true) throw new Error("Сервер не подтвердил сохранение");
+        unanswered.delete(form);
+      } catch (error) {
+        if (statusOf(error) >= 400 && statusOf(error) < 500) unanswered.delete(form);
+        throw error;
+      }
+    };
+    let token = await binding.prepare();
     // a draft that was restored meanwhile brought its own
     if (!prior) record.id = binding.pendingId;
-    sentPayloads.set(form, payload);
-    let reply: unknown;
     try {
-      reply = await page.api("beauty-crm/save", { business, ...record });
+      const lost = unanswered.get(form);
+      if (prior && lost?.version === prior.version && !sameData(lost.payload, payload)) {
+        // whether it arrived or not: once more, and it stands. The new text is a change of that
+        await send(lost);
+        record.version += 1;
+        await binding.follow({ ...prior, payload: lost.payload, version: record.version });
+        token = await binding.prepare();
+      }
+      await send(record);
     } catch (error) {
       if (error instanceof ApiError && error.code === "request-taken") await binding.renew().catch(() => undefined);
       else if (statusOf(error) === 409 && form.isConnected && isSamePlace())
@@ -76,7 +93,6 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
         );
       throw error;
     }
-    if (!isRecord(reply) || reply.ok !== true) throw new Error("Сервер не подтвердил сохранение");
     // a draft that the device can't forget now is recognised by its id
     await binding.confirmed(token).catch(() => undefined);
     emptyFields(form);
