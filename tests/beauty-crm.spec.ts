@@ -69,26 +69,30 @@ test("a client whose answer was lost is one client, and a changed text becomes a
   await network.close();
 });
 
-test("a change whose answer was lost is followed by the next one", async ({ page, service }) => {
-  const network = await openFaultyNetwork(service);
-  await openClients(page, network);
-  await openForm(page);
-  await page.getByLabel("Имя").fill("Вера");
-  await saveForm(page);
-  network.delayMs = 1500;
-  await page.getByRole("button", { name: "Изменить" }).click();
-  await page.getByLabel("Имя").fill("Вера Ким");
-  network.next(save, "broken answer");
-  await saveForm(page);
-  await expect(status(page)).toHaveClass("error");
-  await expect(rows(page)).toHaveText(/Вера Ким/);
-  await page.getByLabel("Телефон").fill("+7 905 000-21-77");
-  await saveForm(page);
-  await expect(status(page)).toHaveText("Сохранено на сервере");
-  await expect(rows(page)).toHaveText(/Вера Ким.*21-77/);
-  await expect(page.getByText("Редактирование")).toBeHidden();
-  await network.close();
-});
+for (const isSeen of [true, false])
+  test(`a change whose answer was lost is followed by the next one, ${isSeen ? "once" : "before"} the page shows it`, async ({
+    page,
+    service,
+  }) => {
+    const network = await openFaultyNetwork(service);
+    await openClients(page, network);
+    await openForm(page);
+    await page.getByLabel("Имя").fill("Вера");
+    await saveForm(page);
+    network.delayMs = 1500;
+    await page.getByRole("button", { name: "Изменить" }).click();
+    await page.getByLabel("Имя").fill("Вера Ким");
+    network.next(save, "broken answer");
+    await saveForm(page);
+    await expect(status(page)).toHaveClass("error");
+    if (isSeen) await expect(rows(page)).toHaveText(/Вера Ким/);
+    await page.getByLabel("Телефон").fill("+7 905 000-21-77");
+    await saveForm(page);
+    await expect(status(page)).toHaveText("Сохранено на сервере");
+    await expect(rows(page)).toHaveText(/Вера Ким.*21-77/);
+    await expect(page.getByText("Редактирование")).toBeHidden();
+    await network.close();
+  });
 
 test("while another branch loads nothing can be saved, and a failure leads back to what is shown", async ({
   page,

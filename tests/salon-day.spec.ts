@@ -206,7 +206,7 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await boris.reload();
   await boris.locator("#month").fill(day.slice(0, 7));
   const visit = rows(boris).filter({ hasText: "12:00" });
-  await expect(visit).toHaveText(/Галина.*Окрашивание в один тон.*Вера.*5 400,00.*Онлайн/);
+  await expect(visit).toHaveText(/Галина.*Окрашивание в один тон.*Вера.*5\s400,00.*Онлайн/);
   await visit.getByRole("button", { name: "Завершить" }).click();
   await agree(boris, "Завершить");
   await expect(visit).toContainText("Выполнен");
@@ -220,5 +220,5 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await anna.locator("#month").fill(day.slice(0, 7));
   await expect(rows(anna)).toContainText("30 540,00 ₽");
   await section(anna, "Продажи");
-  await expect(rows(anna)).toHaveText(/Окрашивание в один тон.*1.*5 400,00 ₽/);
+  await expect(rows(anna)).toHaveText(/Окрашивание в один тон.*1.*5\s400,00/);
 });
