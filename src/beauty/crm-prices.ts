@@ -57,7 +57,7 @@ const branchPrices = (view: CrmView): Markup => {
     fields: html`${choice("item", "Услуга / товар", recordOptions(view, "catalog"))}
       ${input("price", "Цена только в этом объекте, ₽", "number", html`required min="0" step="0.01"`)}`,
   })}
-  <section class="card">${table(
+  <section class="card"><h2>Отдельная цена</h2>${table(
     ["Отдельная цена", ">Цена", ""],
     own.map((price) =>
       row(view, price, [

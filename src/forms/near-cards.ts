@@ -44,7 +44,7 @@ export function mountNearCards<Item>({
   const blocks = new Map<number, HTMLElement>();
   let heights: number[] = [];
   let usual = 0;
-  let width = 0;
+  let width = scroller.clientWidth;
   let items: readonly Item[] = [];
   let frame = 0;
   const isPage = scroller === document.documentElement;
