@@ -68,7 +68,8 @@ test("a salon is founded on a slow line that loses every answer, and its master 
   await expect(line(anna, "Приглашён")).toHaveText(/^Борис · Мастер · Приглашён/);
   expect(
     service.change(({ one }) =>
-      one("select (select count(*) from beauty_orgs) as orgs, (select count(*) from beauty_services) as services"),
+      one(`select (select count(*) from beauty_orgs where id not like 'sample-%') as orgs,
+        (select count(*) from beauty_services where id not like 'sample-%') as services`),
     ),
   ).toEqual({ orgs: 1, services: 1 });
   network.heal();

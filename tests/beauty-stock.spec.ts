@@ -132,7 +132,7 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   const network = await openFaultyNetwork(service);
   await openSalon(service, page, network.address);
   service.change(({ run, one }) => {
-    const anna = one<{ owner: string }>("select owner from beauty_orgs")?.owner;
+    const anna = one<{ owner: string }>("select owner from beauty_orgs where id = 'salon'")?.owner;
     run(
       `insert into beauty_services (id, owner, org, branch, title, duration, price, created)
        values ('colour', ?, 'salon', 'centre', 'Окрашивание', 60, 5400, 1)`,

@@ -28,7 +28,7 @@ const timeLine = ({ id, title, start, isOpen, isBooked }: OwnTime): Markup => ht
   <p><b>${title}</b><i> · </i><span>${moment(start)} · ${isOpen ? "Открыто" : "Закрыто"}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
 
 const screen = ({ services, times }: Offers): Markup => html`
-  <header class="intro"><h2>Мои услуги и время</h2><p>Услуги могут добавлять частные мастера без ООО или ИП. Укажите имя или псевдоним в <a href="/#people">профиле</a>.</p>
+  <header class="intro"><h2>Мои услуги и время</h2><p class="hint">Услуги могут добавлять частные мастера без ООО или ИП. Укажите имя или псевдоним в <a href="/#people">профиле</a>.</p>
     <a class="text-button" href="/beauty-business.html">Организации и приглашения →</a></header>
   ${serviceForm}
   <section><h2>Открыть время для записи</h2>${services.length > 0 ? timeForm(services) : html`<p class="hint">Сначала добавьте услугу.</p>`}</section>

@@ -49,7 +49,9 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   });
 
   async function readTimes(service: string): Promise<void> {
-    const reply = await api(`beauty/slots?${new URLSearchParams({ service })}`);
+    // a copy of this device may offer what others have taken since
+    const path = `beauty/slots?${new URLSearchParams({ service })}`;
+    const reply = await api(path, undefined, owner, { serverFirst: true });
     times.set(service, readFreeTimes(reply));
     if (place?.isConnected) showCards(place, [...services]);
   }
