@@ -65,6 +65,10 @@ test("two windows edit one listing, and a lost answer changes nothing twice", as
   await save(first);
   await expect(first.locator("#marketEdit .form-error")).toContainText("уже изменено в другом окне");
   await expect(first.getByLabel("Описание")).toHaveValue("Тихо, рядом пруд.");
+  // whoever gives up sees what the other window has made of it
+  await first.getByRole("button", { name: "Отмена" }).click();
+  await first.locator(".question").getByRole("button", { name: "Закрыть" }).click();
+  await expect(first.locator("#modalBody .price")).toHaveText("3 600,5 ₽");
 
   // what a discount would cost is worked out for the new price
   await second.getByRole("button", { name: "Скидка для избранного" }).click();

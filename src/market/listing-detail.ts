@@ -22,10 +22,10 @@ const decided: Record<string, string> = {
   ...{ select: "selected", decline: "declined", complete: "completed", withdraw: "withdrawn" },
 };
 
-async function findListing({ api }: App, owner: string, id: string): Promise<Listing> {
+async function findListing({ api }: App, owner: string, id: string, isOutdated: boolean): Promise<Listing> {
   const shown = shownListings(owner)?.listings();
   const known = shown?.find((listing) => listing.id === id);
-  if (known) return known;
+  if (known && !isOutdated) return known;
   const path = `listings?${new URLSearchParams({ listing: id })}`;
   const rows = readListings(await api(path, undefined, owner, { serverFirst: true }));
   const found = rows.find((listing) => listing.id === id);
@@ -33,7 +33,8 @@ async function findListing({ api }: App, owner: string, id: string): Promise<Lis
   return found;
 }
 
-export async function listingDetail(app: App, id: string): Promise<void> {
+/** `isOutdated`: the screen behind it may have an older one. */
+export async function listingDetail(app: App, id: string, isOutdated = false): Promise<void> {
   const { api, notice, state } = app;
   const owner = app.getOwner() ?? "";
   if (!owner) return;
@@ -49,7 +50,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     },
   });
   const opened = await openLoadedPanel(app, { title: "Объявление", owner }, async () => {
-    const [listing] = await Promise.all([findListing(app, owner, id), activity.refresh()]);
+    const [listing] = await Promise.all([findListing(app, owner, id, isOutdated), activity.refresh()]);
     return listing;
   });
   if (!opened || !shown) return;
@@ -97,12 +98,13 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   });
   views.push(mountListingReviews({ panel, listing, app, refresh }));
   if (isMarket) {
-    const reopen = async () => {
+    const reopen = async (isSaved: boolean) => {
       if (app.getOwner() !== owner) return;
       void shownListings(owner)
         ?.refresh()
         .catch(() => undefined);
-      await listingDetail(app, id);
+      // whoever gives up an edit may do so because another window was faster
+      await listingDetail(app, id, !isSaved);
     };
     const items = shownListings(owner)?.listings() ?? [];
     views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));

@@ -124,7 +124,7 @@ export interface MarketDetailOptions {
   /** All that the screen behind it shows. */
   items: readonly Listing[];
   /** Shows the listing again, once nobody edits it any more. */
-  reopen: () => Promise<void>;
+  reopen: (isSaved: boolean) => Promise<void>;
 }
 
 /** Answers how to show what can be done now. */
