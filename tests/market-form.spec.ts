@@ -151,3 +151,21 @@ test("a late answer leaves alone what was written since; what was changed after 
   expect(titles(service)).toEqual(["Стол", "Стул", "Стул с подушкой"]);
   await network.close();
 });
+
+test("whoever comes back to the form begins at its top, where his draft is offered", async ({
+  page,
+  context,
+  service,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service, "#market");
+  await openForm(page);
+  await page.getByLabel("Заголовок").fill("Стол");
+  const photo = Buffer.from((await makePhotos(page))[0] ?? "", "base64");
+  const files = ["1.jpg", "2.jpg", "3.jpg", "4.jpg"].map((name) => ({ name, mimeType: "image/jpeg", buffer: photo }));
+  await page.locator("#listingForm [type=file]").setInputFiles(files);
+  await page.getByRole("button", { name: "Сделать фото 4 обложкой" }).click();
+  await page.locator("#modal [data-close]").click();
+  await openForm(page);
+  await expect(page.getByRole("button", { name: "Восстановить сохранённый черновик" })).toBeInViewport();
+});

@@ -43,9 +43,16 @@ test("what Boris offers stands above Anna's chats, near her, and among the maste
   expect(reads).toEqual([expect.stringContaining("/api/listings?limit=12")]);
 
   const strip = anna.locator("#marketPeek");
-  await anna.getByRole("button", { name: "Предложения рядом" }).click();
+  const waitingHeight = await anna
+    .getByRole("button", { name: "Предложения рядом" })
+    .evaluate((button: HTMLElement) => {
+      button.click();
+      return document.querySelector<HTMLElement>("#marketPeek")?.offsetHeight;
+    });
   await expect(strip).toContainText("Новые объявления · Казань");
   await expect(strip.locator("[data-listing]", { hasText: "Стул мастера" })).toBeVisible();
+  // the chats below have stayed where they were
+  expect(await strip.evaluate((offers: HTMLElement) => offers.offsetHeight)).toBe(waitingHeight);
 
   await card.click();
   const detail = anna.locator("#modal");

@@ -120,3 +120,18 @@ test("who has something for this audience learns what the strip costs", async ()
   press("Закрыть");
   await vi.waitFor(() => expect(document.querySelector("dialog")).toBeNull());
 });
+
+test("whoever comes back finds the offers where they were, before the service answers", async () => {
+  await open([listing("c")], [{ ...featured("a", 60), photos: ["gone"] }]);
+  // a photo that the device doesn't have isn't torn
+  await expect.poll(() => find("img")?.style.content).toContain("svg");
+  life.end();
+  life = createLifetime();
+  main.innerHTML = "<section></section>";
+  void open(new Promise(() => undefined), []);
+  expect([find(".featured-card b")?.textContent, find("summary")?.textContent]).toEqual([
+    "Товар a",
+    "Заказать · товары поставщиков (2)",
+  ]);
+  expect(shownListings("anna")?.listings()).toHaveLength(2);
+});

@@ -5,6 +5,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { awaitPhotos } from "../media/late-photos";
 import type { CurrentAccount, PageApp } from "../shell/app";
 import { type Listing, readListings } from "./listing";
 import { coverOf, photoAddress } from "./listing-card";
@@ -109,6 +110,7 @@ export function mountBeautyMarket({
   let index = 0;
   host.classList.add("beauty-market");
   fill(host, showcase);
+  awaitPhotos(host, life);
   const part = (selector: string) => host.querySelector(selector) as HTMLElement;
   const [strip, summary, nothing] = [part(".featured > div"), part("summary"), part(".beauty-order > .lead")];
   const goods = mountNearCards<Listing>({

@@ -13,6 +13,8 @@ const union = (replies: unknown[]): Listings => [
   ...new Map(replies.flatMap((reply) => readListings(reply)).map((row) => [row.id, row])).values(),
 ];
 
+let last: { owner: string; items: Listings } | undefined;
+
 /** The showcase on the screen of the masters, as long as that stands. Answers what brings it up to date. */
 export function openBeautyShowcase({ api, getOwner, main, notice }: App, host: HTMLElement, life: Lifetime) {
   const owner = getOwner() ?? "";
@@ -21,7 +23,9 @@ export function openBeautyShowcase({ api, getOwner, main, notice }: App, host: H
     ...{ owner, life, path: () => "" },
     api: async (_, ...request) => union(await Promise.all(paths.map((path) => api(path, ...request)))),
     isCurrent: () => !life.ended && getOwner() === owner,
+    last: last?.owner === owner ? last.items : undefined,
     show(items) {
+      last = { owner, items };
       const rows = { items, featured: items.filter(({ feature_expires }) => feature_expires) };
       if (market) market.update(rows);
       else market = mountBeautyMarket({ ...rows, host, scroller: main, life, me: { id: owner }, api, notice });

@@ -1,6 +1,7 @@
 import { fill, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import { mountChatPromotions, promotionOf } from "./chat-promotions";
 import { readListings } from "./listing";
@@ -19,6 +20,7 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   const owner = app.getOwner();
   if (!owner) return;
   fill(place, offers);
+  awaitPhotos(place, life);
   const [element, toggle, strip] = [...place.children] as [HTMLElement, HTMLButtonElement, HTMLElement];
   const peek = createMarketPeek({ app, owner, strip, life });
   const showToggle = () => {

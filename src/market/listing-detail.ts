@@ -2,6 +2,7 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
 import { createChain } from "../kit/chain";
 import { fill } from "../kit/html";
+import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import { bindAnswerForm } from "./answer-form";
 import { aboutListing, drawAnswers } from "./detail-markup";
@@ -62,6 +63,7 @@ export async function listingDetail(app: App, id: string, isOutdated = false): P
   const isMarket = markets.includes(state.route);
   panel.dialog.querySelector("h2")?.replaceChildren(listing.title);
   root.classList.add("listing-detail");
+  awaitPhotos(root, panel.life);
   fill(root, aboutListing(listing, { isOwner, isMarket }));
 
   /** What was done is done, also when nobody can tell what others have done meanwhile. */

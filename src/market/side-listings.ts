@@ -7,10 +7,12 @@ import { showListings } from "./shown-listings";
 
 export interface SideListingsOptions extends Omit<ServerListOptions<Listings>, "read" | "own"> {
   life: Lifetime;
+  /** Seen when the screen was there last: they stand until newer ones come, and nothing below them jumps. */
+  last?: Listings;
 }
 
 /** Listings on a screen that is about something else, for what is opened from them. Answers what brings them up to date. */
-export function showSideListings({ show, life, ...options }: SideListingsOptions): () => Promise<void> {
+export function showSideListings({ show, life, last, ...options }: SideListingsOptions): () => Promise<void> {
   let shown: Listings = [];
   const { refresh, change } = createServerList<Listings>({
     ...options,
@@ -27,5 +29,9 @@ export function showSideListings({ show, life, ...options }: SideListingsOptions
     },
   };
   life.own(showListings(screen));
+  if (last) {
+    shown = last;
+    show(last);
+  }
   return refresh;
 }

@@ -15,7 +15,11 @@ export function createModal(
     );
     // the pressed button has gone with the old content
     if (dialog.open) body.querySelector("h2")?.focus();
-    else dialog.showModal();
+    else {
+      dialog.showModal();
+      // Chromium goes to the place at which the last content was left
+      dialog.scrollTop = 0;
+    }
     return dialog;
   };
 }
