@@ -58,10 +58,20 @@ export function createCatalog(page: BookingPage): BookingScreen {
     },
   });
 
+  async function load(): Promise<void> {
+    try {
+      await found.refresh();
+    } catch (error) {
+      const note = content.querySelector("#results > [role=status]");
+      if (note && !services) note.textContent = "Список услуг не загрузился. Нажмите «Найти», чтобы повторить.";
+      throw error;
+    }
+  }
+
   async function find(fields: Record<string, string>): Promise<string> {
     search = await readSearch(fields, own ?? readOwnPlace(null));
     offers.forgetTimes();
-    await found.refresh();
+    await load();
     return search.price;
   }
 
@@ -90,7 +100,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
       if (!page.isOpen("catalog")) return;
       this.draw();
       const form = content.querySelector<HTMLFormElement>("#beautySearch");
-      if (search) await found.refresh();
+      if (search) await load();
       else if (form) await find(Object.fromEntries(new FormData(form)) as Record<string, string>);
     },
   };
