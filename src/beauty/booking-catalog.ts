@@ -36,13 +36,15 @@ export function createCatalog(page: BookingPage): BookingScreen {
   let own: OwnPlace | undefined;
   let search: ServiceSearch | undefined;
   let services: OfferedService[] | undefined;
+  let hasFailed = false;
   const offers = createOffers(page, () => page.open("visits"));
 
   function drawResults(): void {
     const [cards, note] = content.querySelectorAll<HTMLElement>("#results > *");
     if (!cards || !note) return;
     offers.show(cards, services ?? []);
-    note.textContent = services ? "По выбранным условиям услуг не найдено." : "Ищем…";
+    const waiting = hasFailed ? "Список услуг не загрузился. Нажмите «Найти», чтобы повторить." : "Ищем…";
+    note.textContent = services ? "По выбранным условиям услуг не найдено." : waiting;
     note.hidden = Boolean(services?.length);
     const map = content.querySelector<HTMLAnchorElement>("#nearbyMap");
     if (map && search) map.href = search.map;
@@ -59,11 +61,13 @@ export function createCatalog(page: BookingPage): BookingScreen {
   });
 
   async function load(): Promise<void> {
+    hasFailed = false;
+    drawResults();
     try {
       await found.refresh();
     } catch (error) {
-      const note = content.querySelector("#results > [role=status]");
-      if (note && !services) note.textContent = "Список услуг не загрузился. Нажмите «Найти», чтобы повторить.";
+      hasFailed = true;
+      drawResults();
       throw error;
     }
   }
