@@ -172,8 +172,14 @@ test("a salon's service is found once its master has accepted, and no more when 
   become("accepted");
   expect(await found()).toEqual([1, 1, 2]);
   expect((await read(anna, "services?q=студия"))[0]).toMatchObject({ business_title: "Студия", address: "Казань, 1" });
+  await post(anna, "book", { id: "b1", slot: "s1" });
   become("revoked");
   expect(await found()).toEqual([0, 0, 1]);
+  // its visits stay with the salon
+  const [visit] = await visitsOf(vera);
+  expect([visit, (await visitsOf(anna))[0]]).toMatchObject([{ locked: true }, { locked: false }]);
+  expect(await post(vera, "visit-action", { id: visit?.id, action: "cancel" })).toMatch(/^403/);
+  expect(await post(anna, "visit-action", { id: visit?.id, action: "cancel" })).toBe("ok");
 });
 
 test("each start finds the sample salon with free hours, and a booked one stays", async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { isPublicService } from "./beauty-business";
+import { isPublicService, worksIn } from "./beauty-business";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, isFree, takeTime } from "./beauty-times";
 import { choiceOf, idOf, readBody, wholeOf } from "./body";
@@ -55,6 +55,10 @@ export const visitTitle = ({ one }: Service, id: string, account: string, peer: 
      where beauty_visits.id = @id and (client, master) in (values (@account, @peer), (@peer, @account))`,
     { id, account, peer },
   )?.title;
+
+/** Who has left a salon decides nothing about its visits any more: they are up to its office. */
+const isLocked = (account: string) =>
+  `(beauty_visits.org is not null and master = ${account} and not ${worksIn("beauty_visits.org", account)})`;
 
 export type VisitEnd = "completed" | "cancelled";
 
@@ -193,18 +197,19 @@ export function routes(app: Hono<Env>, service: Service): void {
       `iif(${author} = @account or not ${isApart("client", "master")}, ${field}, null)`;
     const photo = (field: string, author: string) => `'/api/files/' || ${heard(field, author)}`;
     return context.json(
-      all<{ published: number }>(
+      all<{ published: number; locked: number }>(
         `select beauty_visits.id, title, start, "end", beauty_visits.price, status, master as owner, client,
            coalesce(masters.name, '') as master_name, coalesce(clients.name, '') as client_name,
            ${heard("body", "client")} as review, ${heard("rating", "client")} as rating,
            ${photo("photo", "client")} as review_photo, ${heard("reply", "master")} as reply,
-           ${photo("reply_photo", "master")} as reply_photo, coalesce(published, 0) as published
+           ${photo("reply_photo", "master")} as reply_photo, coalesce(published, 0) as published,
+           ${isLocked("@account")} as locked
          from beauty_visits join beauty_services on beauty_services.id = service
            join accounts masters on masters.id = master join accounts clients on clients.id = client
            left join beauty_reviews on visit = beauty_visits.id
          where @account in (client, master) order by start desc, beauty_visits.id`,
         { account: context.var.account },
-      ).map((row) => ({ ...row, published: Boolean(row.published) })),
+      ).map((row) => ({ ...row, published: Boolean(row.published), locked: Boolean(row.locked) })),
     );
   });
 
@@ -214,11 +219,14 @@ export function routes(app: Hono<Env>, service: Service): void {
     const id = idOf(form.id);
     const end = choiceOf(form.action, ["complete", "cancel"]) === "complete" ? "completed" : "cancelled";
     atomic(() => {
-      const visit = one<{ master: string; end: number }>(
-        `select master, "end" from beauty_visits where id = ? and ? in (client, master)`,
-        ...[id, account],
+      const visit = one<{ master: string; end: number; locked: number }>(
+        `select master, "end", ${isLocked("@account")} as locked
+         from beauty_visits where id = @id and @account in (client, master)`,
+        { id, account },
       );
       if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
+      if (visit.locked)
+        throw new Refusal(403, "Вы больше не работаете в этой организации: запись ведёт её администратор.");
       if (end === "completed" && visit.master !== account) throw new Refusal(403, "Визит завершает мастер.");
       if (end === "completed" && visit.end > now()) throw new Refusal(422, "Визит ещё не закончился.");
       endVisit(service, id, end);

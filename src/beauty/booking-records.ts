@@ -59,6 +59,8 @@ export interface BookedVisit {
   replyPhoto: string;
   /** The rating counts for the master's stars. */
   isPublished: boolean;
+  /** The master has left the salon: its office decides. */
+  isLocked: boolean;
 }
 
 const numberOf = (value: unknown): number => (typeof value === "number" ? value : 0);
@@ -107,7 +109,12 @@ export const readVisits = (reply: unknown): BookedVisit[] =>
           ...{ master: textOf(row.owner), masterName: textOf(row.master_name) },
           ...{ client: textOf(row.client), clientName: textOf(row.client_name) },
           ...{ rating: numberOf(row.rating), review: textOf(row.review), reviewPhoto: photoOf(row.review_photo) },
-          ...{ reply: textOf(row.reply), replyPhoto: photoOf(row.reply_photo), isPublished: row.published === true },
+          ...{
+            reply: textOf(row.reply),
+            replyPhoto: photoOf(row.reply_photo),
+            isPublished: row.published === true,
+            isLocked: row.locked === true,
+          },
         }
       : [],
   );

@@ -35,14 +35,15 @@ export function visitCard(visit: BookedVisit, account: string, now = Date.now())
   const { id, title, start, end, price, masterName, clientName, status, rating, review, reply } = visit;
   const isMaster = visit.master === account;
   const word = reviewWord(visit, isMaster);
+  const isOpen = status === "confirmed" && !visit.isLocked;
   return html`<article class="card booking" data-visit="${id}"><h3>${title}</h3><p>${moment(start)} · ${money(price)}</p>
     <p>Мастер: ${masterName} · Клиент: ${clientName}<i> · </i>${state(status, statuses[status])}</p>
     ${review && html`<p>Оценка: ${rating}/5 · ${review}</p>${photo(visit.reviewPhoto, "Фото к отзыву")}`}
     ${reply && html`<p>Ответ мастера: ${reply}</p>${photo(visit.replyPhoto, "Фото мастера")}`}
     <div class="text-actions"><button class="text-button" type="button" data-talk="${id}">Переписка по записи</button>
-      ${status === "confirmed" && isMaster && end <= now && html`<button class="text-button" type="button" data-complete="${id}">Визит завершён</button>`}
+      ${isOpen && isMaster && end <= now && html`<button class="text-button" type="button" data-complete="${id}">Визит завершён</button>`}
       ${word && html`<button class="text-button" type="button" data-review="${id}">${word}</button>`}
-      ${status === "confirmed" && html`<button class="text-button danger" type="button" data-revoke="${id}">Отменить</button>`}</div></article>`;
+      ${isOpen && html`<button class="text-button danger" type="button" data-revoke="${id}">Отменить</button>`}</div></article>`;
 }
 
 const ratings = [5, 4, 3, 2, 1];
