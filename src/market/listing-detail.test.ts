@@ -28,7 +28,11 @@ let rows: readonly Listing[];
 let activity: ListingActivity;
 let leave: () => void;
 const sent = vi.fn(async (_path: string, _body: unknown): Promise<unknown> => ({ ok: true }));
-const read = vi.fn(async (_path: string): Promise<unknown> => activity);
+/** What the service has, where it is no longer what the screen shows. */
+let newer: Partial<Listing> | null;
+const answer = async (path: string): Promise<unknown> =>
+  path.startsWith("listings?") ? (newer ? rows.map((row) => ({ ...row, ...newer })) : []) : activity;
+const read = vi.fn(answer);
 const notice = vi.fn();
 const refreshed = vi.fn(async () => undefined);
 const state = testState("anna", { route: "market" });
@@ -39,6 +43,7 @@ beforeEach(() => {
   state.route = "market";
   rows = [listing("a")];
   activity = quiet;
+  newer = {};
   for (const mock of [sent, read, notice, refreshed]) mock.mockClear();
   leave = showListings({
     owner: "anna",
@@ -135,21 +140,31 @@ test("elsewhere the detail is plain, and a listing that no screen shows is asked
   for (const part of ["[data-listing-share]", ".seller", ".related"]) expect(has(part)).toBe(false);
   await expect(open("gone")).rejects.toThrow("Объявление снято с публикации или недоступно");
   expect(dialog.open).toBe(false);
-  read.mockImplementation(async () => activity);
+  read.mockImplementation(answer);
+});
+
+test("a price changed since the screen was drawn is the one that is shown, and a listing taken off leaves the screen", async () => {
+  newer = { price: 20_000 };
+  await open();
+  expect(textOf(".price")?.replace(/\s/g, " ")).toBe("20 000 ₽");
+  expect(field("#replyForm [name=price]").value).toBe("20000");
+  newer = null;
+  await expect(open()).rejects.toThrow("Объявление снято с публикации или недоступно");
+  expect(refreshed).toHaveBeenCalledTimes(2);
 });
 
 test("of two listings opened one after the other the second one stands there, whichever answers first", async () => {
   rows = [listing("a"), listing("b")];
-  let answer = (_: unknown) => {};
+  let arrive = (_: unknown) => {};
   read.mockImplementationOnce(
     () =>
       new Promise((resolve) => {
-        answer = resolve;
+        arrive = resolve;
       }),
   );
   const first = open("a");
   await open("b");
-  answer(activity);
+  arrive(rows);
   await first;
   expect(textOf("h2")).toBe("Кресло b");
 });

@@ -23,19 +23,21 @@ const decided: Record<string, string> = {
   ...{ select: "selected", decline: "declined", complete: "completed", withdraw: "withdrawn" },
 };
 
-async function findListing({ api }: App, owner: string, id: string, isOutdated: boolean): Promise<Listing> {
-  const shown = shownListings(owner)?.listings();
-  const known = shown?.find((listing) => listing.id === id);
-  if (known && !isOutdated) return known;
-  const path = `listings?${new URLSearchParams({ listing: id })}`;
+/** As the service has it now: the screen behind the dialog may have stood there for hours, and follows. */
+async function findListing({ api }: App, owner: string, id: string): Promise<Listing> {
+  const screen = shownListings(owner);
+  const known = screen?.listings().find((listing) => listing.id === id);
+  // with a limit the device keeps no copy of each that is opened
+  const path = `listings?${new URLSearchParams({ listing: id, limit: "1" })}`;
   const rows = readListings(await api(path, undefined, owner, { serverFirst: true }));
   const found = rows.find((listing) => listing.id === id);
+  if (known && (known.price !== found?.price || known.title !== found.title))
+    void screen?.refresh().catch(() => undefined);
   if (!found) throw new Error("Объявление снято с публикации или недоступно");
   return found;
 }
 
-/** `isOutdated`: the screen behind it may have an older one. */
-export async function listingDetail(app: App, id: string, isOutdated = false): Promise<void> {
+export async function listingDetail(app: App, id: string): Promise<void> {
   const { api, notice, state } = app;
   const owner = app.getOwner() ?? "";
   if (!owner) return;
@@ -51,7 +53,7 @@ export async function listingDetail(app: App, id: string, isOutdated = false): P
     },
   });
   const opened = await openLoadedPanel(app, { title: "Объявление", owner }, async () => {
-    const [listing] = await Promise.all([findListing(app, owner, id, isOutdated), activity.refresh()]);
+    const [listing] = await Promise.all([findListing(app, owner, id), activity.refresh()]);
     return listing;
   });
   if (!opened || !shown) return;
@@ -100,13 +102,12 @@ export async function listingDetail(app: App, id: string, isOutdated = false): P
   });
   views.push(mountListingReviews({ panel, listing, app, refresh }));
   if (isMarket) {
-    const reopen = async (isSaved: boolean) => {
+    const reopen = async () => {
       if (app.getOwner() !== owner) return;
       void shownListings(owner)
         ?.refresh()
         .catch(() => undefined);
-      // whoever gives up an edit may do so because another window was faster
-      await listingDetail(app, id, !isSaved);
+      await listingDetail(app, id);
     };
     const items = shownListings(owner)?.listings() ?? [];
     views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));

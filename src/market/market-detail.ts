@@ -124,7 +124,7 @@ export interface MarketDetailOptions {
   /** All that the screen behind it shows. */
   items: readonly Listing[];
   /** Shows the listing again, once nobody edits it any more. */
-  reopen: (isSaved: boolean) => Promise<void>;
+  reopen: () => Promise<void>;
 }
 
 /** Answers how to show what can be done now. */
