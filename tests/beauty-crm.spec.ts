@@ -66,6 +66,10 @@ test("a client whose answer was lost is one client, and a changed text becomes a
   await saveForm(page);
   await expect(status(page)).toHaveText("Сохранено на сервере");
   await expect(rows(page)).toHaveText([/Вера Ким/, /Марат/, /Марат Габдуллин/]);
+  // no other section claims that something was saved in it
+  await section(page, "Продажи");
+  await expect(page.getByRole("heading", { name: "Продажи" })).toBeVisible();
+  await expect(status(page)).toHaveText("");
   await network.close();
 });
 

@@ -298,6 +298,8 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   page.life.listen(content, "toggle", folded, { capture: true });
   window.addEventListener("hashchange", () => {
     part("main").scrollTop = 0;
+    // what was told there is over
+    page.status("");
     edit(null);
     showToday();
   });
