@@ -56,3 +56,15 @@ test("an untouched form is drawn with what is known now", () => {
   draw(visit(["Вера"], 1));
   expect(field("price")).toBe(same);
 });
+
+test("of two forms under equal names only the one that was opened stays open", () => {
+  const money = (count: number) =>
+    html`<p>${count}</p>${["income", "expense"].map(
+      (kind) =>
+        html`<details><summary>Добавить</summary><form data-kind="${kind}"><input name="title"></form></details>`,
+    )}`;
+  draw(money(0));
+  content.querySelector("details")?.toggleAttribute("open");
+  draw(money(1));
+  expect([...content.querySelectorAll("details")].map(({ open }) => open)).toEqual([true, false]);
+});

@@ -87,6 +87,11 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
 
   const summariesIn = (parent: ParentNode) => [...parent.querySelectorAll("summary")];
   const isOpen = ({ parentElement }: Element) => parentElement?.hasAttribute("open");
+  /** Several forms on a page are called "Добавить". */
+  const nameOfFold = ({ parentElement, textContent }: Element): string => {
+    const form = parentElement?.querySelector("form");
+    return JSON.stringify([textContent, form ? nameOf(form) : ""]);
+  };
 
   /** `place` names whose forms stand there: the same organisation, branch and record get what was typed for them. */
   return function draw(markup: Markup, place = ""): void {
@@ -99,12 +104,11 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
     const focused = document.activeElement;
     const template = document.createElement("template");
     fill(template, markup);
-    const opened = summariesIn(content).filter(isOpen);
+    const opened = new Set(summariesIn(content).filter(isOpen).map(nameOfFold));
     const added = takeOver(template.content, place, findKept(focused));
     if (shownPlace === place)
       for (const summary of summariesIn(template.content))
-        if (opened.some(({ textContent }) => textContent === summary.textContent))
-          summary.parentElement?.setAttribute("open", "");
+        if (opened.has(nameOfFold(summary))) summary.parentElement?.setAttribute("open", "");
     content.replaceChildren(template.content);
     if (wide.matches) for (const fold of foldsOf(content)) fold.open = true;
     followLongLists();
