@@ -69,3 +69,13 @@ test("what Boris offers stands above Anna's chats, near her, and among the maste
   await goods.getByRole("button", { name: "Заказать / уточнить" }).click();
   await expect(detail).toContainText("Почти новый");
 });
+
+test("where nobody offers anything the way to all offers is in sight", async ({ anna, service }) => {
+  service.change(({ run }) => run("delete from listings"));
+  await go(anna, "more");
+  await expect(anna.locator(".inbox")).toHaveCount(0);
+  await go(anna, "chats");
+  await anna.getByRole("button", { name: "Предложения рядом" }).click();
+  await expect(anna.getByText("Пока нет объявлений в этой локации")).toBeVisible();
+  await expect(anna.getByRole("button", { name: "Все предложения и поиск" })).toBeInViewport({ ratio: 1 });
+});
