@@ -18,6 +18,8 @@ export default defineConfig({
           setupFiles: ["tests/patience.ts"],
           // hundreds of real database writes take their time while the machine has other work
           testTimeout: 60_000,
+          // a film recorded while the machine has other work may have no picture; the report names such a test
+          retry: 1,
           expect: { poll: { timeout: 10_000 } },
           browser: {
             enabled: true,

@@ -148,7 +148,7 @@ test("whoever saves a file that can't be had is told why, and stays in the conve
   await boris.locator(".chat-row").click();
   const message = bubble(boris, "Открыть документ");
   expect(await saved(boris, message)).toEqual({ name: report.name, digest: digest(report.buffer) });
-  service.change(({ run }) => run("delete from files"));
+  service.change(({ run }) => run("delete from files where owner not like 'sample-%'"));
   await message.locator(".media-download").click();
   await expect(boris.locator("#notice")).toHaveText("Файл недоступен.");
   await expect(message).toBeVisible();

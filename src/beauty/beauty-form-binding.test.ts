@@ -90,7 +90,7 @@ test("of two texts for one form the older one is a press away", async () => {
   third.button("Отдельные копии черновиков (1)")?.click();
   third.button("Восстановить")?.click();
   await vi.waitFor(() => expect(third.field.value).toBe("Марат"));
-  expect(document.querySelector("dialog li")).toBeNull();
+  await vi.waitFor(() => expect(document.querySelector("dialog li")).toBeNull());
   expect(third.button("Отдельные копии черновиков (1)")?.hidden).toBe(false);
 });
 

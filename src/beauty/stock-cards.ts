@@ -44,7 +44,7 @@ export function stockScreen({ title, role, items, moves }: Stock): Markup {
   const isOffice = role === "owner" || role === "manager";
   const missing = items.filter(({ balance }) => balance < 0);
   return html`
-    <header class="intro"><h2>${title}</h2><p>Приход и списание ведутся вручную. Количество — до трёх знаков после запятой. Автосписание по услугам ещё не подключено.</p>
+    <header class="intro"><h2>${title}</h2><p>Приход и списание ведутся вручную. Количество — до трёх знаков после запятой. Материалы процедур списываются по техкартам.</p>
       ${missing.length > 0 && html`<div class="alerts">${missing.map(warning)}</div>`}</header>
     <section><h2>Остатки</h2><div class="positions lines joined">${items.length > 0 ? items.map(position(role === "owner")) : html`<p>Позиций пока нет.</p>`}</div></section>
     ${isOffice && itemForm}
