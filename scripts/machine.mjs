@@ -64,19 +64,20 @@ export function installPrograms() {
   if (CHROMIUM && !existsSync(CHROMIUM)) giveUp(`CHROMIUM=${CHROMIUM} does not exist.`);
   const missing = [];
   if (!chromiumPath()) missing.push("chromium");
-  if (!CHROMIUM && isDebian() && !findProgram(pageEngine)) missing.push(pageEngine);
   if (!findProgram("turnserver")) missing.push("coturn");
   if (!findProgram("openssl")) missing.push("openssl");
-  if (missing.length === 0) return;
   const mayInstall = process.getuid?.() === 0 && findProgram("apt-get") !== "";
+  // the tests only take longer without it
+  const wanted = mayInstall && isDebian() && !CHROMIUM && !findProgram(pageEngine) ? [pageEngine] : [];
+  if (missing.length + wanted.length === 0) return;
   if (mayInstall) {
-    console.log(`Installing ${missing.join(" and ")}…`);
+    console.log(`Installing ${[...missing, ...wanted].join(" and ")}…`);
     const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+    const install = (...packages) =>
+      run("apt-get", ["install", "-y", "-qq", ...packages], { env, stdio: ["ignore", "ignore", "inherit"] });
     run("apt-get", ["update", "-qq"], { env });
-    run("apt-get", ["install", "-y", "-qq", ...missing, "fonts-noto-color-emoji"], {
-      env,
-      stdio: ["ignore", "ignore", "inherit"],
-    });
+    if (missing.length > 0) install(...missing, "fonts-noto-color-emoji");
+    if (wanted.length > 0) install(...wanted);
   }
   if (!chromiumPath()) giveUp("The tests need Chromium. Install it, or name it in CHROMIUM=/path/to/chromium.");
   if (!findProgram("openssl")) giveUp("The tests need openssl, for the certificate of their push service.");
