@@ -54,8 +54,8 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
       etag: file.etag,
       vary: "accept-encoding",
       "x-content-type-options": "nosniff",
-      // no foreign page can lay itself over this one and catch the presses
-      "content-security-policy": "frame-ancestors 'self'",
+      // no foreign page can lay itself over this one and catch the presses; scripts and styles are none
+      ...(!/\.(js|css)$/.test(path) && { "content-security-policy": "frame-ancestors 'self'" }),
     };
     if (isKnown(context, file.etag)) return context.body(null, 304, headers);
     const packable = /^(text|application)\/|svg/.test(file.type) && file.bytes.length > 500;

@@ -1,6 +1,6 @@
 import { ask } from "../kit/dialogs";
-import { money } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { money } from "../kit/money";
 import type { Api } from "../shell/app";
 import { type OfferedService, type OwnTime, readOwnTimes, readServices } from "./booking-records";
 import type { BookingPage, BookingScreen } from "./booking-screen";

@@ -1,6 +1,6 @@
 import { ask } from "../kit/dialogs";
-import { money } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
+import { money } from "../kit/money";
 import { keepSame } from "../kit/same-data";
 import { type BookedVisit, readVisits, type VisitStatus } from "./booking-records";
 import { type BookingPage, type BookingScreen, createCardList } from "./booking-screen";

@@ -1,8 +1,9 @@
 import { openMemberChat } from "../contacts/member-chat";
 import { ask } from "../kit/dialogs";
-import { clock, money, shortDate } from "../kit/formats";
+import { clock, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
+import { money } from "../kit/money";
 import type { BeautyPage } from "./beauty-page";
 import { type FreeTime, type OfferedService, readFreeTimes } from "./booking-records";
 import { createCardList } from "./booking-screen";

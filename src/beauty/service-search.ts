@@ -1,4 +1,4 @@
-import { money } from "../kit/formats";
+import { money } from "../kit/money";
 import type { OwnPlace } from "./booking-records";
 
 /** What the catalogue is asked for, from what its form was sent with. */

@@ -63,11 +63,5 @@ export function initials(name: string): string {
   return letters.slice(0, 2).join("").toLocaleUpperCase("ru");
 }
 
-/** "1 999,5 ₽" */
-export function money(rubles: number): string {
-  const [whole = "", part] = String(Math.round(rubles * 1000) / 1000).split(".");
-  return `${whole.replace(/\B(?=(\d{3})+$)/g, "\u00A0")}${part ? `,${part}` : ""} ₽`;
-}
-
 /** "20.0 МиБ" */
 export const mebibytes = (bytes: number): string => `${(bytes / 1024 / 1024).toFixed(1)} МиБ`;

@@ -1,9 +1,9 @@
 import { mountNearCards } from "../forms/near-cards";
 import { openDialog } from "../kit/dialogs";
-import { money } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
+import { money } from "../kit/money";
 import { messageOf } from "../kit/records";
 import { awaitPhotos } from "../media/late-photos";
 import type { CurrentAccount, PageApp } from "../shell/app";

@@ -1,8 +1,8 @@
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
-import { money } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { money } from "../kit/money";
 import { messageOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
 import { head } from "../kit/screen-parts";

@@ -1,6 +1,7 @@
-import { date, money } from "../kit/formats";
+import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { money } from "../kit/money";
 import { listingStatus } from "../worker/listing-rows";
 import { longestAnswer } from "./answer-form";
 import { isRental, type Listing } from "./listing";

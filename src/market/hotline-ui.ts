@@ -1,7 +1,7 @@
 import { openDialog } from "../kit/dialogs";
-import { money } from "../kit/formats";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { money } from "../kit/money";
 import { messageOf, recordsOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";

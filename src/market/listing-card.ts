@@ -1,5 +1,6 @@
-import { date, money } from "../kit/formats";
+import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { money } from "../kit/money";
 import type { Listing } from "./listing";
 
 /** What all lists of the market show of an offer. */

@@ -1,8 +1,9 @@
 import { createProfileNeed } from "../account/profile-need";
 import type { Panel } from "../forms/panel";
-import { date, money } from "../kit/formats";
+import { date } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isAbort } from "../kit/records";
 import type { App } from "../shell/app";

@@ -1,8 +1,9 @@
 import { createFormRun } from "../forms/form-run";
 import { openDialog } from "../kit/dialogs";
-import { counted, money } from "../kit/formats";
+import { counted } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
+import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";

@@ -1,8 +1,8 @@
 import { beautyPricingSummary } from "../forms/beauty-pricing-summary";
 import { openDialog } from "../kit/dialogs";
-import { money } from "../kit/formats";
 import { html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
+import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { marketPricingPolicy as policy } from "./market-price-policy";
 
