@@ -58,6 +58,8 @@ export const tables = `
     where kind = 'resource' and payload ->> 'type' = 'room' and not archived;`;
 
 export type Role = "owner" | "manager" | "master";
+/** Who runs the salon from day to day. */
+export const office: readonly Role[] = ["owner", "manager"];
 
 /** What the account is in the organisation today. An invitation is no role yet. */
 export function roleIn({ one }: Service, org: string, account: string): Role | null {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { isFree } from "./beauty-times";
+import { foundSalon } from "./test-salon";
 import { openTestService, type TestBrowser } from "./test-service";
 
 const now = Date.UTC(2026, 5, 10);
@@ -8,16 +9,7 @@ const hour = 3_600_000;
 /** Anna's salon with two branches, its administrator Boris, and Vera, a master who also works for herself. */
 async function openSalon() {
   const world = openTestService({ now });
-  const { service } = world;
-  const [anna, boris, vera] = [world.person("Анна"), world.person("Борис"), world.person("Вера")];
-  service.run("insert into beauty_orgs values ('o', 'Студия', ?, 0)", anna.account);
-  for (const branch of ["north", "south"])
-    service.run("insert into beauty_branches values (?, 'o', ?, 'Казань')", branch, branch);
-  for (const [member, role] of [
-    [boris, "manager"],
-    [vera, "master"],
-  ] as const)
-    service.run("insert into beauty_members values ('o', ?, ?, 'accepted')", member.account, role);
+  const { anna, boris, vera } = foundSalon(world);
 
   const post = async (person: TestBrowser, path: string, body: object) => {
     const { status, body: reply } = await person.post(`/api/beauty-crm/${path}`, { business: "o", ...body });

@@ -3,7 +3,7 @@ import { type CrmPayload, type RecordKind, recordKinds } from "../src/beauty/crm
 import { isRecord } from "../src/kit/records";
 import { sameData } from "../src/kit/same-data";
 import { endVisit } from "./beauty-booking";
-import { type Role, requireRole } from "./beauty-business";
+import { office, type Role, requireRole } from "./beauty-business";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, takeTime } from "./beauty-times";
 import { choiceOf, idOf, readBody, textOf } from "./body";
@@ -30,7 +30,6 @@ export const tables = `
   create index if not exists crm_records_org on crm_records (org, kind);
   create index if not exists crm_records_start on crm_records (org, kind, payload ->> 'start');`;
 
-export const office: readonly Role[] = ["owner", "manager"];
 /** What somebody earns is between him and the owner. */
 const rolesFor = (kind: RecordKind): readonly Role[] => (kind === "salary" ? ["owner"] : office);
 

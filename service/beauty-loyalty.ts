@@ -1,8 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { type WalletKind, walletAmount, walletKinds, walletNames } from "../src/beauty/wallet-kinds";
-import { requireRole } from "./beauty-business";
-import { office } from "./beauty-crm";
+import { office, requireRole } from "./beauty-business";
 import { choiceOf, idOf, neededText, readBody, wholeOf } from "./body";
 import { noteChange } from "./crm-changes";
 import { findClient, lastTime, mostKopecks } from "./crm-payloads";

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { inUnits, toThousandths } from "../src/kit/thousandths";
-import { type Role, requireRole } from "./beauty-business";
-import { choiceOf, idOf, neededText, readBody, textOf } from "./body";
+import { office, requireRole } from "./beauty-business";
+import { choiceOf, idOf, neededText, readBody, textOf, wholeOf } from "./body";
 import { noteChange } from "./crm-changes";
 import { once } from "./once";
 import { Refusal } from "./refusal";
@@ -70,8 +70,6 @@ export const tables = `
     unique (source, visit)
   );
   create index if not exists stock_visits_org on stock_visits (org, id);`;
-
-const office: readonly Role[] = ["owner", "manager"];
 
 interface Item {
   id: string;
@@ -158,13 +156,8 @@ function readUnits(value: unknown): number {
   return quantity;
 }
 
-function readWhole(value: unknown, least: number, most: number, refusal: string): number {
-  if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
-  return Number(value);
-}
-
 const readQuantity = (value: unknown) =>
-  readWhole(value, 1, 1_000_000_000, "Укажите количество: от 0,001 до 1 000 000, до трёх знаков.");
+  wholeOf(value, 1, 1_000_000_000, "Укажите количество: от 0,001 до 1 000 000, до трёх знаков.");
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run } = service;
@@ -341,7 +334,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       return context.json({ ok: true });
     }
     const quantity = readQuantity(form.quantity);
-    const unitCost = readWhole(form.unitCost, 0, 100_000_000, "Укажите себестоимость: от 0 до 1 000 000 ₽.");
+    const unitCost = wholeOf(form.unitCost, 0, 100_000_000, "Укажите себестоимость: от 0 до 1 000 000 ₽.");
     if (!one(services[source], procedure, org)) throw new Refusal(422, "Услуга недоступна. Выберите другую.");
     const isNew = run(
       `insert into stock_recipes (org, source, service, item, quantity, unit_cost) values (?, ?, ?, ?, ?, ?)

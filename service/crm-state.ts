@@ -1,6 +1,6 @@
 import type { Hono } from "hono";
-import { requireRole } from "./beauty-business";
-import { office, type RecordRow } from "./beauty-crm";
+import { office, requireRole } from "./beauty-business";
+import type { RecordRow } from "./beauty-crm";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";

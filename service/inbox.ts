@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -65,8 +66,7 @@ const inboxQuery = `
     left join files on files.id = last.media
   -- a demo group has a page of its own
   where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
-    and not exists (select 1 from relations where kind = 'blocks'
-      and (account = @account and relations.peer = peers.id or account = peers.id and relations.peer = @account))
+    and not ${isApart("peers.id", "@account")}
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;
 
 export function mediaLabel(mime: string, name: string): string {

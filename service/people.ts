@@ -2,6 +2,7 @@ import type { Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { visiblePhone } from "./inbox";
 import { fold } from "./matches";
+import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import { activeTerritories, reach, readSearch } from "./searched-place";
 import type { Service } from "./service";
@@ -19,8 +20,7 @@ interface Person {
 const visiblePeople = `
   select people.id, coalesce(nickname, '') as nickname, ${visiblePhone("people")} as phone, account_type, profile
   from accounts people
-  where profile is not null and not exists (select 1 from relations where kind = 'blocks'
-    and (account = @account and peer = people.id or account = people.id and peer = @account))`;
+  where profile is not null and not ${isApart("people.id", "@account")}`;
 
 type PublicPerson = Record<string, unknown> & { roles: string[]; distance?: number };
 

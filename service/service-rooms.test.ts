@@ -1,21 +1,14 @@
 import { expect, test } from "vitest";
 import { takeTime, type VisitTime } from "./beauty-times";
 import { roomOf } from "./service-rooms";
+import { foundSalon } from "./test-salon";
 import { openTestService } from "./test-service";
 
 /** Two branches with a room each, and one that stands in both; a service of the cabinet, and one of the price list. */
 function openSalon() {
   const world = openTestService();
   const { service } = world;
-  const [anna, boris, vera] = [world.person("Анна"), world.person("Борис"), world.person("Вера")];
-  service.run("insert into beauty_orgs values ('o', 'Студия', ?, 0)", anna.account);
-  for (const branch of ["north", "south"])
-    service.run("insert into beauty_branches values (?, 'o', ?, 'Казань')", branch, branch);
-  for (const [member, role] of [
-    [boris, "manager"],
-    [vera, "master"],
-  ] as const)
-    service.run("insert into beauty_members values ('o', ?, ?, 'accepted')", member.account, role);
+  const { anna, boris, vera } = foundSalon(world);
   const add = (id: string, branch: string, kind: string, payload: object) =>
     service.run(
       "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'o', ?, ?, 1, ?)",

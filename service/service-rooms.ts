@@ -1,5 +1,5 @@
 import type { Context, Hono } from "hono";
-import { type Role, readRoom, requireRole, roomsIn } from "./beauty-business";
+import { office, readRoom, requireRole, roomsIn } from "./beauty-business";
 import { countUnplaced, placeVisits } from "./beauty-times";
 import { readBody, textOf } from "./body";
 import { Refusal } from "./refusal";
@@ -43,8 +43,6 @@ export function roomOf(service: Service, id: string, branch: string): string | n
   const found = findServiceRoom(service, id, branch);
   return roomsIn(service, found?.org ?? "", branch).find((room) => room.id === found?.room)?.id ?? null;
 }
-
-const office: readonly Role[] = ["owner", "manager"];
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { run, atomic } = service;

@@ -2,13 +2,10 @@ import { readFile } from "node:fs/promises";
 import { join, normalize } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Context, Hono } from "hono";
-import { typeOf } from "../src/worker/file-types";
+import { releasePrefix, typeOf } from "../src/worker/file-types";
 import { isKnown, mayPack, packed, tagOf } from "./light-replies";
 import type { Service } from "./service";
 import { type Env, readSession } from "./session";
-
-/** The release copies: the same bytes as at the plain path. Installed workers know this prefix. */
-const releasePrefix = "/release-assets/301";
 
 interface SiteFile {
   bytes: Buffer;

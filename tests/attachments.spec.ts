@@ -1,20 +1,10 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { Locator, Page } from "@playwright/test";
-import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { expect } from "./service";
-import { test as base } from "./two-people";
+import { overBadLine as test } from "./two-people";
 
 /** Anna, on a phone behind a slow line, and Boris at his desk send each other files. */
-
-const test = base.extend<{ network: FaultyNetwork }>({
-  network: async ({ service }, use) => {
-    const network = await openFaultyNetwork(service);
-    await use(network);
-    await network.close();
-  },
-  line: async ({ network }, use) => use(network),
-});
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };

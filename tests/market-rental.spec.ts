@@ -1,16 +1,7 @@
 import { expect, type Page } from "@playwright/test";
-import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
+import type { FaultyNetwork } from "./faulty-network";
 import { openApp } from "./service";
-import { test as base } from "./two-people";
-
-const test = base.extend<{ network: FaultyNetwork }>({
-  network: async ({ service }, use) => {
-    const network = await openFaultyNetwork(service);
-    await use(network);
-    await network.close();
-  },
-  line: async ({ network }, use) => use(network),
-});
+import { overBadLine as test } from "./two-people";
 
 const flat = {
   ...{ kind: "Аренда", category: "Недвижимость", seller_type: "personal", item_condition: "unspecified" },

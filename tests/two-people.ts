@@ -1,4 +1,5 @@
 import type { BrowserContextOptions, Page } from "@playwright/test";
+import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { test as base, expect, openApp, type TestService } from "./service";
 
 interface TwoPeople {
@@ -33,4 +34,14 @@ export const test = base.extend<TwoPeople>({
     await use(page);
     await context.close();
   },
+});
+
+/** The same two; her line can be slow or broken. */
+export const overBadLine = test.extend<{ network: FaultyNetwork }>({
+  network: async ({ service }, use) => {
+    const network = await openFaultyNetwork(service);
+    await use(network);
+    await network.close();
+  },
+  line: async ({ network }, use) => use(network),
 });

@@ -1,9 +1,9 @@
-import { showListFailure } from "../forms/list-failure";
 import { ask } from "../kit/dialogs";
 import type { Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { loadFirst } from "./list-page";
 import { organisation, overview } from "./organisation-cards";
 import { readDetails, readOrganisations } from "./organisation-records";
 import { bindNewServiceRoom, openServiceRoom, roomRequest } from "./service-room-ui";
@@ -158,16 +158,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     if (placeInHistory() !== place) void guarded(() => go(placeInHistory()));
   });
 
-  page.status("Загружаем…");
-  const begin = () =>
-    load().then(
-      () => page.status(""),
-      (error: unknown) => {
-        page.status(shown ? messageOf(error) : "", shown !== undefined);
-        if (!shown) showListFailure(content, error, begin);
-      },
-    );
-  await begin();
+  await loadFirst(page, load, () => shown !== undefined);
   return load;
 }
 

@@ -1,8 +1,8 @@
-import { showListFailure } from "../forms/list-failure";
 import { messageOf } from "../kit/records";
 import { claimDeviceOfForm } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { loadFirst } from "./list-page";
 import { stockScreen } from "./stock-cards";
 import { bindMovementForm, type MovementForm } from "./stock-movement";
 import { readStock, type Stock } from "./stock-records";
@@ -73,16 +73,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
   page.buttons({ allow: (item) => permit(item, true), forbid: (item) => permit(item, false) });
 
-  page.status("Загружаем…");
-  const begin = () =>
-    stock.refresh().then(
-      () => page.status(""),
-      (error: unknown) => {
-        page.status(isShown ? messageOf(error) : "", isShown);
-        if (!isShown) showListFailure(content, error, begin);
-      },
-    );
-  await begin();
+  await loadFirst(page, stock.refresh, () => isShown);
   return stock.refresh;
 }
 

@@ -2,6 +2,7 @@ import { html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { type OfferedService, readServices } from "./booking-records";
+import { rememberScreen } from "./booking-screen";
 import { drawList } from "./list-page";
 import { createOffers } from "./service-offers";
 
@@ -16,7 +17,7 @@ const service = new URLSearchParams(location.search).get("service") ?? "";
 
 function start(page: BeautyPage): Promise<() => Promise<void>> {
   const offers = createOffers(page, () => {
-    localStorage.setItem(`quilba-beauty-page-${page.owner}`, "visits");
+    rememberScreen(page.owner, "visits");
     location.assign("/beauty.html");
   });
   return drawList<Elsewhere>(page, {

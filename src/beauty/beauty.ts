@@ -4,7 +4,7 @@ import { messageOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { createCatalog } from "./booking-catalog";
 import { createManage } from "./booking-manage";
-import type { BookingPage, BookingScreen, ScreenName } from "./booking-screen";
+import { type BookingPage, type BookingScreen, lastScreen, rememberScreen, type ScreenName } from "./booking-screen";
 import { createVisits } from "./booking-visits";
 
 /** Booking, for both sides: clients find a master and an hour, masters open theirs. */
@@ -16,8 +16,7 @@ const isScreen = (name: string | null): name is ScreenName => name !== null && O
 async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const { owner, content, guarded } = base;
   const main = content.parentElement as HTMLElement;
-  const remembered = `quilba-beauty-page-${owner}`;
-  const saved = localStorage.getItem(remembered);
+  const saved = lastScreen(owner);
   let shown: ScreenName = isScreen(saved) ? saved : "catalog";
 
   const page: BookingPage = {
@@ -34,7 +33,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
 
   function open(screen: ScreenName): void {
     shown = screen;
-    localStorage.setItem(remembered, screen);
+    rememberScreen(owner, screen);
     for (const name of Object.keys(looks)) {
       const tab = document.getElementById(name);
       if (name !== screen) tab?.removeAttribute("aria-current");

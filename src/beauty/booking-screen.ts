@@ -6,6 +6,13 @@ import type { BeautyPage } from "./beauty-page";
 
 export type ScreenName = "catalog" | "visits" | "manage";
 
+const remembered = (owner: string) => `quilba-beauty-page-${owner}`;
+
+/** On which of them the page opens the next time. */
+export const rememberScreen = (owner: string, screen: ScreenName): void =>
+  localStorage.setItem(remembered(owner), screen);
+export const lastScreen = (owner: string): string | null => localStorage.getItem(remembered(owner));
+
 export interface BookingPage extends BeautyPage {
   isOpen: (screen: ScreenName) => boolean;
   /** Shows what is known of it; the reading follows. */

@@ -1,32 +1,38 @@
 import { showListFailure } from "../forms/list-failure";
+import { messageOf } from "../kit/records";
 import type { BeautyPage } from "./beauty-page";
+
+/** The first reading of a page: as long as nothing is there, a failure stands in its place, with a way to try again. */
+export async function loadFirst(
+  { content, status }: BeautyPage,
+  load: () => Promise<unknown>,
+  isShown: () => boolean,
+): Promise<void> {
+  status("Загружаем…");
+  const begin = (): Promise<void> =>
+    load().then(
+      () => status(""),
+      (error: unknown) => {
+        status(isShown() ? messageOf(error) : "", isShown());
+        if (!isShown()) showListFailure(content, error, begin);
+      },
+    );
+  await begin();
+}
 
 /** A page that shows one thing of the server. Gives what reads it anew. */
 export async function drawList<Data>(
   page: BeautyPage,
   options: Parameters<typeof page.list<Data>>[0],
 ): Promise<() => Promise<void>> {
-  const { content, status, guarded } = page;
   let isShown = false;
-  const list = page.list<Data>({
+  const { refresh } = page.list<Data>({
     ...options,
     show(data) {
       isShown = true;
       options.show(data);
     },
   });
-
-  async function load(): Promise<void> {
-    try {
-      await list.refresh();
-    } catch (error) {
-      if (isShown) throw error;
-      showListFailure(content, error, () => guarded(load));
-    }
-  }
-
-  status("Загружаем…");
-  await load();
-  status("");
-  return load;
+  await loadFirst(page, refresh, () => isShown);
+  return refresh;
 }

@@ -1,9 +1,9 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import { patchList } from "../kit/keyed-list";
 import { money } from "../kit/money";
 import { listingStatus } from "../worker/listing-rows";
 import { longestAnswer } from "./answer-form";
+import { drawParts } from "./detail-parts";
 import { isRental, type Listing } from "./listing";
 import type { ListingActivity, ListingComment, ListingReply } from "./listing-activity";
 import { photoAddress, placeOf } from "./listing-card";
@@ -79,22 +79,6 @@ const commentForm = html`<form id="commentForm" data-draft><input type="hidden" 
   <label>Комментарий<textarea name="body" required maxlength="${longestAnswer}" rows="1" autocomplete="off" dir="auto"></textarea></label>
   <p class="form-error" role="alert"></p><button type="submit">Опубликовать комментарий</button></form>`;
 
-interface Part {
-  key: string;
-  content: Markup;
-}
-
-/** Parts that have not changed stay as they are, with what is typed in them. */
-const draw = (list: Element | null, parts: readonly (Part | false)[]) =>
-  list &&
-  patchList(
-    list,
-    parts.filter((part) => part !== false),
-    "data-part",
-    ({ key }) => key,
-    ({ content }) => content,
-  );
-
 /** Shows what people have said, and what this reader can say or do now. */
 export function drawAnswers(
   root: Element,
@@ -104,7 +88,11 @@ export function drawAnswers(
 ): void {
   const { id, owner, title, price, allow_messages: takesMessages } = listing;
   const canAnswer = !isOwner && takesMessages && !closed;
-  draw(root.querySelector(".listing-actions"), [
+  const draw = (place: string, parts: Parameters<typeof drawParts>[1]) => {
+    const list = root.querySelector(place);
+    if (list) drawParts(list, parts);
+  };
+  draw(".listing-actions", [
     {
       key: "like",
       content: html`<button class="text-button" type="button" data-icon="${liked ? "heart-on" : "heart"}" aria-pressed="${String(liked)}" aria-label="В избранном · ${likes}" data-listing-like><span class="glyph">${liked ? "♥" : "♡"} </span>${likes}</button>`,
@@ -119,12 +107,12 @@ export function drawAnswers(
         content: html`<button class="text-button" type="button" data-icon="chats" data-peer="${owner}" data-about="${title}" data-about-listing="${id}">Перейти в переписку</button>`,
       },
   ]);
-  draw(root.querySelector(".listing-replies"), [
+  draw(".listing-replies", [
     ...replies.map((reply) => ({ key: reply.id, content: replyEntry(reply, title, isOwner) })),
     replies.length === 0 && { key: "none", content: html`<p>Откликов пока нет</p>` },
     canAnswer && replies.length === 0 && !isRental(listing) && { key: "form", content: replyForm(price) },
   ]);
-  draw(root.querySelector(".listing-comments"), [
+  draw(".listing-comments", [
     ...comments.map((comment, index) => ({ key: String(index), content: commentEntry(comment) })),
     comments.length === 0 && { key: "none", content: html`<p>Пока нет комментариев</p>` },
     !closed && { key: "form", content: commentForm },

@@ -6,12 +6,12 @@ import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import { bindAnswerForm } from "./answer-form";
 import { aboutListing, drawAnswers } from "./detail-markup";
-import { type Listing, readListings } from "./listing";
+import type { Listing } from "./listing";
 import { type ListingActivity, type ListingReply, readActivity } from "./listing-activity";
 import { decorateMarketDetail } from "./market-detail";
 import { mountListingReviews } from "./market-reviews";
 import { bindPresses } from "./panel-presses";
-import { shownListings } from "./shown-listings";
+import { readListing, shownListings } from "./shown-listings";
 
 /** A listing in the dialog of the page, with all that people say and do about it. */
 
@@ -27,10 +27,7 @@ const decided: Record<string, string> = {
 async function findListing({ api }: App, owner: string, id: string): Promise<Listing> {
   const screen = shownListings(owner);
   const known = screen?.listings().find((listing) => listing.id === id);
-  // with a limit the device keeps no copy of each that is opened
-  const path = `listings?${new URLSearchParams({ listing: id, limit: "1" })}`;
-  const rows = readListings(await api(path, undefined, owner, { serverFirst: true }));
-  const found = rows.find((listing) => listing.id === id);
+  const found = await readListing(api, owner, id);
   if (known && (known.price !== found?.price || known.title !== found.title))
     void screen?.refresh().catch(() => undefined);
   if (!found) throw new Error("Объявление снято с публикации или недоступно");

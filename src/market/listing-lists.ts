@@ -1,3 +1,4 @@
+import { type Choice, choiceField } from "../forms/choice-field";
 import { mountNearCards } from "../forms/near-cards";
 import { elementOf, html, type Markup } from "../kit/html";
 import { head, showEmpty } from "../kit/screen-parts";
@@ -57,11 +58,8 @@ function listingRow(listing: Listing): Markup {
 }
 
 function choices(filter: SearchFilter): Markup {
-  const choice = (label: string, name: string, values: readonly (readonly [string, string])[]) =>
-    html`<label>${label}<select name="${name}" autocomplete="off">${values.map(
-      ([value, words]) =>
-        html`<option value="${value}"${value === (filter[name] ?? "") && html` selected`}>${words}</option>`,
-    )}</select></label>`;
+  const choice = (label: string, name: string, values: readonly Choice[]) =>
+    choiceField(label, name, values, filter[name]);
   const all = (values: readonly string[]) => [["", "Все"] as const, ...values.map((value) => [value, value] as const)];
   const owners = [
     ["", "Все объявления"],

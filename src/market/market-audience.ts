@@ -1,3 +1,4 @@
+import { choiceField } from "../forms/choice-field";
 import { html, type Markup } from "../kit/html";
 
 /** Whom an offer is for, in which part of the goods it stands, and what its supplier promises with it. */
@@ -66,9 +67,7 @@ export const audienceFields = (
       ([id, title]) =>
         html`<label><input type="checkbox" name="audiences" value="${id}"${audiences.includes(id) && html` checked`}><span>${title}</span></label>`,
     )}</div></details></fieldset>
-  <label>Раздел товара<select name="product_group" autocomplete="off">${productGroups.map(
-    ([id, title]) => html`<option value="${id}"${id === productGroup && html` selected`}>${title}</option>`,
-  )}</select></label>
+  ${choiceField("Раздел товара", "product_group", productGroups, productGroup)}
   <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="300" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
 
 /** Also of a form that can only be read. */

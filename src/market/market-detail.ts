@@ -2,12 +2,12 @@ import { createProfileNeed } from "../account/profile-need";
 import type { Panel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
-import { patchList } from "../kit/keyed-list";
 import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isAbort } from "../kit/records";
 import type { App } from "../shell/app";
 import { listingStatus } from "../worker/listing-rows";
+import { type DetailPart, drawParts } from "./detail-parts";
 import { isRental, type Listing } from "./listing";
 import type { ListingActivity } from "./listing-activity";
 import { photoAddress } from "./listing-card";
@@ -49,12 +49,7 @@ function sellerRole({ category, property_role: role, seller_type: type }: Listin
   return sellers[type] ?? "Продавец QUILBA";
 }
 
-interface Contact {
-  key: string;
-  content: Markup;
-}
-
-const ownerTools = (listing: Listing): Contact[] => {
+const ownerTools = (listing: Listing): DetailPart[] => {
   const status = listingStatus(listing);
   const isActive = status === "active";
   const tool = (key: string, icon: string, attribute: Markup, text: string) => ({
@@ -75,9 +70,9 @@ const ownerTools = (listing: Listing): Contact[] => {
   ];
 };
 
-function contacts(listing: Listing, { closed }: ListingActivity): Contact[] {
+function contacts(listing: Listing, { closed }: ListingActivity): DetailPart[] {
   const { id, owner, title, allow_messages, allow_calls } = listing;
-  const buttons: Contact[] = [];
+  const buttons: DetailPart[] = [];
   if (allow_messages && !closed)
     buttons.push({
       key: "chat",
@@ -171,12 +166,6 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
   });
 
   return (activity: ListingActivity): void => {
-    patchList(
-      seller.lastElementChild as Element,
-      isOwner ? ownerTools(listing) : contacts(listing, activity),
-      "data-contact-key",
-      ({ key }) => key,
-      ({ content }) => content,
-    );
+    drawParts(seller.lastElementChild as Element, isOwner ? ownerTools(listing) : contacts(listing, activity));
   };
 }

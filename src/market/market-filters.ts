@@ -1,9 +1,8 @@
+import { type Choice, choiceField } from "../forms/choice-field";
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { listingCategories, listingKinds } from "./listing";
 import type { MarketFilters } from "./market-ui";
-
-type Choice = readonly [value: string, words: string];
 
 const alike = (values: readonly string[]): Choice[] => values.map((value) => [value, value]);
 
@@ -28,10 +27,7 @@ const orders: Choice[] = [
 
 function filterForm(filters: MarketFilters): Markup {
   const choice = (label: string, name: keyof MarketFilters, values: Choice[]) =>
-    html`<label>${label}<select name="${name}" autocomplete="off">${[["", "Все"] as const, ...values].map(
-      ([value, words]) =>
-        html`<option value="${value}"${value === (filters[name] ?? "") && html` selected`}>${words}</option>`,
-    )}</select></label>`;
+    choiceField(label, name, [["", "Все"], ...values], filters[name]);
   const place = (label: string, name: "city" | "district", placeholder: string) =>
     html`<label>${label}<input name="${name}" maxlength="100" autocomplete="off" placeholder="${placeholder}" value="${filters[name]}"></label>`;
   const price = (label: string, name: "min" | "max") =>

@@ -1,4 +1,5 @@
-import { html, type Markup } from "../kit/html";
+import { choiceField } from "../forms/choice-field";
+import type { Markup } from "../kit/html";
 import type { Listing } from "./listing";
 
 /** Who places a flat or a house, and what may not be asked of those who will live there. */
@@ -11,9 +12,7 @@ export const propertyRoles = [
 ] as const;
 
 export const propertyRoleField = (value = "unspecified"): Markup =>
-  html`<label>Кто размещает объект<select name="property_role" autocomplete="off">${propertyRoles.map(
-    ([id, title]) => html`<option value="${id}"${id === value && html` selected`}>${title}</option>`,
-  )}</select></label>`;
+  choiceField("Кто размещает объект", "property_role", propertyRoles, value);
 
 const origin = `(?:${[
   ...["русск", "славян", "кавказ", "таджик", "узбек", "армян", "азербайджан", "кыргыз", "киргиз", "казах", "китайц"],

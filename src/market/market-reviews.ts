@@ -1,9 +1,9 @@
 import type { Panel } from "../forms/panel";
 import { counted, date } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
-import { patchList } from "../kit/keyed-list";
 import type { PageApp } from "../shell/app";
 import { bindAnswerForm, longestAnswer } from "./answer-form";
+import { type DetailPart, drawParts } from "./detail-parts";
 import type { Listing } from "./listing";
 import type { ListingActivity, ListingReview } from "./listing-activity";
 
@@ -27,18 +27,13 @@ const reviewForm = (own: ListingReview | undefined): Markup => html`<form id="re
 ${own?.body}</textarea></label>
   <p class="form-error" role="alert"></p><button type="submit">${own ? "Обновить отзыв" : "Опубликовать отзыв"}</button></form>`;
 
-interface Part {
-  key: string;
-  content: Markup;
-}
-
 function partsOf(
   { reviews, ratingAverage, ratingCount: count, closed }: ListingActivity,
   me: string,
   isOwner: boolean,
 ) {
   const own = reviews.find(({ author }) => author === me);
-  const parts: Part[] = [
+  const parts: DetailPart[] = [
     {
       key: "rating",
       content: html`<p class="rating">${
@@ -75,13 +70,7 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
 
   return (activity: ListingActivity): void => {
     const parts = partsOf(activity, me, listing.owner === me);
-    patchList(
-      list,
-      parts,
-      "data-part",
-      ({ key }) => key,
-      ({ content }) => content,
-    );
+    drawParts(list, parts);
     const form = list.querySelector("form");
     if (!form || form === bound) return;
     bound = form;

@@ -4,9 +4,8 @@ import type { Lifetime } from "../kit/lifetime";
 import { failureText } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { createBookings, type OwnBookings } from "./bookings-page";
-import { readListings } from "./listing";
 import { type RentalCalendar, type RentalObject, rentalCalendar } from "./rental-calendar";
-import { shownListings } from "./shown-listings";
+import { readListing, shownListings } from "./shown-listings";
 
 /** Rental objects: their calendars, and the bookings of both sides. */
 export function openSection(app: App) {
@@ -26,8 +25,7 @@ export function openSection(app: App) {
       ?.listings()
       .find((listing) => listing.id === id);
     if (shown) return shown;
-    const path = `listings?${new URLSearchParams({ listing: id })}`;
-    const [listing] = readListings(await api(path, undefined, owner, { serverFirst: true }));
+    const listing = await readListing(api, owner, id);
     if (!listing) throw new Error("Объявление снято с публикации или недоступно.");
     return listing;
   }

@@ -1,5 +1,6 @@
+import type { Api } from "../shell/app";
 import type { SearchFilter } from "../territory/search-preferences";
-import type { Listing } from "./listing";
+import { type Listing, readListings } from "./listing";
 
 /**
  * A screen that shows listings, for what is opened from it: a detail finds its row there, and what is done in it is seen
@@ -25,3 +26,10 @@ export function showListings(next: ListingScreen): () => void {
 }
 
 export const shownListings = (owner: string): ListingScreen | null => (screen?.owner === owner ? screen : null);
+
+/** As the service has it now. With a limit the device keeps no copy of each that is opened. */
+export async function readListing(api: Api, owner: string, id: string): Promise<Listing | undefined> {
+  const path = `listings?${new URLSearchParams({ listing: id, limit: "1" })}`;
+  const rows = readListings(await api(path, undefined, owner, { serverFirst: true }));
+  return rows.find((listing) => listing.id === id);
+}

@@ -1,3 +1,9 @@
+/**
+ * Here the server gives every file as it was released: installed workers know this prefix. The plain path may be answered by
+ * an older package.
+ */
+export const releasePrefix = "/release-assets/301";
+
 /** The kinds of files that the site consists of. Nothing of another kind is served: a new one needs its line here. */
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",

@@ -1,8 +1,8 @@
 import { withDeadline } from "../kit/deadline";
-import { typeOf } from "./file-types";
+import { releasePrefix, typeOf } from "./file-types";
 
 /** Here the build puts all files of the shell, one after another. */
-const packPath = "/release-assets/301/shell.pack";
+const packPath = `${releasePrefix}/shell.pack`;
 
 export interface PackedShellOptions {
   /** The files in their order. */

@@ -1,10 +1,8 @@
 import { withDeadline } from "../kit/deadline";
 import { sideBySide } from "../kit/side-by-side";
 import { bytesDigest } from "../kit/text-digest";
+import { releasePrefix } from "./file-types";
 import { copyReply, hasUsableType } from "./shell-copy";
-
-/** Here the server gives every file as it was released. The plain path may be answered by an older package. */
-const releasePrefix = "/release-assets/301";
 
 export interface ReleasePrecacheOptions {
   paths: readonly string[];
