@@ -1,9 +1,9 @@
+import { loadFirst } from "../account/list-page";
 import { ask } from "../kit/dialogs";
 import type { Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
-import { loadFirst } from "./list-page";
 import { organisation, overview } from "./organisation-cards";
 import { readDetails, readOrganisations } from "./organisation-records";
 import { bindNewServiceRoom, openServiceRoom, roomRequest } from "./service-room-ui";

@@ -1,4 +1,5 @@
 import { fieldsOf, fillFields, isBox, readFields } from "../forms/form-fields";
+import { needChoice } from "../forms/long-choices";
 import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
@@ -17,7 +18,6 @@ import {
   createBeautyFormDrafts,
 } from "./beauty-form-drafts";
 import type { CrmRecord, RecordKind } from "./crm-records";
-import { needChoice } from "./long-choices";
 
 /**
  * Ties the record forms of the CRM to their drafts: what is typed is on the device a moment later, and there before it is

@@ -1,8 +1,8 @@
+import { drawList } from "../account/list-page";
 import { drawFields } from "../forms/form-fields";
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
-import { drawList } from "./list-page";
 import { readPhoto } from "./photo-in-form";
 
 /** The own card in the catalogue: how clients find and reach a master. Nothing of it comes from his account. */

@@ -1,8 +1,8 @@
 import { dropMissingPhotos, readPublicProfile, type ShownProfile } from "../account/demo-public-profile";
+import { drawList } from "../account/list-page";
 import { html } from "../kit/html";
 import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
-import { drawList } from "./list-page";
 
 /** Everything that a master shows to everybody: who books him may want to know him first. */
 

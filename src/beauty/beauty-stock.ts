@@ -1,8 +1,8 @@
+import { loadFirst } from "../account/list-page";
 import { messageOf } from "../kit/records";
 import { claimDeviceOfForm } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
-import { loadFirst } from "./list-page";
 import { stockScreen } from "./stock-cards";
 import { bindMovementForm, type MovementForm } from "./stock-movement";
 import { readStock, type Stock } from "./stock-records";

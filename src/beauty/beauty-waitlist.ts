@@ -1,9 +1,9 @@
+import { drawList } from "../account/list-page";
 import { html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { type OfferedService, readServices } from "./booking-records";
 import { rememberScreen } from "./booking-screen";
-import { drawList } from "./list-page";
 import { createOffers } from "./service-offers";
 
 /** For whoever has found no free hour: nobody waits in a list yet, but others may have time for the same. */

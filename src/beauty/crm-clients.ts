@@ -1,9 +1,9 @@
+import type { Choice } from "../forms/long-choices";
 import { html } from "../kit/html";
 import { textOf } from "../kit/records";
 import { actions, choice, deeds, fact, input, longTable, mainForms, row, state, table, what } from "./crm-parts";
 import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
-import type { Choice } from "./long-choices";
 
 /** Who comes to the salon, and what it tells them. */
 

@@ -1,3 +1,4 @@
+import type { Choice } from "../forms/long-choices";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { textOf } from "../kit/records";
@@ -31,7 +32,6 @@ import {
   staffOptions,
   sumOf,
 } from "./crm-view";
-import type { Choice } from "./long-choices";
 import { localTime } from "./record-fields";
 
 /** The visits of a month, and who works when. */

@@ -1,10 +1,10 @@
+import type { Choice } from "../forms/long-choices";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { choice, deeds, fact, input, longTable, moment, state, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
-import type { Choice } from "./long-choices";
 import { type WalletKind, walletAmount, walletKinds, walletNames } from "./wallet-kinds";
 
 /** What clients have got to spend in the salon: bonus points, certificates, packages of visits. */

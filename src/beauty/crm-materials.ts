@@ -1,4 +1,5 @@
 import { emptyFields, fillFields } from "../forms/form-fields";
+import { type Choice, needChoice } from "../forms/long-choices";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";
@@ -6,7 +7,6 @@ import { inUnits } from "../kit/thousandths";
 import { choice, deeds, fact, input, kopecks, longTable, moment, sum, table, what } from "./crm-parts";
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
-import { type Choice, needChoice } from "./long-choices";
 import { amount, readItems, type StockItem } from "./stock-records";
 
 /** What the procedures of a salon use up: how much of it each branch has, and how much one procedure takes. */

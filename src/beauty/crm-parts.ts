@@ -1,9 +1,9 @@
+import { type Choice, selectOf } from "../forms/long-choices";
+import { tableOf } from "../forms/long-tables";
 import { clock, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { CrmRecord, RecordKind } from "./crm-records";
 import type { CrmView } from "./crm-view";
-import { type Choice, selectOf } from "./long-choices";
-import { tableOf } from "./long-tables";
 
 export { kopecks } from "../kit/kopecks";
 

@@ -1,4 +1,5 @@
 import { emptyFields, readFields } from "../forms/form-fields";
+import { foldForm } from "../forms/kept-content";
 import { ask } from "../kit/dialogs";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -7,7 +8,6 @@ import type { createBeautyFormBinding } from "./beauty-form-binding";
 import type { FormAction } from "./beauty-page";
 import { type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
 import type { CrmPage } from "./crm-sections";
-import { foldForm } from "./kept-content";
 import { payloadOf } from "./record-fields";
 
 /** Saves what stands in the record forms, and does what the buttons of the rows say. */

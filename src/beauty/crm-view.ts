@@ -1,6 +1,6 @@
+import type { Choice } from "../forms/long-choices";
 import { textOf } from "../kit/records";
 import type { CrmDetails, CrmPayload, CrmRecord, CrmState, RecordKind } from "./crm-records";
-import type { Choice } from "./long-choices";
 
 /** One organisation in one branch and month. */
 export interface CrmPlace {

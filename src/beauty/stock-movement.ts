@@ -1,8 +1,8 @@
 import { emptyFields, fieldsOf, fillFields, readFields } from "../forms/form-fields";
+import { foldForm } from "../forms/kept-content";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
-import { foldForm } from "./kept-content";
 import { readMovement, type StockDraftBody, type StockMovement, type StockOutbox, stockOutbox } from "./stock-outbox";
 
 /**

@@ -1,6 +1,6 @@
-import { mountNearCards } from "../forms/near-cards";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { mountNearCards } from "./near-cards";
 
 /**
  * A salon has thousands of clients, and as many visits in a month. Of a long table only the rows near the view are in the

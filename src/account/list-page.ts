@@ -1,10 +1,10 @@
 import { showListFailure } from "../forms/list-failure";
 import { messageOf } from "../kit/records";
-import type { BeautyPage } from "./beauty-page";
+import type { OwnPage } from "./own-page";
 
 /** The first reading of a page: as long as nothing is there, a failure stands in its place, with a way to try again. */
 export async function loadFirst(
-  { content, status }: BeautyPage,
+  { content, status }: OwnPage,
   load: () => Promise<unknown>,
   isShown: () => boolean,
 ): Promise<void> {
@@ -22,7 +22,7 @@ export async function loadFirst(
 
 /** A page that shows one thing of the server. Gives what reads it anew. */
 export async function drawList<Data>(
-  page: BeautyPage,
+  page: OwnPage,
   options: Parameters<typeof page.list<Data>>[0],
 ): Promise<() => Promise<void>> {
   let isShown = false;

@@ -1,8 +1,8 @@
-import { sendingFailure } from "../forms/form-draft";
-import { emptyFields, type FormFields, fillFields, readFields } from "../forms/form-fields";
-import { type KeptFields, keepFields } from "../forms/kept-fields";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import { sendingFailure } from "./form-draft";
+import { emptyFields, type FormFields, fillFields, readFields } from "./form-fields";
+import { type KeptFields, keepFields } from "./kept-fields";
 import { needChoice } from "./long-choices";
 
 /**
@@ -25,7 +25,8 @@ const valuesOf = (form: HTMLFormElement): OnceValues => ({
   fields: readFields(form),
 });
 
-export function createOnceForms(owner: string) {
+/** `room`: whose forms they are, apart from those of other pages. */
+export function createOnceForms(owner: string, room: string) {
   const drafts = new WeakMap<HTMLFormElement, Promise<KeptFields<OnceValues> | null>>();
 
   function fillForm(form: HTMLFormElement, { requestId, fields }: OnceValues): void {
@@ -44,7 +45,7 @@ export function createOnceForms(owner: string) {
       form.dataset.requestId = uuid();
       form.dataset.draft = "";
       const draft = keepFields<OnceValues>(form, {
-        ...{ owner, scope: "chat", target: `beauty/${form.id}/${place}`, maxLength: 16_000 },
+        ...{ owner, scope: "chat", target: `${room}/${form.id}/${place}`, maxLength: 16_000 },
         ...{ read: readValues, valuesOf, fillForm },
         renew: (values) => ({ ...values, requestId: uuid() }),
         onRenewed({ requestId }) {
