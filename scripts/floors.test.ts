@@ -12,12 +12,14 @@ const sections = [
   "groups",
   "install",
   "market",
+  "notes",
   "notify",
   "sign-in",
   "site",
   "sounds",
   "statistics",
   "stories",
+  "tools",
 ];
 const floors = [
   ["kit"],

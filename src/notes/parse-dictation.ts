@@ -1,0 +1,97 @@
+/** Reads out of a Russian sentence whether it asks for the calendar, and for which day and time. */
+
+export interface DictationResult {
+  /** As it came in. */
+  text: string;
+  /** It asks for the calendar or a reminder. */
+  calendar: boolean;
+  /** In ms, whole minutes. What the sentence doesn't name stays as it is now. */
+  due: number;
+  /** What the user should look at, or "". */
+  warning: string;
+}
+
+/** 10:30, 10.30, 5.06, 5/6/2027. The word "в" before it tells a time from a date. */
+const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}))?(?![\p{L}\d]|[:./]\d)/gu;
+/** "в 7 утра", "в 9 30 вечера", "в 10" before a stop. */
+const hours =
+  /(?:^|\s)в\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
+/** "в 10 позвонить": an hour only where the sentence speaks of a day or a reminder. */
+const bareHours = /(?:^|\s)в\s+(\d{1,2})(?:\s+(\d\d))?(?![\p{L}\d]|[:./]\d|-\p{L})/u;
+const partOfDay = /^\s*(?:час(?:а|ов)?\s+)?(утра|дня|вечера|вечером|ночи)(?!\p{L})/u;
+
+interface Time {
+  hour: number;
+  minutes: number;
+  /** What follows it. */
+  rest: string;
+}
+
+interface Day {
+  day: number;
+  month: number;
+  year?: number;
+}
+
+/** The first day and the first time that are written with a sign between their numbers. */
+function readNumbers(text: string): { day?: Day; time?: Time } {
+  let day: Day | undefined;
+  let time: Time | undefined;
+  for (const match of text.matchAll(numbers)) {
+    const [all, isAfterIn, first, sign, second = "", year] = match;
+    const [left, right] = [Number(first), Number(second)];
+    // with a point it may be either: 12.05 is a day, 15.30 can be none
+    const canBeDay = sign !== ":" && left >= 1 && left <= 31 && right >= 1 && right <= 12;
+    const canBeTime = sign !== "/" && !year && second.length === 2;
+    if (canBeTime && (isAfterIn || !canBeDay))
+      time ??= { hour: left, minutes: right, rest: text.slice(match.index + all.length) };
+    else if (sign !== ":") day ??= { day: left, month: right, ...(year && { year: Number(year) }) };
+  }
+  return { ...(day && { day }), ...(time && { time }) };
+}
+
+function readHour(text: string, pattern: RegExp): Time | undefined {
+  const match = pattern.exec(text);
+  if (!match) return undefined;
+  const [all, hour, minutes = 0] = match;
+  return { hour: Number(hour), minutes: Number(minutes), rest: text.slice(match.index + all.length) };
+}
+
+/** The hour of 24: its own part of the day decides, else an evening anywhere in the sentence. */
+function fullHour({ hour, rest }: Time, words: Set<string>): number {
+  const own = partOfDay.exec(rest)?.[1];
+  const isLate = own ? /^[дв]/.test(own) : words.has("вечера") || words.has("вечером");
+  return isLate && hour < 12 ? hour + 12 : hour;
+}
+
+export function parseDictation(text: string, now: number = Date.now()): DictationResult {
+  const lower = text.toLocaleLowerCase("ru");
+  // whole words: breakfast is not tomorrow
+  const words = new Set(lower.match(/\p{L}+/gu));
+  const calendar = /календар|напомни|напоминание/.test(lower);
+  const isDayNamed = ["сегодня", "завтра", "послезавтра"].some((word) => words.has(word));
+  const date = new Date(now);
+  date.setSeconds(0, 0);
+  let warning = "";
+
+  if (words.has("послезавтра")) date.setDate(date.getDate() + 2);
+  else if (words.has("завтра")) date.setDate(date.getDate() + 1);
+
+  const found = readNumbers(lower);
+  if (found.day) {
+    const { day, month, year = date.getFullYear() } = found.day;
+    date.setFullYear(year, month - 1, day);
+    if (date.getDate() !== day || date.getMonth() !== month - 1) warning = "Проверьте дату: такой день не найден.";
+  }
+
+  const isPlanned = calendar || isDayNamed || found.day !== undefined;
+  const time = found.time ?? readHour(lower, hours) ?? (isPlanned ? readHour(lower, bareHours) : undefined);
+  if (time) {
+    const hour = fullHour(time, words);
+    if (hour > 23 || time.minutes > 59) warning = "Проверьте время.";
+    else date.setHours(hour, time.minutes);
+  }
+
+  if (calendar && !found.day && !isDayNamed && !time) warning = "Дата не названа: выбран сегодня. Проверьте время.";
+  return { text, calendar, due: date.getTime(), warning };
+}
