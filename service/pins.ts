@@ -14,7 +14,25 @@ export const tables = `
     paused_until integer not null default 0
   ) without rowid;`;
 
+export interface SealedPin {
+  salt: Buffer;
+  hash: Buffer;
+}
+
 const isPin = (value: unknown): value is string => typeof value === "string" && /^\d{4}$/.test(value);
+
+/** What the service keeps of a new PIN. */
+export function sealPin(pin: unknown): SealedPin {
+  if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
+  const salt = randomBytes(16);
+  return { salt, hash: scryptSync(pin, salt, 32) };
+}
+
+/** Something that can't be a PIN is refused, and is no try. */
+export function isRightPin({ salt, hash }: SealedPin, pin: unknown): boolean {
+  if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
+  return timingSafeEqual(scryptSync(pin, salt, 32), hash);
+}
 
 /** Every fifth wrong try costs a pause, each four times as long as the last one, up to a day. */
 export function pauseAfter(wrong: number): number {
@@ -28,14 +46,13 @@ export const hasPin = ({ one }: Service, account: string) =>
 
 /** Returns when the PIN is right, or when the account has none. A wrong one is counted for the account. */
 export function checkPin({ one, run, now }: Service, account: string, pin: unknown): void {
-  const row = one<{ salt: Buffer; hash: Buffer; wrong: number; paused_until: number }>(
+  const row = one<SealedPin & { wrong: number; paused_until: number }>(
     "select salt, hash, wrong, paused_until from pins where account = ?",
     account,
   );
   if (!row) return;
   if (row.paused_until > now()) throw tooManyTries(row.paused_until - now());
-  if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
-  if (timingSafeEqual(scryptSync(pin, row.salt, 32), row.hash)) {
+  if (isRightPin(row, pin)) {
     run("update pins set wrong = 0 where account = ?", account);
     return;
   }
@@ -53,18 +70,13 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/auth/pin", async (context) => {
     const { account, currentPin, newPin } = await readBody(context);
     if (account !== needSession(service, context).account) throw accountChanged();
-    if (newPin !== null && !isPin(newPin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
+    const sealed = newPin === null ? null : sealPin(newPin);
     checkPin(service, account, currentPin);
-    if (newPin === null) {
-      service.run("delete from pins where account = ?", account);
+    if (sealed) {
+      const { salt, hash } = sealed;
+      service.run("insert or replace into pins (account, salt, hash) values (?, ?, ?)", account, salt, hash);
     } else {
-      const salt = randomBytes(16);
-      service.run(
-        "insert or replace into pins (account, salt, hash) values (?, ?, ?)",
-        account,
-        salt,
-        scryptSync(newPin, salt, 32),
-      );
+      service.run("delete from pins where account = ?", account);
     }
     return context.json({ enabled: newPin !== null });
   });

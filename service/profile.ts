@@ -62,6 +62,12 @@ function readBirth(value: unknown, now: number): string {
   return birth;
 }
 
+/** Null: the account hasn't said when its owner was born. */
+export function readAge({ one, now }: Service, account: string): number | null {
+  const { birth = "" } = one<{ birth: string }>("select birth from accounts where id = ?", account) ?? {};
+  return ageOf(birth, now());
+}
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
 

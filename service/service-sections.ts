@@ -26,6 +26,8 @@ export * as chats from "./chats";
 export * as clinics from "./clinics";
 export * as crmChanges from "./crm-changes";
 export * as crmState from "./crm-state";
+export * as dating from "./dating";
+export * as datingPinReset from "./dating-pin-reset";
 export * as eventCounts from "./event-counts";
 export * as feed from "./feed";
 export * as files from "./files";
