@@ -9,6 +9,7 @@ const sections = [
   "calls",
   "chats",
   "contacts",
+  "dating",
   "groups",
   "install",
   "market",

@@ -1,0 +1,90 @@
+/** The separate profile for dating: its four texts, and what the device tells about the draft that it keeps of them. */
+
+export interface DatingFields {
+  name: string;
+  about: string;
+  country: string;
+  city: string;
+}
+
+/** What a draft is known by from outside: nothing of its text. */
+export interface DatingDraftInfo {
+  epoch: number;
+  exists: boolean;
+  /** New with every write, also with a deletion. Null: there was never a draft. */
+  token: string | null;
+  protected: boolean;
+  lockedUntil: number;
+  /** The protection is being changed on the server. */
+  protectionPending: boolean;
+  /** The server has this very text: nothing is lost with it, and it gives way to a newer one from there. */
+  confirmed: boolean;
+  /** Earlier drafts, closed by an earlier PIN; the oldest first. */
+  retained: readonly RetainedEntry[];
+}
+
+export interface RetainedEntry {
+  id: string;
+  saved: number;
+}
+
+export interface DatingDraftRead {
+  epoch: number;
+  token: string | null;
+  /** Null: there is no draft. */
+  value: DatingFields | null;
+  confirmed: boolean;
+}
+
+/** A request to the server: only an answer whose `ok` is true counts. */
+export type Confirmation = () => Promise<unknown>;
+
+export interface DatingReadOptions {
+  allowPending?: boolean;
+  /** The server has accepted this PIN: a lock that a stranger has caused on the device doesn't count. */
+  ignoresLock?: boolean;
+}
+
+export interface DatingSaveOptions {
+  completePending?: boolean;
+  archivePrevious?: boolean;
+}
+
+/** A `pin` is four digits; null stands for a draft that no PIN closes. */
+export interface DatingDraftStore {
+  inspect(owner: string): Promise<DatingDraftInfo>;
+  read(owner: string, pin: string | null, options?: DatingReadOptions): Promise<DatingDraftRead>;
+  save(
+    owner: string,
+    value: DatingFields,
+    pin: string | null,
+    expectedToken: string | null,
+    epoch: number,
+    options?: DatingSaveOptions,
+  ): Promise<DatingDraftRead>;
+  /** The server has the text of this token. A draft that was changed since stays unconfirmed. */
+  confirm(owner: string, token: string, epoch: number): Promise<void>;
+  archiveAndReplace(
+    owner: string,
+    value: DatingFields,
+    pin: string | null,
+    verify: Confirmation,
+  ): Promise<DatingDraftRead>;
+  readRetained(owner: string, id: string, pin: string): Promise<DatingDraftRead>;
+  commitProtectionWithoutRead(owner: string, commit: Confirmation): Promise<unknown>;
+  deleteWithServer(owner: string, commit: Confirmation): Promise<true>;
+  clear(owner: string, token: string | null, epoch: number): Promise<true>;
+  reprotect(owner: string, oldPin: string | null, newPin: string | null): Promise<DatingDraftRead>;
+  changeProtection(
+    owner: string,
+    oldPin: string | null,
+    newPin: string | null,
+    commit: Confirmation,
+  ): Promise<DatingDraftRead>;
+  finishProtectionChange(
+    owner: string,
+    oldPin: string | null,
+    newPin: string | null,
+    verify: Confirmation,
+  ): Promise<DatingDraftRead>;
+}
