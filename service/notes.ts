@@ -29,7 +29,8 @@ export const tables = `
     updated integer not null
   );
   create index if not exists notes_notebook on notes (notebook, state);
-  create index if not exists notes_media on notes (media) where media is not null;`;
+  create index if not exists notes_media on notes (media) where media is not null;
+  create index if not exists notes_due on notes (owner) where due_at is not null;`;
 
 interface Note {
   id: string;

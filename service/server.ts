@@ -9,7 +9,6 @@ import type { Service } from "./service";
 import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
 import { siteRoutes } from "./site";
-import { unbuiltRoutes } from "./unbuilt";
 
 /** What a file of the service exports to take part in it, each as far as it has that. */
 interface Section {
@@ -58,7 +57,6 @@ export function createServer(service: Service): Hono<Env> {
 
   app.use("/api/*", requireAccount(service));
   for (const { routes } of sections) routes?.(app, service);
-  unbuiltRoutes(app);
 
   app.all("/api/*", (context) => context.json({ error: "Такого адреса нет." }, 404));
   app.all("/auth/*", (context) => context.json({ error: "Такого адреса нет." }, 404));

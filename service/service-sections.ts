@@ -29,6 +29,7 @@ export * as crmState from "./crm-state";
 export * as dating from "./dating";
 export * as datingPinReset from "./dating-pin-reset";
 export * as eventCounts from "./event-counts";
+export * as events from "./events";
 export * as feed from "./feed";
 export * as files from "./files";
 export * as groupTerms from "./group-terms";
