@@ -1,0 +1,99 @@
+import { createRounds } from "../kit/rounds";
+import { sameData } from "../kit/same-data";
+import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import * as offlineStore from "../store/offline-store";
+import type { NoteEntry, NoteOperation } from "./note-operation";
+import { createNoteQueue, type NoteQueue, type NoteQueueOptions, type NoteSyncResult } from "./note-queue";
+import { createNoteQueueTransport, type NoteTransport } from "./note-queue-transport";
+
+/**
+ * Through this the screens save notes: a text is in the queue before its draft is cleared, and the queue is settled after
+ * each run, however that has ended.
+ */
+
+/** A draft as it stood on the device when it was saved. */
+export interface NoteSubmission<Value = unknown> {
+  token: string;
+  value: Value;
+  epoch: number;
+}
+
+export interface NoteToQueue<Submission extends NoteSubmission> {
+  owner: string;
+  submitted: Submission;
+  /** A `NoteChange`: a new note needs only `notebook` and `body`. */
+  body: unknown;
+  /** Clears the draft; true when it is gone. */
+  acknowledge: (submitted: Submission) => Promise<boolean>;
+}
+
+export interface NoteQueueControllerOptions {
+  store?: NoteQueueOptions["store"];
+  queue?: NoteQueue;
+  transportFactory?: (options: { owner: string }) => NoteTransport;
+  /** Something else waits than before, whoever has done it: another window, too. */
+  onChange?: (owner: string) => void;
+}
+
+export function createNoteQueueController({
+  store = offlineStore,
+  queue = createNoteQueue({ store }),
+  transportFactory = createNoteQueueTransport,
+  onChange = () => undefined,
+}: NoteQueueControllerOptions = {}) {
+  const runs = new Map<string, () => Promise<NoteSyncResult>>();
+  let seen: { owner: string; entries: NoteOperation[] } | undefined;
+
+  async function follow(owner: string): Promise<void> {
+    const entries = await queue.read(owner);
+    const isSame = seen?.owner === owner && sameData(seen.entries, entries);
+    seen = { owner, entries };
+    if (!isSame && (await store.offlineIdentity()).owner === owner) onChange(owner);
+  }
+
+  async function run(owner: string, before?: NoteSyncResult): Promise<NoteSyncResult> {
+    const transport = transportFactory({ owner });
+    const [delivery] = await Promise.allSettled([queue.sync(owner, transport)]);
+    // what can't be settled now is settled after the next run
+    await queue.reconcile(owner, transport.readNotes).catch(() => undefined);
+    await follow(owner);
+    if (delivery.status === "rejected") throw delivery.reason;
+    return { ...delivery.value, sent: delivery.value.sent + (before?.sent ?? 0) };
+  }
+
+  return {
+    queue,
+
+    /** Resolves when the note is safe on the device. `cleanupPending`: its draft still stands there, too. */
+    async enqueue<Submission extends NoteSubmission>({
+      owner,
+      submitted,
+      body,
+      acknowledge,
+    }: NoteToQueue<Submission>): Promise<{ entry: NoteEntry; cleanupPending: boolean }> {
+      const { token, epoch } = submitted;
+      const identity = await captureIdentity(store, owner);
+      if (!token || identity?.epoch !== epoch) throw new Error("Черновик или аккаунт изменился");
+      const entry = await queue.prepare(owner, token, body);
+      const isCleared = (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(() => false));
+      await follow(owner);
+      return { entry, cleanupPending: !isCleared };
+    },
+
+    /** Sends what waits. Whoever comes during a run waits for one more, so that nothing just saved is left out. */
+    async sync(owner: string): Promise<NoteSyncResult> {
+      const known = runs.get(owner) ?? createRounds((before) => run(owner, before));
+      runs.set(owner, known);
+      return known();
+    },
+  };
+}
+
+export type NoteQueueController = ReturnType<typeof createNoteQueueController>;
+
+/** The one of the page. What shows notes listens to this event on the window, and reads the queue and its list anew. */
+export const notesChanged = "quilba-notes-changed";
+
+export const queuedNotes = createNoteQueueController({
+  onChange: () => window.dispatchEvent(new Event(notesChanged)),
+});

@@ -1,0 +1,274 @@
+import { beforeEach, expect, test } from "vitest";
+import { createOfflineStore } from "../store/offline-store";
+import { createOfflineHandlers } from "../worker/offline-sw-handlers";
+import { createNoteQueueController } from "./note-queue-controller";
+import { createNoteQueueTransport } from "./note-queue-transport";
+
+/** Anna's notes, on a server that goes wrong on demand, behind the worker that keeps copies of what she reads. */
+
+interface ServerNote {
+  id: string;
+  owner: string;
+  notebook: string;
+  body: string;
+  revision: number;
+  due_at: number | null;
+  pinned: 0 | 1;
+  media: string | null;
+  state: string;
+}
+
+const json = (data: unknown, status = 200) => Response.json(data, { status });
+
+function createServer(owner: string) {
+  const notes: ServerNote[] = [];
+  const done = new Map<string, string>();
+  const server = {
+    account: owner,
+    capability: { enabled: true, version: 1 } as object,
+    notes,
+    calls: [] as string[],
+    /** What becomes of the next write that holds this text. */
+    troubles: new Map<string, "lost" | "down" | Response>(),
+    latencyMs: 0,
+    onNote: (_: ServerNote): unknown => undefined,
+
+    async answer(request: Request): Promise<Response> {
+      const { pathname, searchParams } = new URL(request.url);
+      const text = request.method === "POST" ? await request.text() : "";
+      server.calls.push(`${request.method} ${pathname}`);
+      await new Promise((resolve) => setTimeout(resolve, server.latencyMs));
+      if (pathname === "/api/me") return json({ id: server.account });
+      if (pathname === "/api/notes")
+        return json(notes.filter((note) => note.state === "active" && note.notebook === searchParams.get("notebook")));
+      if (request.method === "GET") return json(server.capability);
+      const [words = "", trouble] = [...server.troubles].find(([part]) => text.includes(part)) ?? [];
+      server.troubles.delete(words);
+      if (trouble === "down") throw new TypeError("Failed to fetch");
+      if (trouble instanceof Response) return trouble;
+      const reply = write(JSON.parse(text));
+      if (trouble === "lost") throw new TypeError("Failed to fetch");
+      return reply;
+    },
+  };
+
+  function write({ operation, id, revision, pinned, ...form }: ServerNote & { operation: string }): Response {
+    const known = done.get(operation);
+    if (known) return json({ id: known });
+    const old = notes.find((note) => note.id === id);
+    if (id && old?.revision !== revision) return json({ error: "Заметка изменена на другом устройстве." }, 409);
+    const fresh = { id: `n${notes.length + 1}`, revision: -1, state: "active" };
+    const note: ServerNote = { ...(old ?? fresh), ...form, owner, pinned: pinned ? 1 : 0 };
+    note.revision += 1;
+    if (old) Object.assign(old, note);
+    else notes.push(note);
+    done.set(operation, note.id);
+    server.onNote(old ?? note);
+    return json({ id: note.id });
+  }
+  return server;
+}
+
+let owner: string;
+let server: ReturnType<typeof createServer>;
+let device: ReturnType<typeof openWindow>;
+let name: string;
+let texts = 0;
+
+/** Windows share nothing but the database. */
+function openWindow() {
+  const store = createOfflineStore({ name, ownerStorageKey: `${name}-owner` });
+  const worker = createOfflineHandlers({ store, fetcher: server.answer, cachedReadTimeoutMs: 20 });
+  const changes: string[] = [];
+  const fetcher = (path: string, options?: RequestInit) => {
+    const request = new Request(path, options);
+    const url = new URL(request.url);
+    return request.method === "GET" ? worker.api(request, url) : worker.mutation(request, url);
+  };
+  const controller = createNoteQueueController({
+    store,
+    transportFactory: (options) => createNoteQueueTransport({ ...options, fetcher }),
+    onChange: (account) => changes.push(account),
+  });
+  return {
+    ...{ store, changes, fetcher, queue: controller.queue },
+    sync: () => controller.sync(owner),
+    entries: async () => (await controller.queue.read(owner)).map(({ body, status }) => [body.body, status]),
+    async write(body: string, more: object = {}, token = `draft-${++texts}`, isCleared = true) {
+      const submitted = { token, value: body, epoch: await store.offlineEpoch() };
+      const change = { notebook: "home", body, ...more };
+      return controller.enqueue({ owner, submitted, body: change, acknowledge: async () => isCleared });
+    },
+  };
+}
+
+const bodies = () => server.notes.map(({ body }) => body);
+
+beforeEach(async () => {
+  owner = `anna-${crypto.randomUUID()}`;
+  name = `notes-${crypto.randomUUID()}`;
+  server = createServer(owner);
+  device = openWindow();
+  await device.store.activateOfflineOwner(owner);
+});
+
+test("notes of two windows arrive once on a slow line, after lost answers and a killed page", async () => {
+  server.latencyMs = 60;
+  // the copy of another day says who is signed in, and would answer first
+  await device.fetcher("/api/me");
+  const other = openWindow();
+  await device.write("Купить соль");
+  await other.write("Позвонить маме", { pinned: true, due_at: 1_800_000_000_000 });
+  server.troubles.set("соль", "lost");
+  await expect(device.sync()).rejects.toThrow();
+  expect(await device.entries()).toEqual([
+    ["Купить соль", "pending"],
+    ["Позвонить маме", "pending"],
+  ]);
+  // the first page is gone; two others wake up at once
+  await Promise.all([openWindow().sync(), other.sync()]);
+  await other.sync();
+  expect(bodies()).toEqual(["Купить соль", "Позвонить маме"]);
+  expect(await other.entries()).toEqual([]);
+  // without a network the list has them
+  server.answer = async () => Promise.reject(new TypeError("Failed to fetch"));
+  const list = await (await openWindow().fetcher("/api/notes?notebook=home&state=active")).json();
+  expect(list).toMatchObject([{ body: "Купить соль" }, { body: "Позвонить маме" }]);
+});
+
+test("a text is queued once, also after it has arrived", async () => {
+  const first = await device.write("Хлеб", {}, "draft", false);
+  expect(first.cleanupPending).toBe(true);
+  expect((await device.write("Хлеб", {}, "draft")).entry).toEqual(first.entry);
+  await expect(device.write("Батон", {}, "draft")).rejects.toThrow("Сохранённая отправка отличается от черновика");
+  await device.sync();
+  expect((await device.write("Хлеб", {}, "draft")).entry).toMatchObject({ serverId: "n1" });
+  await expect(device.write("Батон", {}, "draft")).rejects.toThrow("Номер сохранённого черновика уже использован");
+  expect((await device.sync()).sent).toBe(0);
+  expect(bodies()).toEqual(["Хлеб"]);
+});
+
+test("a conflict keeps both texts, and leaves when its copy has arrived", async () => {
+  await device.write("Хлеб");
+  await device.sync();
+  await device.write("Хлеб и соль", { id: "n1", revision: 0 });
+  await expect(device.write("Хлеб и чай", { id: "n1", revision: 0 })).rejects.toThrow("Сначала завершите");
+  Object.assign(server.notes[0] ?? {}, { body: "Хлеб и мёд", revision: 1 });
+  await device.write("Сахар");
+  expect((await device.sync()).sent).toBe(1);
+  expect(await device.entries()).toEqual([["Хлеб и соль", "conflict"]]);
+  const [conflict] = await device.queue.read(owner);
+  const copies = await Promise.all([1, 2].map(() => device.queue.copyConflict(owner, conflict?.operation ?? "")));
+  expect(copies[0]).toEqual(copies[1]);
+  await device.sync();
+  expect(bodies()).toEqual(["Хлеб и мёд", "Сахар", "Хлеб и соль"]);
+  expect(await device.entries()).toEqual([]);
+  expect(await device.queue.copyConflict(owner, conflict?.operation ?? "")).toMatchObject({ serverId: "n3" });
+});
+
+test("a refusal stays until somebody throws it away, and holds nobody up", async () => {
+  server.troubles.set("Хлеб", json({ error: "Папка не найдена." }, 404));
+  await device.write("Хлеб");
+  await device.write("Соль");
+  await device.sync();
+  expect([bodies(), await device.entries()]).toEqual([["Соль"], [["Хлеб", "rejected"]]]);
+  const [rejected] = await device.queue.read(owner);
+  await expect(device.queue.copyConflict(owner, rejected?.operation ?? "")).rejects.toThrow("только для конфликта");
+  await device.queue.dismiss(owner, rejected?.operation ?? "");
+  expect(await device.entries()).toEqual([]);
+});
+
+test("a note that was moved right after its delivery waits for nothing", async () => {
+  server.onNote = (note) => Object.assign(note, { state: "trash", revision: note.revision + 1 });
+  await device.write("Хлеб");
+  await device.sync();
+  expect(await device.entries()).toEqual([]);
+});
+
+test("an attachment that isn't on the device keeps its note, until it is or the note has moved", async () => {
+  for (const media of ["f1", "f2"]) await device.write("", { media });
+  await device.sync();
+  expect(await device.entries()).toEqual([
+    ["", "sent"],
+    ["", "sent"],
+  ]);
+  await device.store.saveBlobSnapshot(owner, "/api/chat-file?note=n1", new Blob(["раз"]));
+  server.calls = [];
+  await device.sync();
+  expect([await device.entries(), server.calls]).toEqual([[["", "sent"]], []]);
+  Object.assign(server.notes[1] ?? {}, { state: "trash" });
+  await device.fetcher("/api/notes?notebook=home&state=active");
+  await device.sync();
+  expect(await device.entries()).toEqual([]);
+});
+
+const unsent: [string, () => void, string][] = [
+  ["a server that doubles", () => (server.capability = { enabled: true, version: 2 }), "Сервер ещё не поддерживает"],
+  ["a broken answer", () => server.troubles.set("Хлеб", json({ id: "a/b" })), "Нет подтверждения сохранения заметки"],
+  ["a crash", () => server.troubles.set("Хлеб", json({ error: "Сбой" }, 500)), "Сбой"],
+  ["no network", () => server.troubles.set("Хлеб", "down"), "Подтверждение отправки не получено"],
+];
+
+for (const [trouble, begin, text] of unsent) {
+  test(`${trouble} leaves the note in the queue`, async () => {
+    await device.write("Хлеб");
+    begin();
+    await expect(device.sync()).rejects.toThrow(text);
+    expect([bodies(), await device.entries()]).toEqual([[], [["Хлеб", "pending"]]]);
+  });
+}
+
+const wrongChanges: [string, object][] = [
+  ["only spaces", { body: "  \n" }],
+  ["a text too long before it is trimmed", { body: `${"а".repeat(4000)} ` }],
+  ["no topic", { notebook: "" }],
+  ["a date before all dates", { due_at: 0 }],
+  ["a date after all dates", { due_at: 8.64e15 + 1 }],
+  ["an old note without a revision", { id: "n1" }],
+  ["a new note with a revision", { revision: 0 }],
+];
+
+for (const [fault, change] of wrongChanges) {
+  test(`${fault}: not taken`, async () => {
+    await expect(device.write("Хлеб", change)).rejects.toThrow("Проверьте текст и данные заметки");
+  });
+}
+
+test("a full queue takes nothing more, and what has arrived doesn't count", async () => {
+  const entries = Array.from({ length: 499 }, (_, index) => ({
+    operation: `o${index}`,
+    draftToken: `t${index}`,
+    body: { id: null, revision: null, notebook: "home", body: "а", due_at: null, pinned: false, media: null },
+    status: "conflict",
+  }));
+  const receipt = { operation: "r", draftToken: "r", serverId: "n", status: "sent", payloadHash: "0" };
+  await device.store.saveSnapshot(owner, "pending-send/note-queue", { version: 1, entries: [receipt, ...entries] });
+  await device.write("Хлеб");
+  await expect(device.write("Соль")).rejects.toThrow("Очередь заполнена");
+  await expect(device.queue.copyConflict(owner, "o1")).rejects.toThrow("Очередь заполнена");
+});
+
+test("a note waits for its own account", async () => {
+  await device.write("Хлеб");
+  const epoch = await device.store.offlineEpoch();
+  // another window has signed in as Boris
+  server.account = "boris";
+  expect(await device.sync()).toEqual({ sent: 0, stopped: true });
+  expect(await device.sync()).toEqual({ sent: 0, stopped: true });
+  const late = { owner, submitted: { token: "t", value: "", epoch }, body: {}, acknowledge: async () => true };
+  await expect(createNoteQueueController({ store: device.store }).enqueue(late)).rejects.toThrow("аккаунт изменился");
+  expect(bodies()).toEqual([]);
+  server.account = owner;
+  await device.store.activateOfflineOwner(owner, undefined, true);
+  expect([(await device.sync()).sent, bodies()]).toEqual([1, ["Хлеб"]]);
+});
+
+test("each window hears of what waits, and of nothing else", async () => {
+  const other = openWindow();
+  await device.write("Хлеб");
+  await other.sync();
+  await device.sync();
+  expect([device.changes.length, other.changes.length]).toEqual([2, 1]);
+  await device.sync();
+  expect(device.changes.length).toBe(2);
+});

@@ -1,0 +1,248 @@
+import { isId, uuid } from "../kit/ids";
+import { statusOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { textDigest } from "../kit/text-digest";
+import { changeEach, createStoredList, type DeviceStore } from "../outbox/stored-list";
+import { accountChanged, captureIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
+import * as offlineStore from "../store/offline-store";
+import { createNoteArrivals, type NotesReader } from "./note-arrivals";
+import {
+  hashOf,
+  isOperation,
+  type NoteChange,
+  type NoteEntry,
+  type NoteOperation,
+  type NoteReceipt,
+  readNoteChange,
+  readNoteEntry,
+  type SentNote,
+} from "./note-operation";
+
+/**
+ * Notes that were saved on this device and that the server doesn't have for certain. A change is written here before its
+ * form lets go of the text, goes out under an id that the server knows again, and leaves when the list of notes that the
+ * device keeps has it. A receipt remains, so that the same text is never queued again.
+ */
+
+/** What a run needs of the server. A refusal carries its `status`. */
+export interface NoteDelivery {
+  /** Fails unless the server names this account. */
+  verify: () => Promise<void>;
+  /** Whether the server knows a repeat. */
+  capable: () => Promise<boolean>;
+  /** Gives the id of the note. */
+  send: (operation: { operation: string } & NoteChange) => Promise<string>;
+}
+
+export interface NoteSyncResult {
+  sent: number;
+  /** The account has changed meanwhile. */
+  stopped: boolean;
+}
+
+export interface NoteQueueOptions {
+  store?: Pick<DeviceStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
+}
+
+const mostOperations = 500;
+/** The record is sealed anew with every change: it must not grow with every note for ever. */
+const mostReceipts = 500;
+
+const hasRoom = (entries: readonly NoteEntry[]) => entries.filter(isOperation).length < mostOperations;
+
+function withoutOldReceipts(entries: readonly NoteEntry[]): readonly NoteEntry[] {
+  const old = new Set(entries.filter((entry) => !isOperation(entry)).slice(0, -mostReceipts));
+  return entries.filter((entry) => !old.has(entry));
+}
+
+export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {}) {
+  const list = createStoredList({ store, path: "pending-send/note-queue", readEntry: readNoteEntry });
+  const findArrived = createNoteArrivals(store);
+
+  const read = async (owner: string): Promise<NoteOperation[]> => (await list.read(owner)).filter(isOperation);
+
+  /** Marks an operation that still waits; answers what has become of it. */
+  async function mark(
+    { owner, epoch }: offlineStore.OfflineIdentity,
+    { operation }: NoteOperation,
+    outcome: { status: "sent"; serverId: string } | { status: "conflict" | "rejected"; errorStatus: number },
+  ): Promise<NoteEntry | undefined> {
+    const isMeant = (entry: NoteEntry) =>
+      entry.operation === operation && isOperation(entry) && entry.status === "pending";
+    const change = changeEach<NoteEntry>(isMeant, (entry) => ({ ...(entry as NoteOperation), ...outcome }));
+    const entries = await list.update(owner, epoch, change);
+    if (!entries) throw accountChanged();
+    return entries.find((entry) => entry.operation === operation);
+  }
+
+  /** False: the server has refused it for good. The others go on. */
+  async function deliver(
+    identity: offlineStore.OfflineIdentity,
+    entry: NoteOperation,
+    transport: NoteDelivery,
+  ): Promise<boolean> {
+    let serverId: string;
+    try {
+      serverId = await transport.send({ operation: entry.operation, ...entry.body });
+    } catch (error) {
+      const errorStatus = statusOf(error);
+      if (![400, 403, 404, 409].includes(errorStatus)) throw error;
+      // a sign-in that has changed is refused in the same way, and says nothing about the note
+      await confirm(identity, transport, "Безопасная отправка больше не поддерживается. Очередь сохранена.");
+      await mark(identity, entry, { status: errorStatus === 409 ? "conflict" : "rejected", errorStatus });
+      return false;
+    }
+    const marked = await mark(identity, entry, { status: "sent", serverId });
+    if (marked?.status !== "sent") throw new Error("Ответ получен, локальная копия пока не обновлена");
+    return true;
+  }
+
+  async function confirm(
+    identity: offlineStore.OfflineIdentity,
+    transport: NoteDelivery,
+    refusal: string,
+  ): Promise<void> {
+    await transport.verify();
+    if (!(await transport.capable())) throw new Error(refusal);
+    await needIdentity(store, identity);
+  }
+
+  return {
+    read,
+
+    /**
+     * The change is safe and will be sent. The same text again gives what became of it; it may have arrived long ago.
+     * `draftToken` names the text.
+     */
+    async prepare(owner: string, draftToken: string, value: unknown): Promise<NoteEntry> {
+      if (!isId(draftToken)) throw new Error("Не удалось определить черновик");
+      const body = readNoteChange(value);
+      if (!body) throw new Error("Проверьте текст и данные заметки");
+      const identity = await captureIdentity(store, owner);
+      if (!identity) throw accountChanged();
+      const payloadHash = await hashOf(body);
+      const added: NoteOperation = {
+        operation: uuid(),
+        draftToken,
+        body,
+        status: "pending",
+        created: Date.now(),
+      };
+      const entries = await list.update(owner, identity.epoch, (all) => {
+        const known = all.find((entry) => entry.draftToken === draftToken);
+        if (known && isOperation(known) && !sameData(known.body, body))
+          throw new Error("Сохранённая отправка отличается от черновика");
+        if (known && !isOperation(known) && known.payloadHash !== payloadHash)
+          throw new Error("Номер сохранённого черновика уже использован");
+        if (known) return undefined;
+        const isOpen = (entry: NoteEntry) =>
+          isOperation(entry) && entry.body.id === body.id && !["sent", "resolved-copy"].includes(entry.status);
+        if (body.id !== null && all.some(isOpen))
+          throw new Error(
+            "Сначала завершите или проверьте прежнее изменение этой заметки. Новый текст остаётся в черновике.",
+          );
+        if (!hasRoom(all)) throw new Error("Очередь заполнена. Дождитесь синхронизации");
+        return [...all, added];
+      });
+      const stored = entries?.find((entry) => entry.draftToken === draftToken);
+      if (!stored) throw new Error("Изменение не сохранено. Не закрывайте форму");
+      return stored;
+    },
+
+    /** The text of a conflict goes out as a new note. However often it is asked for, there is one. */
+    async copyConflict(owner: string, operation: string): Promise<NoteEntry> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity || !isId(operation)) throw new Error("Аккаунт или изменение недоступны");
+      const copyOperation = uuid();
+      const draftToken = `copy-${await textDigest(JSON.stringify({ operation }))}`;
+      const entries = await list.update(owner, identity.epoch, (all) => {
+        if (all.some((entry) => entry.draftToken === draftToken)) return undefined;
+        const source = all.find((entry) => entry.operation === operation);
+        if (!source || !isOperation(source) || source.status !== "conflict")
+          throw new Error("Копия доступна только для конфликта версий");
+        if (!hasRoom(all)) throw new Error("Очередь заполнена. Исходный текст сохранён");
+        const body = { ...source.body, id: null, revision: null };
+        const copy: NoteOperation = {
+          operation: copyOperation,
+          draftToken,
+          body,
+          status: "pending",
+          created: Date.now(),
+        };
+        const resolved: NoteOperation = { ...source, status: "resolved-copy", copyOperation };
+        return [...all.map((entry) => (entry === source ? resolved : entry)), copy];
+      });
+      const copy = entries?.find((entry) => entry.draftToken === draftToken);
+      if (!copy) throw new Error("Копия не сохранена");
+      return copy;
+    },
+
+    /** Somebody no longer wants what the server has refused: its text is gone then. */
+    async dismiss(owner: string, operation: string): Promise<void> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity) throw accountChanged();
+      const isMeant = (entry: NoteEntry) => entry.operation === operation && entry.status === "rejected";
+      await list.update(owner, identity.epoch, (all) =>
+        all.some(isMeant) ? all.filter((entry) => !isMeant(entry)) : undefined,
+      );
+    },
+
+    /** Sends what waits, one after the other. */
+    async sync(owner: string, transport: NoteDelivery): Promise<NoteSyncResult> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity) return { sent: 0, stopped: true };
+      const next = async () => (await read(owner)).find(({ status }) => status === "pending");
+      let sent = 0;
+      try {
+        let entry = await next();
+        if (entry)
+          await confirm(
+            identity,
+            transport,
+            "Сервер ещё не поддерживает безопасную отправку заметок. Очередь сохранена.",
+          );
+        for (; entry; entry = await next()) {
+          await needIdentity(store, identity);
+          if (await deliver(identity, entry, transport)) sent += 1;
+        }
+      } catch (error) {
+        // whatever went wrong: it was another account's
+        if (await isCurrentIdentity(store, identity)) throw error;
+      }
+      return { sent, stopped: !(await isCurrentIdentity(store, identity)) };
+    },
+
+    /** Lets go of what has arrived, and of the conflicts whose copy has. `readNotes` asks the server. */
+    async reconcile(owner: string, readNotes: NotesReader): Promise<void> {
+      const identity = await captureIdentity(store, owner);
+      if (!identity) return;
+      const entries = await read(owner);
+      const sent = entries.flatMap((entry) => (entry.status === "sent" ? [entry] : []));
+      const arrived = await findArrived(owner, sent, readNotes);
+      const isCopied = (entry: NoteOperation, { operation }: SentNote) =>
+        entry.status === "resolved-copy" && entry.copyOperation === operation;
+      const receipts = new Map<string, NoteReceipt>();
+      for (const entry of entries) {
+        const proof = arrived.find((one) => one === entry || isCopied(entry, one));
+        if (!proof) continue;
+        const { operation, draftToken, body } = entry;
+        const { serverId } = proof;
+        receipts.set(operation, {
+          operation,
+          draftToken,
+          serverId,
+          status: "sent",
+          payloadHash: await hashOf(body),
+        });
+      }
+      const isDone = (entry: NoteEntry) => isOperation(entry) && receipts.has(entry.operation);
+      await list.update(owner, identity.epoch, (all) =>
+        all.some(isDone)
+          ? withoutOldReceipts(all.map((entry) => (isOperation(entry) && receipts.get(entry.operation)) || entry))
+          : undefined,
+      );
+    },
+  };
+}
+
+export type NoteQueue = ReturnType<typeof createNoteQueue>;
