@@ -7,6 +7,14 @@ export interface DatingFields {
   city: string;
 }
 
+/** In characters, in the order in which they are shown. */
+export const datingFieldLengths: Record<keyof DatingFields, number> = {
+  name: 80,
+  about: 1500,
+  country: 100,
+  city: 100,
+};
+
 /** What a draft is known by from outside: nothing of its text. */
 export interface DatingDraftInfo {
   epoch: number;
@@ -48,11 +56,25 @@ export interface DatingReadOptions {
 export interface DatingSaveOptions {
   completePending?: boolean;
   archivePrevious?: boolean;
+  /** The text comes from the server. */
+  confirmed?: boolean;
+}
+
+/** What the server says of the profile; `profile` is another one after a deletion. */
+export interface DatingProfileState {
+  enabled: boolean;
+  profile?: string;
 }
 
 /** A `pin` is four digits; null stands for a draft that no PIN closes. */
 export interface DatingDraftStore {
   inspect(owner: string): Promise<DatingDraftInfo>;
+  /**
+   * Deletes what the device keeps of a profile that the server no longer has, copies included; true: it did. `seen` was
+   * read before the server was asked: what another window has written since stays. Drafts saved from now on belong to
+   * this profile.
+   */
+  followProfile(owner: string, seen: DatingDraftInfo | null, state: DatingProfileState): Promise<boolean>;
   read(owner: string, pin: string | null, options?: DatingReadOptions): Promise<DatingDraftRead>;
   save(
     owner: string,
@@ -69,6 +91,7 @@ export interface DatingDraftStore {
     value: DatingFields,
     pin: string | null,
     verify: Confirmation,
+    options?: Pick<DatingSaveOptions, "confirmed">,
   ): Promise<DatingDraftRead>;
   readRetained(owner: string, id: string, pin: string): Promise<DatingDraftRead>;
   commitProtectionWithoutRead(owner: string, commit: Confirmation): Promise<unknown>;

@@ -60,4 +60,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["форма CRM", "формы CRM", "форм CRM"],
     open: async () => (await import("../beauty/beauty-form-drafts")).createBeautyFormDrafts(),
   },
+  {
+    plural: "черновики знакомств",
+    forms: ["черновик знакомств", "черновика знакомств", "черновиков знакомств"],
+    open: async () => (await import("../dating/dating-durable-drafts")).createUnsentDating(),
+  },
 ];

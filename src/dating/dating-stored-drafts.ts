@@ -1,0 +1,80 @@
+import { isRecord, textOf } from "../kit/records";
+import type { ListedDraft } from "../store/draft-list";
+import type { DatingFields } from "./dating-draft-records";
+import type { SealedFields } from "./dating-draft-seal";
+
+/** What lies on the device: the current draft, and beside it those that a change of the PIN has set aside. */
+
+interface KeptDraft extends ListedDraft {
+  /** The profile on the server that it belongs to; empty when that isn't known. */
+  profile: string;
+  /** The server has this very text. */
+  confirmed: boolean;
+  /** The protection is being changed on the server: until that is settled nobody edits it. */
+  protectionPending: boolean;
+}
+
+export interface OpenDraft extends KeptDraft {
+  kind: "open";
+  fields: DatingFields;
+}
+
+export interface ClosedDraft extends KeptDraft, SealedFields {
+  kind: "closed";
+  /** Since the last right PIN. */
+  attempts: number;
+  /** ms */
+  lockedUntil: number;
+  /** When it was set aside, in ms. Null: it is the current one. */
+  archived: number | null;
+}
+
+/** Stands in the place of a deleted one, so that no other window goes on with that. */
+interface Deletion extends ListedDraft {
+  kind: "deleted";
+}
+
+export type LiveDraft = OpenDraft | ClosedDraft;
+export type StoredDraft = LiveDraft | Deletion;
+
+export const deletion = (revision: string): Deletion => ({ revision, kind: "deleted" });
+
+const fieldsOf = ({ name, about, country, city }: Record<string, unknown>): DatingFields => ({
+  ...{ name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) },
+});
+
+const bytesOf = (value: unknown): number[] => (Array.isArray(value) ? value.map(Number) : []);
+
+export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | null {
+  const revision = textOf(stored.revision);
+  if (!revision) return null;
+  if (stored.kind === "deleted") return deletion(revision);
+  const kept = {
+    revision,
+    profile: textOf(stored.profile),
+    confirmed: stored.confirmed === true,
+    protectionPending: stored.protectionPending === true,
+  };
+  if (stored.kind === "open")
+    return isRecord(stored.fields) ? { ...kept, kind: "open", fields: fieldsOf(stored.fields) } : null;
+  const { salt, iv, cipher, attempts, lockedUntil, archived } = stored;
+  return {
+    ...{ ...kept, kind: "closed", salt: bytesOf(salt), iv: bytesOf(iv), cipher: bytesOf(cipher) },
+    ...{ attempts: Number(attempts) || 0, lockedUntil: Number(lockedUntil) || 0 },
+    archived: typeof archived === "number" ? archived : null,
+  };
+}
+
+const isArchived = (draft: StoredDraft): draft is ClosedDraft => draft.kind === "closed" && draft.archived !== null;
+
+export const currentOf = (drafts: readonly StoredDraft[]): StoredDraft | undefined =>
+  drafts.find((draft) => !isArchived(draft));
+
+/** The oldest first. */
+export const archivedOf = (drafts: readonly StoredDraft[]): ClosedDraft[] => drafts.filter(isArchived);
+
+/** Null: there is no draft, or only the trace of one. */
+export function liveOf(drafts: readonly StoredDraft[]): LiveDraft | null {
+  const current = currentOf(drafts);
+  return current && current.kind !== "deleted" ? current : null;
+}
