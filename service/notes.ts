@@ -32,13 +32,6 @@ export const tables = `
   create index if not exists notes_media on notes (media) where media is not null;
   create index if not exists notes_due on notes (owner) where due_at is not null;`;
 
-interface Note {
-  id: string;
-  notebook: string;
-  revision: number;
-  media: string | null;
-}
-
 interface Content {
   notebook: string;
   body: string;
@@ -46,6 +39,15 @@ interface Content {
   pinned: number;
   media: string | null;
 }
+
+interface Note extends Content {
+  id: string;
+  revision: number;
+  state: string;
+}
+
+/** The last moment that a date can name. */
+const latestDue = 8.64e15;
 
 /** The system notebook of an account, made at the first need. */
 export function importantNotebook({ one, run, now }: Service, account: string): string {
@@ -82,32 +84,38 @@ export function keepCopy(
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
+  /** What somebody may attach: a file of his, or one that came with a message into one of his notes. */
+  const isWithin = (account: string, media: string) =>
+    one(
+      "select 1 from files where id = @media and owner = @account union select 1 from notes where media = @media and owner = @account",
+      { media, account },
+    );
+
   function readContent(account: string, form: Record<string, unknown>, note?: Note): Content {
     const media = form.media === undefined ? (note?.media ?? null) : textOf(form.media, 100) || null;
-    const isOwn =
-      media === null || media === note?.media || one("select 1 from files where id = ? and owner = ?", media, account);
-    if (!isOwn) throw new Refusal(404, "Вложение недоступно.");
+    if (media && !isWithin(account, media)) throw new Refusal(404, "Вложение недоступно.");
     const body = textOf(form.body, 4000, () => new Refusal(400, "Заметка: не больше 4000 знаков.")).trim();
     if (!body && !media) throw new Refusal(400, "Напишите текст заметки.");
     const due = form.due_at ?? null;
-    if (due !== null && !Number.isSafeInteger(due)) throw new Refusal(400, "Неверная дата.");
+    if (due !== null && !(Number.isSafeInteger(due) && Number(due) > 0 && Number(due) <= latestDue))
+      throw new Refusal(400, "Неверная дата.");
     return { notebook: idOf(form.notebook), body, due_at: due as number | null, pinned: form.pinned ? 1 : 0, media };
   }
 
-  /** The note as the device last saw it. */
-  function readNote(account: string, id: unknown, revision: unknown): Note {
-    const note = one<Note>(
-      "select id, notebook, revision, media from notes where id = ? and owner = ?",
-      idOf(id),
-      account,
-    );
+  function findNote(account: string, id: unknown): Note {
+    const note = one<Note>("select * from notes where id = ? and owner = ?", idOf(id), account);
     if (!note) throw new Refusal(404, "Заметка не найдена.");
-    if (note.revision !== revision) throw new Refusal(409, "Заметка изменена на другом устройстве.");
     return note;
   }
 
+  /** The device must have seen the note as it is. */
+  function checkRevision(note: Note, revision: unknown): void {
+    if (note.revision !== revision) throw new Refusal(409, "Заметка изменена на другом устройстве.");
+  }
+
   function changeNote(account: string, form: Record<string, unknown>): string {
-    const note = readNote(account, form.id, form.revision);
+    const note = findNote(account, form.id);
+    checkRevision(note, form.revision);
     const content = readContent(account, form, note);
     if (!one("select 1 from notebooks where id = ? and owner = ?", content.notebook, account)) {
       throw new Refusal(404, "Папка не найдена.");
@@ -120,13 +128,40 @@ export function routes(app: Hono<Env>, service: Service): void {
     return note.id;
   }
 
+  /** A mark that was made before, and whose answer got lost, is no conflict. */
+  function markNote(account: string, form: Record<string, unknown>): void {
+    const note = findNote(account, form.id);
+    const wanted = Object.entries(readContent(account, form, note));
+    if (wanted.some(([name, value]) => note[name as keyof Content] !== value)) changeNote(account, form);
+  }
+
+  function moveNote(account: string, form: Record<string, unknown>): void {
+    const note = findNote(account, form.id);
+    const state = choiceOf(form.state, ["active", "archive", "trash"]);
+    if (note.state === state) return;
+    checkRevision(note, form.revision);
+    run("update notes set state = ?, revision = revision + 1, updated = ? where id = ?", state, now(), note.id);
+  }
+
+  function addNotebook(account: string, title: string): { id: string } {
+    // forms that make these two by themselves may have looked at an old list
+    const isStandard = title === "Быстрые записи" || title === "Мои заметки";
+    const found =
+      isStandard && one<{ id: string }>("select id from notebooks where owner = ? and title = ?", account, title);
+    if (found) return found;
+    const id = randomUUID();
+    run("insert into notebooks (id, owner, title, created) values (?, ?, ?, ?)", id, account, title, now());
+    return { id };
+  }
+
   app.get("/api/note-operations", (context) => context.json({ enabled: true, version: 1 }));
 
   app.post("/api/note-operations", async (context) => {
     const { operation, ...form } = await readBody(context);
     const { account } = context.var;
     const reply = once(service, { account, call: "note", key: idOf(operation), body: form }, () => ({
-      id: form.id === null ? addNote(service, account, readContent(account, form), "") : changeNote(account, form),
+      id:
+        form.id === null ? addNote(service, account, readContent(account, form), "Блокнот") : changeNote(account, form),
     }));
     return context.json(reply);
   });
@@ -136,7 +171,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   );
 
   app.post("/api/notebooks", async (context) => {
-    const form = await readBody(context);
+    const { requestId = randomUUID(), ...form } = await readBody(context);
     const { account } = context.var;
     if (form.system === "important") return context.json({ id: importantNotebook(service, account) });
     const title = neededText(form.title, 80, "Название");
@@ -145,14 +180,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!isChanged) throw new Refusal(404, "Папка не найдена.");
       return context.json({ id: form.id });
     }
-    // forms that make these two by themselves may have looked at an old list
-    const isStandard = title === "Быстрые записи" || title === "Мои заметки";
-    const found =
-      isStandard && one<{ id: string }>("select id from notebooks where owner = ? and title = ?", account, title);
-    if (found) return context.json(found);
-    const id = randomUUID();
-    run("insert into notebooks (id, owner, title, created) values (?, ?, ?, ?)", id, account, title, now());
-    return context.json({ id });
+    const request = { account, call: "notebook", key: idOf(requestId), body: { title } };
+    return context.json(once(service, request, () => addNotebook(account, title)));
   });
 
   app.get("/api/notes", (context) => {
@@ -171,19 +200,14 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   app.post("/api/notes", async (context) => {
-    const form = await readBody(context);
+    const { requestId = randomUUID(), ...form } = await readBody(context);
     const { account } = context.var;
-    atomic(() => {
-      if (form.action === "state") {
-        const { id } = readNote(account, form.id, form.revision);
-        const state = choiceOf(form.state, ["active", "archive", "trash"]);
-        run("update notes set state = ?, revision = revision + 1, updated = ? where id = ?", state, now(), id);
-      } else if (form.id !== undefined) {
-        changeNote(account, form);
-      } else {
-        addNote(service, account, readContent(account, form), textOf(form.source, 100));
-      }
-    });
+    if (form.action === "state") atomic(() => moveNote(account, form));
+    else if (form.id !== undefined) atomic(() => markNote(account, form));
+    else
+      once(service, { account, call: "quick-note", key: idOf(requestId), body: form }, () =>
+        addNote(service, account, readContent(account, form), textOf(form.source, 100)),
+      );
     return context.json({ ok: true });
   });
 }

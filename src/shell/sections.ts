@@ -104,6 +104,7 @@ export const sections = [
   section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
   section({ early: true, style: "chat-offers", load: () => import("../market/chat-offers") }),
   section({ early: true, load: () => import("../account/account-tools") }),
+  section({ early: true, load: () => import("../notes/note-queue-sync") }),
   // a phone brings its own
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
     ? []

@@ -1,0 +1,42 @@
+import { seemsOnline } from "../offline/connectivity";
+import { bindMessageQueueRecovery } from "../outbox/message-queue-recovery";
+import type { App } from "../shell/app";
+import { queuedNotes } from "./note-queue-controller";
+
+export interface NoteQueueSyncOptions {
+  controller?: { queue: { read: (owner: string) => Promise<unknown[]> }; sync: (owner: string) => Promise<unknown> };
+  getOwner: () => string | null;
+  isOnline?: () => boolean;
+}
+
+/** Sends waiting notes by itself, as long as somebody looks at the page and the server can be reached. */
+export function bindNoteQueueSync({
+  controller = queuedNotes,
+  getOwner,
+  isOnline = seemsOnline,
+}: NoteQueueSyncOptions) {
+  let hadNotes = false;
+  const recovery = bindMessageQueueRecovery({
+    getOwner,
+    intervalMs: 30_000,
+    async hasPending(owner) {
+      if (!isOnline()) return false;
+      const had = hadNotes;
+      hadNotes = (await controller.queue.read(owner)).length > 0;
+      // what another window has sent is still shown as waiting here
+      return hadNotes || had;
+    },
+    async sync() {
+      const owner = getOwner();
+      const [run] = await Promise.allSettled([owner && controller.sync(owner)]);
+      recovery.follow({ error: run.status === "rejected" ? run.reason : undefined, isReached: true });
+    },
+  });
+  return recovery;
+}
+
+/** What an earlier page left behind goes out now. */
+export function openSection(app: App) {
+  void bindNoteQueueSync(app).run();
+  return {};
+}
