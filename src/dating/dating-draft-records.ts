@@ -109,5 +109,6 @@ export interface DatingDraftStore {
     oldPin: string | null,
     newPin: string | null,
     verify: Confirmation,
+    options?: Pick<DatingSaveOptions, "confirmed">,
   ): Promise<DatingDraftRead>;
 }

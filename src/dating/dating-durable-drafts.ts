@@ -1,26 +1,17 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import { accountChanged, captureIdentity, needIdentity } from "../store/device-record";
-import { createDraftList } from "../store/draft-list";
+import { needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import type {
-  Confirmation,
-  DatingDraftRead,
-  DatingDraftStore,
-  DatingReadOptions,
-  DatingSaveOptions,
-} from "./dating-draft-records";
-import { checkFields, isDatingPin, openFields, sealFields } from "./dating-draft-seal";
 import {
-  archivedOf,
-  type ClosedDraft,
-  currentOf,
-  deletion,
-  type LiveDraft,
-  liveOf,
-  readStoredDraft,
-  type StoredDraft,
-} from "./dating-stored-drafts";
+  changedElsewhere,
+  createDatingDraftAccess,
+  type DatingDevice,
+  datingDraftList,
+  pinNeeded,
+} from "./dating-draft-access";
+import type { DatingDraftRead, DatingDraftStore, DatingReadOptions, DatingSaveOptions } from "./dating-draft-records";
+import { checkFields, isDatingPin, sealFields } from "./dating-draft-seal";
+import { archivedOf, type ClosedDraft, currentOf, type LiveDraft, liveOf } from "./dating-stored-drafts";
 
 /**
  * The draft of the dating profile on this device, closed by the PIN of its owner where the section has one. Before the
@@ -28,24 +19,9 @@ import {
  * anew, or has set it aside under the PIN that still opens it.
  */
 
-export type DatingDraftCode = "PIN_REQUIRED" | "LOCAL_LOCKED" | "PIN_MISMATCH";
-
-export class DatingDraftError extends Error {
-  constructor(
-    readonly code: DatingDraftCode,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
-const mostTries = 5;
-const lockMs = 900_000;
 const mostArchived = 50;
 
-const changedElsewhere = () => new Error("Черновик изменён в другом окне");
 const unsettled = () => new Error("Завершите смену защиты при подключении к интернету");
-const pinNeeded = () => new DatingDraftError("PIN_REQUIRED", "Введите PIN");
 
 /** Runs a request to the server; fails with this sentence unless it says yes. */
 async function need<Result>(confirmation: () => Promise<Result>, refusal: string): Promise<Result> {
@@ -54,94 +30,31 @@ async function need<Result>(confirmation: () => Promise<Result>, refusal: string
   return result;
 }
 
-export interface DatingDraftOptions {
-  store?: Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-  clock?: () => number;
+/** Beside the earlier ones, under the PIN that closes it. */
+function archive(archived: readonly ClosedDraft[], old: LiveDraft | null, now: number): ClosedDraft[] {
+  if (old?.kind !== "closed") throw new Error("Копия не защищена");
+  if (archived.length >= mostArchived)
+    throw new Error("Сохранено 50 прежних копий. Новая копия не заменяет существующую");
+  return [...archived, { ...old, archived: now }];
 }
 
-type ListDevice = Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot">;
-
-const listIn = (store: ListDevice) =>
-  createDraftList({ store, path: "draft/dating-private-v1", read: readStoredDraft });
+export interface DatingDraftOptions {
+  store?: DatingDevice;
+  clock?: () => number;
+}
 
 export function createDatingDurableDrafts({
   store = offlineStore,
   clock = Date.now,
 }: DatingDraftOptions = {}): DatingDraftStore {
-  type Identity = offlineStore.OfflineIdentity;
-  const list = listIn(store);
+  const { begin, write, changeDraft, open, remove } = createDatingDraftAccess(store, clock);
   /** The one that the server has told of last. */
   let profile = "";
 
-  async function begin(owner: string) {
-    const identity = await captureIdentity(store, owner);
-    if (!identity) throw accountChanged();
-    const drafts = await list.load(owner);
-    await needIdentity(store, identity);
-    return { identity, drafts };
-  }
-
-  async function write(
-    identity: Identity,
-    step: (drafts: readonly StoredDraft[]) => readonly StoredDraft[],
-    refusal = "Черновик не сохранён",
-  ): Promise<void> {
-    const written = await list.change(identity.owner, identity.epoch, step);
-    await needIdentity(store, identity);
-    if (!written) throw new Error(refusal);
-  }
-
-  /** Keeps the token: the text is the same one. */
-  const changeDraft = <Draft extends LiveDraft>(
-    identity: Identity,
-    { revision }: Draft,
-    step: (draft: Draft) => Draft,
-    { gone = changedElsewhere, refusal }: { gone?: () => Error; refusal?: string } = {},
-  ) =>
-    write(
-      identity,
-      (drafts) => {
-        const before = drafts.find((draft) => draft.revision === revision);
-        if (!before) throw gone();
-        const after = step(before as Draft);
-        return after === before ? drafts : drafts.map((draft) => (draft === before ? after : draft));
-      },
-      refusal,
-    );
-
-  const mark = (identity: Identity, draft: LiveDraft, refusal: string) =>
+  const mark = (identity: offlineStore.OfflineIdentity, draft: LiveDraft, refusal: string) =>
     changeDraft(identity, draft, (now) => (now.protectionPending ? now : { ...now, protectionPending: true }), {
       refusal,
     });
-
-  /** Every try counts before it is made: a page that is killed in between gives no free ones. */
-  const countTry = (draft: ClosedDraft): ClosedDraft => {
-    const now = clock();
-    if (draft.lockedUntil > now)
-      throw new DatingDraftError("LOCAL_LOCKED", "Слишком много попыток. Повторите через 15 минут");
-    const attempts = (draft.lockedUntil ? 0 : draft.attempts) + 1;
-    return { ...draft, attempts, lockedUntil: attempts >= mostTries ? now + lockMs : 0 };
-  };
-  const forgetTries = (draft: ClosedDraft): ClosedDraft =>
-    draft.attempts || draft.lockedUntil ? { ...draft, attempts: 0, lockedUntil: 0 } : draft;
-
-  async function open(
-    identity: Identity,
-    draft: LiveDraft,
-    pin: string | null,
-    { ignoresLock = false, gone }: { ignoresLock?: boolean; gone?: () => Error } = {},
-  ): Promise<DatingDraftRead> {
-    const { revision: token, confirmed } = draft;
-    const read = { epoch: identity.epoch, token, confirmed };
-    if (draft.kind === "open") return { ...read, value: draft.fields };
-    if (!isDatingPin(pin)) throw pinNeeded();
-    if (!ignoresLock) await changeDraft(identity, draft, countTry, { gone });
-    const value = await openFields(identity.owner, draft, pin).catch(() => {
-      throw new DatingDraftError("PIN_MISMATCH", "Не удалось открыть локальный черновик с этим PIN");
-    });
-    await changeDraft(identity, draft, forgetTries, { gone });
-    return { ...read, value };
-  }
 
   async function read(
     owner: string,
@@ -176,25 +89,13 @@ export function createDatingDurableDrafts({
             ...(await sealFields(owner, fields, pin)),
           };
     const token = uuid();
-
-    function archive(archived: readonly ClosedDraft[], old: LiveDraft | null): ClosedDraft[] {
-      if (old?.kind !== "closed") throw new Error("Копия не защищена");
-      if (archived.length >= mostArchived)
-        throw new Error("Сохранено 50 прежних копий. Новая копия не заменяет существующую");
-      return [...archived, { ...old, archived: clock() }];
-    }
-
     await write(identity, (drafts) => {
       if ((currentOf(drafts)?.revision ?? null) !== expectedToken) throw changedElsewhere();
       const old = liveOf(drafts);
       if (old?.protectionPending && !completePending) throw unsettled();
+      const kept = { revision: token, profile: old?.profile || profile, confirmed, protectionPending: false };
       const archived = archivedOf(drafts);
-      const draft: LiveDraft = {
-        ...{ revision: token, confirmed, protectionPending: false },
-        profile: old?.profile || profile,
-        ...content,
-      };
-      return [draft, ...(archivePrevious ? archive(archived, old) : archived)];
+      return [{ ...kept, ...content }, ...(archivePrevious ? archive(archived, old, clock()) : archived)];
     });
     return { epoch, token, value: fields, confirmed };
   }
@@ -206,17 +107,6 @@ export function createDatingDurableDrafts({
     pin: string | null,
     completePending: boolean,
   ) => save(owner, value, pin, token, epoch, { completePending, confirmed });
-
-  /** Nothing is left, copies included. */
-  const remove = (identity: Identity, isMeant: (token: string | null) => boolean) =>
-    write(
-      identity,
-      (drafts) => {
-        if (!isMeant(currentOf(drafts)?.revision ?? null)) throw changedElsewhere();
-        return [deletion(uuid())];
-      },
-      "Локальная копия не удалена",
-    );
 
   return {
     read,
@@ -261,11 +151,8 @@ export function createDatingDurableDrafts({
       const draft = liveOf(drafts);
       if (draft?.kind !== "closed") throw new Error("Нет защищённой локальной копии");
       await need(verify, "Доступ на сервере не подтверждён");
-      return save(owner, value, pin, draft.revision, identity.epoch, {
-        ...options,
-        completePending: true,
-        archivePrevious: true,
-      });
+      const replacing = { ...options, completePending: true, archivePrevious: true };
+      return save(owner, value, pin, draft.revision, identity.epoch, replacing);
     },
 
     async readRetained(owner, id, pin) {
@@ -302,13 +189,14 @@ export function createDatingDurableDrafts({
       return draft.value ? saveAgain(owner, draft, newPin, false) : draft;
     },
 
-    async changeProtection(owner, oldPin, newPin, commit: Confirmation) {
+    async changeProtection(owner, oldPin, newPin, commit) {
       const draft = await read(owner, oldPin);
       if (!draft.value) throw new Error("Локальный черновик не создан");
       await write(
         { owner, epoch: draft.epoch },
         (drafts) => {
           const now = liveOf(drafts);
+          // two windows must not change it at once
           if (now?.revision !== draft.token || now.protectionPending) throw changedElsewhere();
           return drafts.map((one) => (one === now ? { ...now, protectionPending: true } : one));
         },
@@ -318,17 +206,17 @@ export function createDatingDurableDrafts({
       return saveAgain(owner, draft, newPin, true);
     },
 
-    async finishProtectionChange(owner, oldPin, newPin, verify) {
+    async finishProtectionChange(owner, oldPin, newPin, verify, options) {
       await need(verify, "Сначала подтвердите защиту на сервере");
       // the server has accepted the PIN of today, and no other one
       const draft = await read(owner, oldPin, { allowPending: true, ignoresLock: oldPin === newPin });
-      return draft.value ? saveAgain(owner, draft, newPin, true) : draft;
+      return draft.value ? saveAgain(owner, { ...draft, ...options }, newPin, true) : draft;
     },
   };
 }
 
 /** For the question before an exit: texts that only this device has. */
-export const createUnsentDating = (store: ListDevice = offlineStore) => ({
+export const createUnsentDating = (store: Omit<DatingDevice, "offlineIdentity"> = offlineStore) => ({
   count: async (owner: string): Promise<number> =>
-    (await listIn(store).load(owner)).filter((draft) => draft.kind !== "deleted" && !draft.confirmed).length,
+    (await datingDraftList(store).load(owner)).filter((draft) => draft.kind !== "deleted" && !draft.confirmed).length,
 });
