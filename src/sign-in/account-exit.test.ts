@@ -9,6 +9,7 @@ import { createScreenResume } from "../kit/screen-resume";
 import { marketDrafts } from "../market/market-draft-store";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
+import { createNoteQueue } from "../notes/note-queue";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createNotificationToneStore } from "../sounds/notification-tone-store";
 import { forgetSectionSounds, soundStoragePrefix, toneDatabaseName } from "../sounds/section-sound-places";
@@ -23,7 +24,7 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
  * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
- * listing, a write-off that nobody has confirmed, and a client of her salon that she hasn't saved.
+ * listing, a write-off that nobody has confirmed, a client of her salon that she hasn't saved, and a note.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -115,6 +116,7 @@ beforeEach(async () => {
   const newClient = { business: "salon", branch: "", kind: "client", id: "", variant: "" } as const;
   const name = { pendingId: "c1", baseVersion: 0, fields: { name: "Вера" } };
   await createBeautyFormDrafts().save("anna", newClient, name, null, await store.offlineEpoch());
+  await createNoteQueue().prepare("anna", "n1", { notebook: "home", body: "Купить соль" });
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -145,9 +147,9 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 движение склада, 1 черновик объявления и 1 форма CRM.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 движение склада, 1 черновик объявления, 1 форма CRM и 1 заметка.";
 const uncounted =
-  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений и формы CRM тоже будут удалены.";
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений, формы CRM, заметки и черновики знакомств тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

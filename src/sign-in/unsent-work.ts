@@ -61,6 +61,11 @@ export const unsentKinds: UnsentKind[] = [
     open: async () => (await import("../beauty/beauty-form-drafts")).createBeautyFormDrafts(),
   },
   {
+    plural: "заметки",
+    forms: ["заметка", "заметки", "заметок"],
+    open: async () => (await import("../notes/unsent-notes")).createUnsentNotes(),
+  },
+  {
     plural: "черновики знакомств",
     forms: ["черновик знакомств", "черновика знакомств", "черновиков знакомств"],
     open: async () => (await import("../dating/dating-durable-drafts")).createUnsentDating(),
