@@ -35,3 +35,9 @@ export function followAdultAge(
   });
   void ask();
 }
+
+/** For what was opened by its address. The device's copy may say yes, but only the server says no; fails without either. */
+export async function isAdultAccount({ api }: Pick<App, "api">, owner: string): Promise<boolean> {
+  const ask = async (serverFirst: boolean) => isAdult(await api("account-details", undefined, owner, { serverFirst }));
+  return (await ask(false)) || ask(true);
+}

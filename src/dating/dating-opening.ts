@@ -2,10 +2,14 @@ import { createFormRun, type FormRun } from "../forms/form-run";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import { head } from "../kit/screen-parts";
 import { createTickets, type Ticket } from "../kit/ticket";
 import type { App } from "../shell/app";
+import { bindSearch, filterForm } from "../territory/search-form";
+import { readFilter } from "../territory/search-preferences";
+import { createDraftCopy, type DraftCopy } from "./dating-draft-copy";
 import type { DatingDraftRead, DatingDraftStore, DatingFields, RetainedEntry } from "./dating-draft-records";
+import { enter } from "./dating-entering";
+import { showUnlock } from "./dating-unlock";
 
 /**
  * One opening of the dating section, from the check of the access until it is left, opened anew or belongs to another
@@ -16,6 +20,8 @@ export interface DatingOpening {
   readonly owner: string;
   readonly life: Lifetime;
   readonly drafts: DatingDraftStore;
+  /** Reads the form, and keeps its text on the device and on the server. */
+  readonly copy: DraftCopy;
 
   /** The PIN that opened the section; empty while it is locked, and when there is none. */
   pin: string;
@@ -25,7 +31,7 @@ export interface DatingOpening {
   offlineMode: boolean;
   /** The screens for a forgotten PIN stand there: a lock empties their fields and leaves them. */
   recoveryActive: boolean;
-  /** What was typed last: it comes back after a lock. */
+  /** What stood in the form when it was locked: it comes back behind the PIN. */
   draft: DatingFields | null;
   /** The form was edited since the server has confirmed its text. */
   localChanged: boolean;
@@ -51,6 +57,8 @@ export interface DatingOpening {
   showUnlock(): void;
   /** Shows the draft behind the PIN; an empty one where there is none. */
   enter(pin: string): Promise<void>;
+  /** Begins anew with what the server says now. `text` comes along: nobody else has it. */
+  reopen(text?: DatingFields | null): Promise<void>;
 }
 
 export type DatingRequest =
@@ -61,47 +69,59 @@ export type DatingRequest =
   | { action: "setup"; pin: string; adult: true }
   | { action: "without-pin"; adult: true };
 
-const shell = html`<div class="dating">
-  ${head("♡ Знакомства · 18+")}
+const shell = (search: Markup): Markup => html`<div class="dating">
+  <div class="page-head"><h1><span class="glyph">♡ </span>Знакомства · 18+</h1></div>
   <p class="lead">Отдельная закрытая анкета. Основной профиль и контакты сюда не переносятся.</p>
+  <details class="settings"><summary>Где искать · личные настройки</summary>
+    <p class="hint">Поиск анкет ещё не запущен; настройка не публикует ваш черновик.</p>
+    ${search}</details>
   <div class="private"></div></div>`;
 
-export type DatingScreens = Pick<DatingOpening, "showUnlock" | "enter">;
+export interface DatingOpeningOptions extends Pick<DatingOpening, "app" | "owner" | "drafts"> {
+  /** Called when the opening has ended. */
+  openAnew: (text: DatingFields | null) => Promise<void>;
+}
 
-/** `screens` draws what every other screen leads back to. */
-export function createDatingOpening(
-  { app, owner, drafts }: Pick<DatingOpening, "app" | "owner" | "drafts">,
-  screens: (opening: DatingOpening) => DatingScreens,
-): DatingOpening {
+/** Draws the frame of the section; its screens follow. */
+export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpeningOptions): DatingOpening {
   const life = createLifetime();
   const views = createTickets();
   const isCurrent = () => !life.ended && app.getOwner() === owner;
+
+  const profile = app.state.me?.profile ?? null;
+  fill(app.main, shell(filterForm({ scope: "dating", filter: readFilter(owner, "dating"), profile })));
+  const [place, search] = [".private", "#searchForm"].map((part) => app.main.querySelector(part) as HTMLElement);
+  bindSearch(search as HTMLFormElement, {
+    ...{ app, scope: "dating", owner, life },
+    redraw: () => app.route("dating"),
+  });
 
   function check(): void {
     if (!isCurrent()) throw new Error("Аккаунт изменился. Откройте знакомства заново");
   }
 
-  function bind(place: Element, actions: Record<string, () => unknown>): void {
-    for (const [id, act] of Object.entries(actions)) {
-      const button = place.querySelector<HTMLButtonElement>(`#${id}`);
-      if (!button) continue;
-      button.onclick = async () => {
-        button.disabled = true;
-        try {
-          await act();
-        } catch (error) {
-          if (isCurrent()) app.notice(messageOf(error));
-        } finally {
-          button.disabled = false;
-        }
-      };
-    }
+  function bind(id: string, act: () => unknown): void {
+    const button = place?.querySelector<HTMLButtonElement>(`#${id}`);
+    if (!button) return;
+    button.onclick = async () => {
+      button.disabled = true;
+      try {
+        await act();
+      } catch (error) {
+        if (isCurrent()) app.notice(messageOf(error));
+      } finally {
+        button.disabled = false;
+      }
+    };
   }
 
   const opening: DatingOpening = {
     ...{ app, owner, drafts, life, isCurrent },
     ...{ pin: "", protectedMode: true, offlineMode: false, recoveryActive: false },
     ...{ draft: null, localChanged: false, localRecord: null, localError: "", retainedEntries: [] },
+    get copy() {
+      return copy;
+    },
 
     takeView() {
       const view = views.take();
@@ -110,11 +130,9 @@ export function createDatingOpening(
 
     show(content, actions = {}) {
       const view = opening.takeView();
-      if (!view.isCurrent()) return view;
-      if (!app.main.querySelector(".dating")) fill(app.main, shell);
-      const place = app.main.querySelector(".private") as HTMLElement;
+      if (!view.isCurrent() || !place) return view;
       fill(place, content);
-      bind(place, actions);
+      for (const [id, act] of Object.entries(actions)) bind(id, act);
       return view;
     },
 
@@ -131,9 +149,15 @@ export function createDatingOpening(
       return app.api("dating-pin-reset", body, owner);
     },
 
-    showUnlock: () => screen.showUnlock(),
-    enter: (pin) => screen.enter(pin),
+    showUnlock: () => showUnlock(opening),
+    enter: (pin) => enter(opening, pin),
+
+    async reopen(text = null) {
+      if (!isCurrent()) return;
+      life.end();
+      await openAnew(text);
+    },
   };
-  const screen = screens(opening);
+  const copy = createDraftCopy(opening);
   return opening;
 }

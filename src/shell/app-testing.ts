@@ -22,6 +22,7 @@ export function testApp({ state = {} as State, ...given }: Partial<App>): App {
     modal: () => document.createElement("dialog"),
     getOwner: () => state.me?.id ?? null,
     takeTicket: () => ({ isCurrent: () => true }),
+    departures: [],
     main: document.createElement("main"),
     hasScreen: () => true,
     queue: { enqueue: () => Promise.reject(new Error("no queue")), sendNow: () => undefined },

@@ -79,6 +79,8 @@ export interface App {
   getOwner(): string | null;
   /** Holds while the screen and the account stay: take it before waiting, look at it after. */
   takeTicket(): Ticket;
+  /** Each is asked before a screen is left, and keeps the user there by answering false: a section adds its own. */
+  departures: (() => Promise<boolean>)[];
   /** Where the screens are drawn. */
   main: HTMLElement;
   hasScreen(route: string): boolean;

@@ -1,3 +1,4 @@
+import { followAdultAge } from "../account/adult-age";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
@@ -52,7 +53,7 @@ export function openSection(app: App) {
 
   return {
     screens: {
-      more(): void {
+      more(life: Lifetime): void {
         fill(
           app.main,
           html`${head("Ваш QUILBA")}
@@ -73,6 +74,12 @@ export function openSection(app: App) {
               <a href="/privacy.html">Политика обработки данных</a></nav>`,
         );
         void fillVersionCard(app);
+        const dating = app.main.querySelector<HTMLElement>('[data-route="dating"]');
+        if (!dating) return;
+        dating.hidden = true;
+        followAdultAge(app, life, (isAdult) => {
+          dating.hidden = !isAdult;
+        });
       },
 
       async features(life: Lifetime): Promise<void> {

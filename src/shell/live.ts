@@ -77,6 +77,7 @@ const api = createApi({
   onSignedOut: departure.signedOut,
   onOtherAccount: departure.otherAccount,
 });
+const departures = [() => mayClose(main), () => conversation.flushThreadPosition()];
 const sections = createSections(sectionList, { getApp: () => app, sharedStyle: "parts" });
 const screenResume = createScreenResume({
   getOwner,
@@ -89,7 +90,7 @@ const router = createRouter({
   bar: $(".bottom"),
   getOwner,
   notice,
-  departures: [() => mayClose(main), () => conversation.flushThreadPosition()],
+  departures,
   saveScreen: screenResume.save,
   screens: {
     chats: {
@@ -112,6 +113,7 @@ const app: App = {
   modal,
   getOwner,
   takeTicket: router.takeTicket,
+  departures,
   main,
   hasScreen: router.hasScreen,
   queue: {

@@ -3,7 +3,7 @@ import { createLifetime, during, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
-import type { RouteOptions, State } from "./app";
+import type { App, RouteOptions, State } from "./app";
 import { createNavigationHistory } from "./navigation-history";
 import { createRouteStack } from "./route-stack";
 import { SectionMissing } from "./section";
@@ -28,8 +28,7 @@ export interface RouterOptions {
   /** The route whose screen draws every name that no screen has. */
   fallback: string;
   getOwner: () => string | null;
-  /** Each may keep the user where he is by answering false. */
-  departures: (() => Promise<boolean>)[];
+  departures: App["departures"];
   saveScreen: () => void;
   notice: (text: string) => void;
 }

@@ -47,6 +47,7 @@ export const sections = [
     style: "rentals",
     load: () => import("../market/rentals"),
   }),
+  section({ routes: { dating: { isPassing: true } }, style: "dating", load: () => import("../dating/dating") }),
   section({ actions: ["listing"], style: "listing-detail", load: () => import("../market/listing-detail") }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
   section({ early: true, load: () => import("../stories/story-resumption") }),

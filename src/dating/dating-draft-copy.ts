@@ -1,0 +1,169 @@
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { accountChanged } from "../store/device-record";
+import type { DatingDraftInfo, DatingDraftRead, DatingFields } from "./dating-draft-records";
+import type { DatingOpening } from "./dating-opening";
+
+export function readDatingFields(value: unknown): DatingFields {
+  const { name, about, country, city }: Record<string, unknown> = isRecord(value) ? value : {};
+  return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
+}
+
+/** The server has said no, which an offline draft can't get around. Whatever else fails is the line. */
+export const isRefusal = (error: unknown): boolean => statusOf(error) > 0 && statusOf(error) < 500;
+
+/** The PIN that is asked for now isn't the one that closes the draft, or the draft is locked. */
+const isClosed = (error: unknown): boolean =>
+  isRecord(error) && ["PIN_MISMATCH", "PIN_REQUIRED", "LOCAL_LOCKED"].includes(textOf(error.code));
+
+const accepted = async () => ({ ok: true });
+
+const savedText = "Черновик сохранён на устройстве";
+
+/**
+ * The draft of the device as one opening reads and writes it. What is typed goes there at once: one save at a time, and
+ * the newest text wins. After a failure nothing is written by itself any more, since another window may have a newer text.
+ */
+export function createDraftCopy(opening: DatingOpening) {
+  const { app, owner, drafts } = opening;
+  let localPending: { value: DatingFields; pin: string | null } | null = null;
+  let localSaving: Promise<void> | null = null;
+
+  const closingPin = () => (opening.protectedMode ? opening.pin : null);
+
+  /** What stands in the form; null while it isn't shown. */
+  function readForm(): DatingFields | null {
+    const form = opening.isCurrent() && app.main.querySelector<HTMLFormElement>("#datingDraft");
+    return form ? readDatingFields(Object.fromEntries(new FormData(form))) : null;
+  }
+
+  function tell(text: string, state: "saved" | "conflict"): void {
+    const line = opening.isCurrent() && app.main.querySelector<HTMLElement>("#datingLocalStatus");
+    if (!line) return;
+    if (line.textContent !== text) line.textContent = text;
+    line.dataset.state = state;
+  }
+
+  async function saveAll(): Promise<void> {
+    try {
+      while (localPending && opening.localRecord) {
+        const { value, pin } = localPending;
+        localPending = null;
+        const { token, epoch } = opening.localRecord;
+        opening.localRecord = await drafts.save(owner, value, pin, token, epoch);
+      }
+      tell(opening.offlineMode ? `${savedText} · без интернета` : savedText, "saved");
+    } catch (error) {
+      localPending = null;
+      opening.localError = messageOf(error);
+      tell(`Не удалось сохранить на устройстве: ${opening.localError}`, "conflict");
+      throw error;
+    } finally {
+      localSaving = null;
+    }
+  }
+
+  async function persist(value: DatingFields): Promise<void> {
+    if (app.getOwner() !== owner) throw accountChanged();
+    const { localRecord, localError } = opening;
+    const isStored = !localSaving && sameData(localRecord?.value, value);
+    if (localRecord && !localError && !isStored) {
+      localPending = { value, pin: closingPin() };
+      localSaving ??= saveAll();
+    }
+    await localSaving;
+  }
+
+  /** For a press: also after a failure, under the token that the draft has by now. */
+  async function store(value: DatingFields): Promise<void> {
+    if (!opening.localError) {
+      try {
+        return await persist(value);
+      } catch {
+        // another window may have been faster
+      }
+    }
+    opening.localRecord = await drafts.read(owner, closingPin(), { ignoresLock: true });
+    opening.localError = "";
+    await persist(value);
+  }
+
+  /** The server has this text: once another device saves a newer one there, it gives way. */
+  async function confirm(value: DatingFields): Promise<void> {
+    const record = opening.localRecord;
+    if (!record?.token || record.confirmed || !sameData(record.value, value)) return;
+    await drafts.confirm(owner, record.token, record.epoch);
+    if (opening.localRecord === record) opening.localRecord = { ...record, confirmed: true };
+  }
+
+  async function readDraft(
+    { protected: isProtected, protectionPending }: DatingDraftInfo,
+    pin: string,
+    server: DatingFields | null,
+  ): Promise<DatingDraftRead> {
+    const closing = opening.protectedMode ? pin : null;
+    try {
+      return await (protectionPending && server
+        ? drafts.finishProtectionChange(owner, isProtected ? pin : null, closing, accepted)
+        : drafts.read(owner, closing, { ignoresLock: server !== null }));
+    } catch (error) {
+      if (!server || !isProtected || !isClosed(error)) throw error;
+      // the PIN was changed elsewhere: the old text stays readable with the one that closed it
+      const { draft } = opening;
+      return drafts.archiveAndReplace(owner, draft ?? server, closing, accepted, { confirmed: !draft });
+    }
+  }
+
+  return {
+    readForm,
+    persist,
+    store,
+    confirm,
+
+    /** Waits for a save that is on its way; whether it fails is told elsewhere. */
+    settle: async (): Promise<void> => localSaving?.catch(() => undefined),
+
+    /** Opens the draft with a PIN that the server has accepted, or, without `server`, with one that has to prove itself. */
+    async open(pin: string, server: DatingFields | null): Promise<DatingFields | null> {
+      opening.localError = "";
+      try {
+        opening.localRecord = await readDraft(await drafts.inspect(owner), pin, server);
+        opening.retainedEntries = (await drafts.inspect(owner)).retained;
+      } catch (error) {
+        if (!server) throw error;
+        opening.localRecord = null;
+        opening.localError = messageOf(error);
+      }
+      return opening.localRecord?.value ?? null;
+    },
+
+    /** Before the text leaves the screen. */
+    async flush(): Promise<void> {
+      const value = readForm();
+      if (!value) return localSaving ?? undefined;
+      if (opening.localError && opening.localChanged)
+        throw new Error("Локальная копия недоступна. Сначала сохраните текст на сервер или восстановите прежний PIN");
+      await persist(value);
+    },
+
+    /** Keeps the form on the device and, with a line, on the server. */
+    async saveCurrent(): Promise<void> {
+      const value = readForm();
+      if (!value) return;
+      const failure = await store(value).then(
+        () => null,
+        (error: unknown) => ({ error }),
+      );
+      if (!navigator.onLine && !failure) opening.offlineMode = true;
+      if (opening.offlineMode) {
+        if (failure) throw failure.error;
+        return;
+      }
+      await opening.request({ action: "save", ...value, pin: opening.pin });
+      opening.localChanged = !sameData(readForm() ?? value, value);
+      await confirm(value).catch(() => undefined);
+    },
+  };
+}
+
+export type DraftCopy = ReturnType<typeof createDraftCopy>;

@@ -1,0 +1,114 @@
+import { ask } from "../kit/dialogs";
+import { html, type Markup } from "../kit/html";
+import { attachSuggestions } from "../territory/territory-suggestions";
+import type { DatingFields } from "./dating-draft-records";
+import type { DatingOpening } from "./dating-opening";
+import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
+import { lock } from "./dating-unlock";
+
+/** The screen behind the PIN: the four texts of the draft, and all that can be done with it. */
+
+function localStatus({ localError, offlineMode }: DatingOpening, isDifferent: boolean): Markup {
+  const [text, state] = localError
+    ? [`Локальная копия сохранена, но пока недоступна: ${localError}`, "conflict"]
+    : offlineMode
+      ? ["Работа без интернета. Изменения сохраняются на устройстве.", "pending"]
+      : isDifferent
+        ? [
+            "Восстановлена локальная копия. Серверная версия отличается; сохранение на сервер — только по вашей кнопке.",
+            "pending",
+          ]
+        : ["Черновик сохраняется на устройстве.", "saved"];
+  return html`<p id="datingLocalStatus" class="state" data-state="${state}" role="status">${text}</p>`;
+}
+
+const choice = (id: string, icon: string, label: string): Markup =>
+  html`<button id="${id}" class="choice" data-icon="${icon}" type="button">${label}</button>`;
+
+const draftForm = ({ name, about, country, city }: DatingFields): Markup => html`<form id="datingDraft" data-draft>
+  <label>Отдельное имя / псевдоним<input name="name" maxlength="80" autocomplete="off" value="${name}"></label>
+  <label>О себе<textarea name="about" maxlength="1500" rows="5" autocomplete="off">${about}</textarea></label>
+  <div class="halves"><label>Страна<input name="country" maxlength="100" autocomplete="off" value="${country}"></label><label>Город<input name="city" maxlength="100" autocomplete="off" value="${city}"></label></div>
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Сохранить закрытый черновик</button></form>`;
+
+function draftScreen(opening: DatingOpening, fields: DatingFields, isDifferent: boolean): Markup {
+  const { protectedMode, offlineMode, localError, retainedEntries } = opening;
+  return html`
+    <div class="private-tools">
+      ${offlineMode && html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button">Проверить соединение</button>`}
+      ${
+        protectedMode
+          ? html`<button id="datingLock" class="icon-only" data-icon="lock" type="button" title="Заблокировать раздел">🔒 Заблокировать раздел</button>
+            ${choice("datingDisablePin", "lock-open", "Отключить PIN")}`
+          : choice("datingAddPin", "lock", "Включить PIN")
+      }</div>
+    ${localStatus(opening, isDifferent)}
+    ${retainedEntries.length > 0 && choice("datingRetained", "archive", `Сохранённые копии прежних PIN (${retainedEntries.length})`)}
+    ${localError && !offlineMode && choice("datingRecover", "key", "Открыть локальную копию прежним PIN")}
+    <p class="banner">Черновик виден только вам. Публикация, фото и поиск знакомств пока не подключены.</p>
+    ${draftForm(fields)}
+    <button id="datingDelete" class="choice danger" data-icon="trash" type="button">Удалить анкету знакомств</button>`;
+}
+
+async function saveDraft(opening: DatingOpening): Promise<void> {
+  await opening.copy.saveCurrent();
+  opening.app.notice(
+    opening.offlineMode
+      ? "Черновик сохранён на устройстве. Отправка на сервер доступна после подключения."
+      : "Черновик сохранён. Он не опубликован.",
+  );
+}
+
+/** The check has all the time of a request; until the server answers, the form stays as it is. */
+async function reconnect(opening: DatingOpening): Promise<void> {
+  const { copy } = opening;
+  const text = copy.readForm();
+  const isKept =
+    !text ||
+    (await copy.store(text).then(
+      () => true,
+      () => false,
+    ));
+  await opening.request({ action: "status" });
+  // a device that keeps nothing must not keep anybody offline
+  await opening.reopen(isKept ? null : (copy.readForm() ?? text));
+}
+
+async function deleteProfile(opening: DatingOpening): Promise<void> {
+  const { copy, drafts, owner, pin } = opening;
+  const view = opening.takeView();
+  const isAgreed = await ask({
+    ...{ title: "Удалить отдельную анкету знакомств?", text: "Основной профиль останется." },
+    ...{ yes: "Удалить", isHarmful: true },
+  });
+  if (!isAgreed || !view.isCurrent()) return;
+  needServer(opening, "Для удаления анкеты подключитесь к интернету");
+  await copy.settle();
+  const commit = () => opening.request({ action: "delete", pin });
+  if (await changeOnServer(opening, () => drafts.deleteWithServer(owner, commit))) await opening.reopen();
+}
+
+/** `isDifferent`: the server has another text. */
+export function showDraft(opening: DatingOpening, fields: DatingFields, isDifferent: boolean): void {
+  const { app, copy, formRun } = opening;
+  opening.show(draftScreen(opening, fields, isDifferent), {
+    datingReconnect: () => reconnect(opening),
+    datingLock: () => lock(opening),
+    datingDisablePin: () => disablePin(opening),
+    datingAddPin: () => addPin(opening),
+    datingDelete: () => deleteProfile(opening),
+  });
+  const form = app.main.querySelector<HTMLFormElement>("#datingDraft");
+  if (!form) return;
+  formRun("#datingDraft", () => saveDraft(opening));
+  const [country, city] = ["country", "city"].map((name) => form.elements.namedItem(name) as HTMLInputElement);
+  if (country && city)
+    attachSuggestions(city, { kind: "city", country, city, onCity: () => undefined, onPlace: () => undefined });
+  form.addEventListener("input", () => {
+    opening.localChanged = true;
+    const text = copy.readForm();
+    // the status line tells a failure
+    if (text) copy.persist(text).catch(() => undefined);
+  });
+}

@@ -1,0 +1,52 @@
+import { sameData } from "../kit/same-data";
+import { isRefusal, readDatingFields } from "./dating-draft-copy";
+import { showDraft } from "./dating-draft-form";
+import type { DatingFields } from "./dating-draft-records";
+import type { DatingOpening } from "./dating-opening";
+
+/** The server's copy, which also proves the PIN. Null: the server can't be reached, and the draft of the device goes on. */
+async function readServer(opening: DatingOpening, pin: string): Promise<DatingFields | null> {
+  if (opening.offlineMode) return null;
+  try {
+    return readDatingFields(await opening.request({ action: "open", pin }));
+  } catch (error) {
+    if (isRefusal(error)) throw error;
+    const draft = await opening.drafts.inspect(opening.owner).catch(() => null);
+    const isUsable = draft?.exists && !draft.protectionPending && draft.protected === opening.protectedMode;
+    if (!isUsable) throw error;
+    opening.offlineMode = true;
+    return null;
+  }
+}
+
+/** Opens the section with this PIN, or without one, and shows the draft. A lock that comes meanwhile counts. */
+export async function enter(opening: DatingOpening, pin: string): Promise<void> {
+  const { copy } = opening;
+  const view = opening.takeView();
+  const isStale = () => !view.isCurrent() || (opening.protectedMode && document.hidden);
+  await copy.settle();
+  const server = await readServer(opening, pin);
+  if (isStale()) return;
+
+  const before = opening.localRecord;
+  const local = await copy.open(pin, server);
+  if (isStale()) return;
+
+  // what was typed before a lock is on the device, unless that had failed
+  const typed = opening.draft && !sameData(opening.draft, before?.value) ? opening.draft : null;
+  // another device has saved a newer text since this one was sent
+  const isOld = server !== null && opening.localRecord?.confirmed === true;
+  const fields = typed ?? (isOld ? server : local) ?? opening.draft ?? server;
+  if (!fields) throw new Error("На устройстве ещё нет сохранённого черновика");
+  opening.pin = pin;
+  opening.recoveryActive = false;
+  opening.draft = null;
+  showDraft(opening, fields, server !== null && !sameData(fields, server));
+
+  if (opening.localError) return;
+  // the line of the form tells a failure
+  await copy.persist(fields).then(
+    () => server && copy.confirm(server),
+    () => undefined,
+  );
+}

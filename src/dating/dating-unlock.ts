@@ -1,0 +1,44 @@
+import { html, type Markup } from "../kit/html";
+import type { DatingOpening } from "./dating-opening";
+
+/** Four digits that nobody reads over one's shoulder, and no browser keeps. */
+export const pinField = (name: string, label: string): Markup =>
+  html`<label class="pin-code">${label}<input name="${name}" type="password" inputmode="numeric" pattern="[0-9]{4}" minlength="4" maxlength="4" required autocomplete="off"></label>`;
+
+export function showUnlock(opening: DatingOpening): void {
+  opening.recoveryActive = false;
+  opening.show(html`<form id="datingUnlock" data-draft>
+    ${pinField("pin", "Введите PIN из четырёх цифр")}
+    <p class="hint">После 5 неверных попыток — блокировка на 15 минут. Если забыли код, проверьте доступность восстановления ниже.</p>
+    <p class="form-error" role="alert"></p>
+    <button type="submit">Открыть</button></form>`);
+  const field = opening.app.main.querySelector<HTMLInputElement>("#datingUnlock [name=pin]");
+  if (!field) return;
+  field.focus();
+  opening.formRun("#datingUnlock", async ({ pin }) => {
+    try {
+      await opening.enter(String(pin));
+    } catch (error) {
+      field.value = "";
+      field.focus();
+      throw error;
+    }
+  });
+}
+
+/** Nothing is readable any more without the PIN. What was typed is kept on the device and comes back behind it. */
+export function lock(opening: DatingOpening): void {
+  const { app, copy, localChanged } = opening;
+  if (!opening.isCurrent()) return;
+  const text = copy.readForm();
+  if (text) {
+    if (localChanged) opening.draft = text;
+    copy.persist(text).catch(() => undefined);
+  }
+  // where a PIN is just being chosen, nothing is to be hidden
+  if (!opening.protectedMode || app.main.querySelector("#datingSetup")) return;
+  opening.pin = "";
+  if (opening.recoveryActive)
+    for (const field of app.main.querySelectorAll<HTMLInputElement>("#datingResetConfirm input")) field.value = "";
+  else showUnlock(opening);
+}
