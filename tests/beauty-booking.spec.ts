@@ -15,6 +15,7 @@ async function openBooking(browser: Browser, service: TestService, name: string,
   return { page, context, account };
 }
 
+const booked = "Вы записаны. Визит появился в разделе «Мои записи».";
 const status = (page: Page) => page.locator("#status");
 const agree = (page: Page, name: string) => page.locator(".question").getByRole("button", { name }).click();
 const tab = (page: Page, name: string) => page.locator(".sections").getByText(name).click();
@@ -67,10 +68,8 @@ test("on a line that loses answers a master opens one hour, and one visit is boo
   await askForHours(anna, "Маникюр");
   network.next("POST /api/beauty/book", "broken answer");
   await book();
-  await expect(status(anna)).toHaveClass("error", { timeout: 20_000 });
-  // the hour is gone from the catalogue: it is hers
-  await expect(offer(anna, "Маникюр")).toContainText("Нет свободного времени");
-  await tab(anna, "Мои записи");
+  // the page has looked, before she takes a second hour
+  await expect(status(anna)).toHaveText(booked, { timeout: 20_000 });
   await expect(anna.locator(".booking")).toContainText("Мастер: Вера · Клиент: Анна");
   network.next("POST /api/beauty/visit-action", "broken answer");
   await anna.getByRole("button", { name: "Отменить" }).click();
@@ -80,7 +79,7 @@ test("on a line that loses answers a master opens one hour, and one visit is boo
   await tab(anna, "Каталог");
   await askForHours(anna, "Маникюр");
   await book();
-  await expect(status(anna)).toHaveText("Вы записаны. Визит появился в календаре.");
+  await expect(status(anna)).toHaveText(booked);
   await expect(anna.locator(".booking")).toHaveCount(2);
   const count = (table: string) =>
     service.change(({ one }) => one(`select count(*) as n from ${table} where id not like 'sample-%'`));

@@ -74,12 +74,8 @@ test("a salon is founded, its people come, and the administrator who is dismisse
   await section(boris, "Журнал");
   await boris.locator("#branch").selectOption({ index: 1 });
   const day = new Date().toISOString().slice(0, 8);
-  await write(boris, "appointment", {
-    staff: "Вера",
-    start: `${day}15T10:00`,
-    end: `${day}15T11:00`,
-    price: "1500.05",
-  });
+  // the only service says what it costs, and how long it takes
+  await write(boris, "appointment", { staff: "Вера", start: `${day}15T10:00` });
   const clash = { staff: "Вера", start: `${day}15T10:30`, end: `${day}15T11:30`, price: "1500.05" };
   await write(boris, "appointment", clash, "Мастер в это время занят. Выберите другое.");
   await write(boris, "appointment", {

@@ -82,15 +82,23 @@ function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
 /** A visit and a shift belong to one branch; a change of one has its own. */
 const hasBranch = ({ place, editing }: CrmView, kind: string) => place.branch !== "" || editing?.kind === kind;
 
-const appointmentFields = (view: CrmView) => html`
+const rubles = (view: CrmView, service: CrmRecord): number =>
+  priceOf(view, service, view.editing?.branch || view.place.branch).kopecks / 100;
+
+function appointmentFields(view: CrmView): Markup {
+  const services = recordOptions(view, "catalog", "service");
+  // the first one is chosen already: nobody has to choose it for its price
+  const first = view.find(services[0]?.[0]);
+  return html`
   ${choice("client", "Клиент", recordOptions(view, "client"))}
-  ${choice("service", "Услуга", recordOptions(view, "catalog", "service"))}
+  ${choice("service", "Услуга", services)}
   ${choice("staff", "Сотрудник", staffOptions(view))}
   <p class="hint">Кабинет определяется выбранной услугой и филиалом. Настройка — в карточке услуги.</p>
   ${input("start", "Начало", "datetime-local", "required")}
   ${input("end", "Окончание", "datetime-local", "required")}
-  ${input("price", "Цена визита, ₽", "number", html`required min="0" step="0.01"`, true)}
+  ${input("price", "Цена визита, ₽", "number", html`required min="0" step="0.01"${first && html` value="${rubles(view, first)}"`}`, true)}
   ${choice("status", "Статус", visitStatuses, true)}`;
+}
 
 const busyCard = (view: CrmView): Markup => html`<section class="card"><h2>Занятость в другом месте</h2>
   <p>Показано только занятое время общих сотрудников. Клиенты и услуги другого места работы скрыты. Доступность времени проверяется при сохранении записи.</p>
@@ -120,18 +128,24 @@ export const journal: CrmPart = {
       ${busyCard(view)}`;
   },
 
-  /** A chosen service brings its price in the branch, and says when the visit ends. */
+  /** A chosen service brings its price in the branch, and says when the visit ends: also once its start is there. */
   bind(page) {
+    /** The ends that nobody has typed. */
+    const reckoned = new WeakMap<HTMLFormElement, string>();
     page.life.listen(page.content, "change", ({ target }: Event) => {
-      const form = target instanceof HTMLSelectElement && target.name === "service" ? target.form : null;
-      if (form?.dataset.kind !== "appointment") return;
+      if (!(target instanceof HTMLSelectElement || target instanceof HTMLInputElement)) return;
+      const { form, name } = target;
+      if (form?.dataset.kind !== "appointment" || (name !== "service" && name !== "start")) return;
       const view = page.getView();
-      const service = view.find((target as HTMLSelectElement).value);
-      if (!service) return;
       const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
-      field("price").value = String(priceOf(view, service, view.editing?.branch || view.place.branch).kopecks / 100);
+      const service = view.find(field("service").value);
+      if (!service) return;
+      if (name === "service") field("price").value = String(rubles(view, service));
       const start = new Date(field("start").value).getTime();
-      if (start) field("end").value = localTime(start + Number(service.payload.duration) * 60_000);
+      const end = field("end");
+      if (!start || (name === "start" && end.value && end.value !== reckoned.get(form))) return;
+      end.value = localTime(start + Number(service.payload.duration) * 60_000);
+      reckoned.set(form, end.value);
     });
   },
 };

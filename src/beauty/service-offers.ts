@@ -1,11 +1,12 @@
 import { openMemberChat } from "../contacts/member-chat";
+import { sendingFailure } from "../forms/form-draft";
 import { ask } from "../kit/dialogs";
 import { clock, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import type { BeautyPage } from "./beauty-page";
-import { type FreeTime, type OfferedService, readFreeTimes } from "./booking-records";
+import { type FreeTime, type OfferedService, readFreeTimes, readVisits } from "./booking-records";
 import { createCardList } from "./booking-screen";
 import { moment } from "./crm-parts";
 
@@ -57,6 +58,16 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
     if (place?.isConnected) showCards(place, [...services]);
   }
 
+  /** After a lost answer: whoever is booked and doesn't know it would take a second hour. */
+  async function isBooked(service: string, start: number): Promise<boolean> {
+    const master = services.find(({ id }) => id === service)?.owner;
+    const reply = await api("beauty/visits", undefined, owner, { serverFirst: true }).catch(() => null);
+    return readVisits(reply).some(
+      (visit) =>
+        visit.client === owner && visit.master === master && visit.start === start && visit.status === "confirmed",
+    );
+  }
+
   page.buttons({
     write: (peer) => openMemberChat(page, peer),
     free: readTimes,
@@ -75,11 +86,11 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
       } catch (error) {
         // somebody else may have been faster
         void readTimes(service).catch(() => undefined);
-        throw error;
+        if (sendingFailure(error) !== "unknown" || !(await isBooked(service, start))) throw error;
       }
       times.delete(service);
       onBooked();
-      return "Вы записаны. Визит появился в календаре.";
+      return "Вы записаны. Визит появился в разделе «Мои записи».";
     },
   });
 

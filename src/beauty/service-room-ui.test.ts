@@ -113,6 +113,24 @@ test("who may not change it sees it; a save that nobody confirms keeps the dialo
   expect([save.disabled, onSaved.mock.calls]).toEqual([false, []]);
 });
 
+test("whoever chooses again after a lost answer changes his own choice, not somebody else's", async () => {
+  const { request, dialog, choice, save } = await openDialog({
+    rooms: [...mapping.rooms, { id: "b", title: "Студия" }],
+  });
+  const choose = (room: string) => {
+    choice.value = room;
+    choice.dispatchEvent(new Event("change"));
+    save.click();
+  };
+  request.mockRejectedValueOnce(new Error("Нет подтверждения"));
+  choose("b");
+  await vi.waitFor(() => expect(save.disabled).toBe(false));
+  request.mockResolvedValueOnce({ ...mapping, mapping: { room: "b", version: 4 } });
+  choose("");
+  await vi.waitFor(() => expect(dialog?.isConnected).toBe(false));
+  expect(request).toHaveBeenLastCalledWith("service-room", { business: "b1", service: "s1", room: null, version: 4 });
+});
+
 test("whoever has left the screen meanwhile sees no dialog", async () => {
   expect((await openDialog({}, {}, { isCurrent: () => false })).dialog).toBeUndefined();
 });

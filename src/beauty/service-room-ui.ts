@@ -129,7 +129,10 @@ export async function openServiceRoom({
   const place = { business, service, ...(branch && { branch }) };
   const mapping = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
   if (!isCurrent()) return undefined;
-  const { room: current, version, rooms, futureUnassigned, canEdit } = mapping;
+  const { room: current, rooms, futureUnassigned, canEdit } = mapping;
+  let { version } = mapping;
+  /** What was chosen in a save that had no answer. */
+  let unanswered: string | undefined;
   const isGone = current !== "" && rooms.every(({ id }) => id !== current);
 
   const dialog = openDialog(html`<dialog class="salon service-room" aria-labelledby="roomTitle"><form>
@@ -157,8 +160,15 @@ export async function openServiceRoom({
     if (save.disabled || !isCurrent()) return;
     save.disabled = true;
     line.textContent = "";
+    const wanted = choice.value;
     try {
-      const reply = await request("service-room", { ...place, room: choice.value || null, version });
+      if (unanswered !== undefined && unanswered !== wanted) {
+        const now = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
+        // it has arrived: the next choice is a change of that, and of nobody else's
+        if (now.room === unanswered) version = now.version;
+      }
+      unanswered = wanted;
+      const reply = await request("service-room", { ...place, room: wanted || null, version });
       if (!isRecord(reply) || reply.ok !== true) throw new Error("Сохранение кабинета не подтверждено");
       if (isCurrent()) onSaved(reply);
       dialog.close();
