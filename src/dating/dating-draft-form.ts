@@ -4,6 +4,7 @@ import { attachSuggestions } from "../territory/territory-suggestions";
 import type { DatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
+import { showLocalRecovery, showRetainedCopies } from "./dating-recovery";
 import { lock } from "./dating-unlock";
 
 /** The screen behind the PIN: the four texts of the draft, and all that can be done with it. */
@@ -97,6 +98,8 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
     datingLock: () => lock(opening),
     datingDisablePin: () => disablePin(opening),
     datingAddPin: () => addPin(opening),
+    datingRetained: () => showRetainedCopies(opening),
+    datingRecover: () => showLocalRecovery(opening),
     datingDelete: () => deleteProfile(opening),
   });
   const form = app.main.querySelector<HTMLFormElement>("#datingDraft");

@@ -48,8 +48,8 @@ export function createDatingDurableDrafts({
   clock = Date.now,
 }: DatingDraftOptions = {}): DatingDraftStore {
   const { begin, write, changeDraft, open, remove } = createDatingDraftAccess(store, clock);
-  /** The one that the server has told of last. */
-  let profile = "";
+  /** What the server has told last. */
+  let known = { owner: "", profile: "" };
 
   const mark = (identity: offlineStore.OfflineIdentity, draft: LiveDraft, refusal: string) =>
     changeDraft(identity, draft, (now) => (now.protectionPending ? now : { ...now, protectionPending: true }), {
@@ -93,7 +93,8 @@ export function createDatingDurableDrafts({
       if ((currentOf(drafts)?.revision ?? null) !== expectedToken) throw changedElsewhere();
       const old = liveOf(drafts);
       if (old?.protectionPending && !completePending) throw unsettled();
-      const kept = { revision: token, profile: old?.profile || profile, confirmed, protectionPending: false };
+      const profile = old?.profile || (known.owner === owner ? known.profile : "");
+      const kept = { revision: token, profile, confirmed, protectionPending: false };
       const archived = archivedOf(drafts);
       return [{ ...kept, ...content }, ...(archivePrevious ? archive(archived, old, clock()) : archived)];
     });
@@ -127,13 +128,13 @@ export function createDatingDurableDrafts({
       };
     },
 
-    async followProfile(owner, seen, state) {
-      profile = state.profile ?? "";
+    async followProfile(owner, seen, { enabled, profile = "" }) {
+      known = { owner, profile };
       const { identity, drafts } = await begin(owner);
       const draft = liveOf(drafts);
       if (!draft || draft.revision !== seen?.token) return false;
       const isAnother = profile !== "" && draft.profile !== "" && draft.profile !== profile;
-      if (state.enabled && !isAnother) return false;
+      if (enabled && !isAnother) return false;
       await remove(identity, (token) => token === draft.revision);
       return true;
     },

@@ -2,7 +2,7 @@ import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
-import { pinField } from "./dating-unlock";
+import { pinField } from "./dating-pin-field";
 
 /** With a PIN or without one: chosen at the beginning, and changed from the draft. */
 

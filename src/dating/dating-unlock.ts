@@ -1,17 +1,17 @@
-import { html, type Markup } from "../kit/html";
+import { html } from "../kit/html";
 import type { DatingOpening } from "./dating-opening";
-
-/** Four digits that nobody reads over one's shoulder, and no browser keeps. */
-export const pinField = (name: string, label: string): Markup =>
-  html`<label class="pin-code">${label}<input name="${name}" type="password" inputmode="numeric" pattern="[0-9]{4}" minlength="4" maxlength="4" required autocomplete="off"></label>`;
+import { pinField } from "./dating-pin-field";
+import { showPinReset } from "./dating-pin-reset";
 
 export function showUnlock(opening: DatingOpening): void {
   opening.recoveryActive = false;
-  opening.show(html`<form id="datingUnlock" data-draft>
+  const content = html`<form id="datingUnlock" data-draft>
     ${pinField("pin", "Введите PIN из четырёх цифр")}
     <p class="hint">После 5 неверных попыток — блокировка на 15 минут. Если забыли код, проверьте доступность восстановления ниже.</p>
     <p class="form-error" role="alert"></p>
-    <button type="submit">Открыть</button></form>`);
+    <button type="submit">Открыть</button>
+    <button id="datingForgotten" class="text-button" type="button">Забыли PIN?</button></form>`;
+  opening.show(content, { datingForgotten: () => showPinReset(opening) });
   const field = opening.app.main.querySelector<HTMLInputElement>("#datingUnlock [name=pin]");
   if (!field) return;
   field.focus();
