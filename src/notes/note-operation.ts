@@ -1,3 +1,4 @@
+import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
@@ -70,7 +71,8 @@ export function readNoteChange(value: unknown): NoteChange | null {
   const { id = null, revision = null, notebook, body, due_at = null, pinned = false, media = null } = value;
   if (typeof body !== "string" || body.length > mostCharacters || typeof pinned !== "boolean") return null;
   if (!isId(notebook) || (media !== null && !isId(media)) || (due_at !== null && !isDue(due_at))) return null;
-  const text = body.trim();
+  // the server would store half an emoji as another character, and the note would never pass for this one
+  const text = cutText(body, mostCharacters).trim();
   if (!text && media === null) return null;
   const content = { notebook, body: text, due_at, pinned, media };
   if (id === null) return revision === null ? { id, revision, ...content } : null;

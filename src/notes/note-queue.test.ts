@@ -166,6 +166,14 @@ test("a conflict keeps both texts, and leaves when its copy has arrived", async 
   expect(await device.queue.copyConflict(owner, conflict?.operation ?? "")).toMatchObject({ serverId: "n3" });
 });
 
+test("a text that ends in half an emoji leaves the queue like any other", async () => {
+  const stored = (text: string) => new TextDecoder().decode(new TextEncoder().encode(text));
+  server.onNote = (note) => Object.assign(note, { body: stored(note.body) });
+  await device.write("Хлеб 🥖".slice(0, -1));
+  await device.sync();
+  expect([bodies(), await device.entries()]).toEqual([["Хлеб"], []]);
+});
+
 test("a refusal stays until somebody throws it away, and holds nobody up", async () => {
   server.troubles.set("Хлеб", json({ error: "Папка не найдена." }, 404));
   await device.write("Хлеб");

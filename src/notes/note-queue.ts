@@ -15,7 +15,6 @@ import {
   type NoteReceipt,
   readNoteChange,
   readNoteEntry,
-  type SentNote,
 } from "./note-operation";
 
 /**
@@ -54,6 +53,28 @@ function withoutOldReceipts(entries: readonly NoteEntry[]): readonly NoteEntry[]
   const old = new Set(entries.filter((entry) => !isOperation(entry)).slice(0, -mostReceipts));
   return entries.filter((entry) => !old.has(entry));
 }
+
+const newOperation = (draftToken: string, body: NoteChange): NoteOperation => ({
+  operation: uuid(),
+  draftToken,
+  body,
+  status: "pending",
+  created: Date.now(),
+});
+
+/** What became of the text with this token, or undefined. The token never stands for another text. */
+function findSame(entries: readonly NoteEntry[], { draftToken, body }: NoteOperation, hash: string) {
+  const known = entries.find((entry) => entry.draftToken === draftToken);
+  if (known && isOperation(known) && !sameData(known.body, body))
+    throw new Error("Сохранённая отправка отличается от черновика");
+  if (known && !isOperation(known) && known.payloadHash !== hash)
+    throw new Error("Номер сохранённого черновика уже использован");
+  return known;
+}
+
+/** Of one note one change waits at a time: the next one would be based on a revision that is about to pass. */
+const isOpenChange = (entry: NoteEntry, { id }: NoteChange): boolean =>
+  id !== null && isOperation(entry) && entry.body.id === id && !["sent", "resolved-copy"].includes(entry.status);
 
 export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {}) {
   const list = createStoredList({ store, path: "pending-send/note-queue", readEntry: readNoteEntry });
@@ -121,23 +142,10 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       const identity = await captureIdentity(store, owner);
       if (!identity) throw accountChanged();
       const payloadHash = await hashOf(body);
-      const added: NoteOperation = {
-        operation: uuid(),
-        draftToken,
-        body,
-        status: "pending",
-        created: Date.now(),
-      };
+      const added = newOperation(draftToken, body);
       const entries = await list.update(owner, identity.epoch, (all) => {
-        const known = all.find((entry) => entry.draftToken === draftToken);
-        if (known && isOperation(known) && !sameData(known.body, body))
-          throw new Error("Сохранённая отправка отличается от черновика");
-        if (known && !isOperation(known) && known.payloadHash !== payloadHash)
-          throw new Error("Номер сохранённого черновика уже использован");
-        if (known) return undefined;
-        const isOpen = (entry: NoteEntry) =>
-          isOperation(entry) && entry.body.id === body.id && !["sent", "resolved-copy"].includes(entry.status);
-        if (body.id !== null && all.some(isOpen))
+        if (findSame(all, added, payloadHash)) return undefined;
+        if (all.some((entry) => isOpenChange(entry, body)))
           throw new Error(
             "Сначала завершите или проверьте прежнее изменение этой заметки. Новый текст остаётся в черновике.",
           );
@@ -153,7 +161,6 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     async copyConflict(owner: string, operation: string): Promise<NoteEntry> {
       const identity = await captureIdentity(store, owner);
       if (!identity || !isId(operation)) throw new Error("Аккаунт или изменение недоступны");
-      const copyOperation = uuid();
       const draftToken = `copy-${await textDigest(JSON.stringify({ operation }))}`;
       const entries = await list.update(owner, identity.epoch, (all) => {
         if (all.some((entry) => entry.draftToken === draftToken)) return undefined;
@@ -161,15 +168,8 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
         if (!source || !isOperation(source) || source.status !== "conflict")
           throw new Error("Копия доступна только для конфликта версий");
         if (!hasRoom(all)) throw new Error("Очередь заполнена. Исходный текст сохранён");
-        const body = { ...source.body, id: null, revision: null };
-        const copy: NoteOperation = {
-          operation: copyOperation,
-          draftToken,
-          body,
-          status: "pending",
-          created: Date.now(),
-        };
-        const resolved: NoteOperation = { ...source, status: "resolved-copy", copyOperation };
+        const copy = newOperation(draftToken, { ...source.body, id: null, revision: null });
+        const resolved: NoteOperation = { ...source, status: "resolved-copy", copyOperation: copy.operation };
         return [...all.map((entry) => (entry === source ? resolved : entry)), copy];
       });
       const copy = entries?.find((entry) => entry.draftToken === draftToken);
@@ -219,21 +219,15 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       const entries = await read(owner);
       const sent = entries.flatMap((entry) => (entry.status === "sent" ? [entry] : []));
       const arrived = await findArrived(owner, sent, readNotes);
-      const isCopied = (entry: NoteOperation, { operation }: SentNote) =>
-        entry.status === "resolved-copy" && entry.copyOperation === operation;
+      if (arrived.length === 0) return;
       const receipts = new Map<string, NoteReceipt>();
       for (const entry of entries) {
-        const proof = arrived.find((one) => one === entry || isCopied(entry, one));
-        if (!proof) continue;
         const { operation, draftToken, body } = entry;
-        const { serverId } = proof;
-        receipts.set(operation, {
-          operation,
-          draftToken,
-          serverId,
-          status: "sent",
-          payloadHash: await hashOf(body),
-        });
+        const done = entry.status === "resolved-copy" ? entry.copyOperation : operation;
+        const proof = arrived.find((one) => one.operation === done);
+        if (!proof) continue;
+        const { serverId, status } = proof;
+        receipts.set(operation, { operation, draftToken, serverId, status, payloadHash: await hashOf(body) });
       }
       const isDone = (entry: NoteEntry) => isOperation(entry) && receipts.has(entry.operation);
       await list.update(owner, identity.epoch, (all) =>
