@@ -125,7 +125,7 @@ export function setupCalls({
 
   function hold(job: CallJob): void {
     window.dispatchEvent(new Event("quilba-call-starting"));
-    pauseVoice();
+    void pauseVoice();
     for (const player of document.querySelectorAll<HTMLMediaElement>("audio, video"))
       if (!screen.dialog.contains(player)) player.pause();
     current = job;

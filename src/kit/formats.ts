@@ -47,6 +47,12 @@ export function fullDate(ms: number): string {
   return `${name}, ${day.getDate()} ${month} ${day.getFullYear()} г. в ${clock(ms)}`;
 }
 
+/** "2025-01-03T09:05", for a field with date and time. */
+export function localDateInput(ms: number): string {
+  const day = new Date(ms);
+  return `${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())}T${clock(ms)}`;
+}
+
 /** After 1, after 2 to 4, after 5 and more. */
 export type CountForms = readonly [one: string, few: string, many: string];
 

@@ -238,7 +238,7 @@ test("a question for the microphone that nobody answers ends, and a late answer 
   await vi.waitFor(() => expect(tracks.map(({ readyState }) => readyState)).toEqual(["ended"]));
 
   press("#record");
-  pauseVoice();
+  void pauseVoice();
   expect([status(), button().disabled, button().dataset.recording]).toEqual(["", false, undefined]);
   grant();
   await vi.waitFor(() => expect(tracks.map(({ readyState }) => readyState)).toEqual(["ended", "ended"]));

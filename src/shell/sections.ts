@@ -110,6 +110,7 @@ export const sections = [
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
     ? []
     : [section({ early: true, style: "demo-keyboard-preview", load: () => import("./demo-keyboard-preview") })]),
+  section({ actions: ["quickNote"], style: "quick-note", load: () => import("../notes/quick-note") }),
   section({
     actions: ["editProfile", "ownPhoto", "ownInformation", "birthDate"],
     style: "profile-form",

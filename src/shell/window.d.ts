@@ -73,6 +73,8 @@ interface QuilbaPhoneContacts {
   /** `contacts` is "granted", "limited" (to those that the person has chosen), or anything else for no access. */
   checkPermissions?(): Promise<{ contacts?: unknown }>;
   addListener?(event: "contactsChanged", listener: () => void): Promise<{ remove(): Promise<unknown> }>;
+  /** Opens the phone's own dictation: `text` is what it heard, `cancelled` true when the person closed it. */
+  dictate?(options: object): Promise<unknown>;
 }
 
 /** The app's cache folder: every path begins there. Bytes travel in Base64. */

@@ -1,0 +1,198 @@
+import { cutText } from "../kit/cut-text";
+import { isRecord, textOf } from "../kit/records";
+
+/**
+ * Speech becomes text in a field: through the phone's own dictation inside the app, through the browser's recognition
+ * elsewhere. What the person types meanwhile stays, and what is said next follows it.
+ */
+
+/** What the browser's recognition has of interest; no type of the platform names it. */
+interface Recognition {
+  lang: string;
+  continuous: boolean;
+  interimResults: boolean;
+  onresult: ((event: Pick<SpeechRecognitionEvent, "results">) => void) | null;
+  onerror: ((event: Pick<SpeechRecognitionErrorEvent, "error">) => void) | null;
+  onend: (() => void) | null;
+  start(): void;
+  stop(): void;
+  abort(): void;
+}
+
+declare global {
+  interface Window {
+    SpeechRecognition?: new () => Recognition;
+    webkitSpeechRecognition?: new () => Recognition;
+  }
+}
+
+export interface DictationOptions {
+  /** The phone's own dictation; without a word inside the app only. */
+  native?: boolean;
+  /** Answers as the phone does. */
+  dictate?: () => Promise<unknown>;
+}
+
+const mostCharacters = 4000;
+const longestMs = 120_000;
+const recognised = "Текст распознан. Проверьте дату и время.";
+const nothingHeard = "Текст не распознан. Попробуйте ещё раз.";
+
+export const usesNativeDictation = (): boolean =>
+  window.QuilbaDevice !== undefined || window.QuilbaPlugins !== undefined;
+
+export const nativeDictation = async (): Promise<unknown> => window.QuilbaPlugins?.PhoneContacts?.dictate?.({});
+
+/** Who hears what is said: it stands beside the button. */
+export const dictationSupportText = (): string =>
+  usesNativeDictation()
+    ? "Системная диктовка Android. Сервис телефона может использовать интернет. Можно также использовать микрофон клавиатуры."
+    : "Распознавание выполняет браузер; он может передавать голос своему сервису. Можно использовать диктовку клавиатуры телефона.";
+
+/** Only what the phone says of its own dictation is written for people. */
+function phoneFailure(error: unknown): string {
+  if (isRecord(error) && error.code === "UNAVAILABLE" && textOf(error.message)) return textOf(error.message);
+  return "Системная диктовка недоступна. Если версия приложения прежняя, обновите её. Можно использовать микрофон клавиатуры в поле текста.";
+}
+
+/** Makes a dictation button; `onText` gets the whole text of the field after every change. Answers what ends a dictation. */
+export function bindDictation(
+  button: HTMLButtonElement,
+  field: HTMLTextAreaElement,
+  status: HTMLElement,
+  onText: (text: string) => void,
+  { native = usesNativeDictation(), dictate = nativeDictation }: DictationOptions = {},
+): () => void {
+  /** One at a time. What is no more active writes nothing into the field. */
+  let active: { recognition?: Recognition; heard: string; timer?: ReturnType<typeof setTimeout> } | null = null;
+
+  function tell(text: string): void {
+    status.textContent = text;
+  }
+
+  function markButton(isListening: boolean): void {
+    const glyph = document.createElement("span");
+    glyph.className = "glyph";
+    glyph.textContent = isListening ? "■ " : "🎙 ";
+    button.replaceChildren(glyph, isListening ? "Завершить диктовку" : "Надиктовать текст");
+    button.ariaPressed = String(isListening);
+    button.disabled = false;
+  }
+
+  function append(text: string): void {
+    const { value, selectionStart: place } = field;
+    const gap = value === "" || /\s$/.test(value) ? "" : " ";
+    field.value = cutText(`${value}${gap}${text}`.trim(), mostCharacters);
+    // whoever writes in the middle goes on there
+    if (document.activeElement === field && place < value.length) field.setSelectionRange(place, place);
+    onText(field.value);
+  }
+
+  /** What was heard, but not yet settled, is better than nothing. */
+  function rest(): void {
+    if (!active) return;
+    const { heard, timer } = active;
+    active = null;
+    clearTimeout(timer);
+    window.removeEventListener("pagehide", stop);
+    if (heard) {
+      append(heard);
+      tell(recognised);
+    }
+    markButton(false);
+  }
+
+  function begin(job: NonNullable<typeof active>): void {
+    active = job;
+    window.addEventListener("pagehide", stop);
+  }
+
+  async function askPhone(): Promise<void> {
+    const job = { heard: "" };
+    begin(job);
+    const isCurrent = () => active === job && field.isConnected;
+    button.disabled = true;
+    tell("Открываем системную диктовку Android…");
+    try {
+      const reply = await dictate();
+      if (!isCurrent()) return;
+      if (!isRecord(reply)) throw new Error("an older app has no dictation");
+      if (reply.cancelled === true) return tell("Диктовка отменена. Введённый текст сохранён.");
+      const text = textOf(reply.text).trim();
+      if (text) append(text);
+      tell(text ? recognised : nothingHeard);
+    } catch (error) {
+      if (isCurrent()) tell(phoneFailure(error));
+    } finally {
+      if (active === job) rest();
+    }
+  }
+
+  function listen(recognition: Recognition): void {
+    const job: NonNullable<typeof active> = { recognition, heard: "" };
+    begin(job);
+    /** So many settled results stand in the field. */
+    let taken = 0;
+    const isCurrent = () => active === job;
+
+    recognition.lang = "ru-RU";
+    recognition.continuous = true;
+    recognition.interimResults = true;
+    recognition.onresult = ({ results }) => {
+      if (!isCurrent() || !field.isConnected) return;
+      const wordsOf = (parts: SpeechRecognitionResult[]) =>
+        parts
+          .map((part) => part[0]?.transcript.trim() ?? "")
+          .join(" ")
+          .trim();
+      const all = Array.from(results);
+      const settled = all.filter(({ isFinal }) => isFinal);
+      const text = wordsOf(settled.slice(taken));
+      taken = settled.length;
+      job.heard = wordsOf(all.filter(({ isFinal }) => !isFinal));
+      if (text) append(text);
+      tell(job.heard ? `Слышу: ${job.heard}` : recognised);
+    };
+    recognition.onerror = ({ error }) => {
+      if (!isCurrent()) return;
+      rest();
+      tell(
+        error === "not-allowed"
+          ? "Разрешите микрофон в настройках браузера."
+          : "Распознавание недоступно. Текст сохранён в форме; можно использовать диктовку клавиатуры.",
+      );
+    };
+    recognition.onend = () => {
+      if (!isCurrent()) return;
+      if (taken === 0 && !job.heard) tell(nothingHeard);
+      rest();
+    };
+    markButton(true);
+    tell("Слушаю. Например: «Календарь завтра в 15:30 встреча».");
+    try {
+      recognition.start();
+      job.timer = setTimeout(() => recognition.stop(), longestMs);
+    } catch {
+      rest();
+      tell("Не удалось включить распознавание.");
+    }
+  }
+
+  button.onclick = () => {
+    if (active) return active.recognition?.stop();
+    if (native) return void askPhone();
+    const Recognition = window.SpeechRecognition ?? window.webkitSpeechRecognition;
+    if (Recognition) return listen(new Recognition());
+    tell(
+      "В этом браузере распознавание недоступно. Используйте микрофон клавиатуры телефона в поле текста или сохраните аудиозапись ниже.",
+    );
+    field.focus();
+  };
+
+  function stop(): void {
+    const recognition = active?.recognition;
+    rest();
+    recognition?.abort();
+  }
+  return stop;
+}

@@ -1,0 +1,167 @@
+import { uploadAccountFile } from "../account/account-upload";
+import { createFormRun } from "../forms/form-run";
+import { openPanel } from "../forms/panel";
+import { localDateInput } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, recordsOf, textOf } from "../kit/records";
+import { ApiError, failureText } from "../kit/request-json";
+import { MEDIA_BYTES } from "../media/media-policy";
+import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
+import type { App } from "../shell/app";
+import { bindDictation, dictationSupportText } from "./dictation";
+import { parseDictation } from "./parse-dictation";
+
+/** «Голосовая заметка»: written or spoken on any screen, and saved at once. It needs a connection; the device keeps nothing. */
+
+export interface QuickNoteRequest {
+  notebook: string;
+  body: string;
+  source: "Быстрая запись";
+  due_at: number | null;
+  media: string | null;
+  /** Stays the same until the server has answered for the note. */
+  requestId: string;
+}
+
+const notebookTitle = "Быстрые записи";
+
+const form = (now: number): Markup => html`<form id="quickNoteForm">
+  <label>Куда записать<select name="destination" autocomplete="off"><option value="note">Блокнот</option><option value="calendar">Блокнот и календарь</option></select></label>
+  <label>Текст<textarea name="body" maxlength="4000" rows="3" autocomplete="off" dir="auto" placeholder="Например: календарь завтра в 15:30 встреча"></textarea></label>
+  <div class="dictation"><button class="listen" type="button" aria-pressed="false"><span class="glyph">🎙 </span>Надиктовать текст</button>
+    <p class="hint">${dictationSupportText()}</p><p role="status" data-heard></p></div>
+  <label hidden>Дата и время<input type="datetime-local" name="due" autocomplete="off" value="${localDateInput(now)}"></label>
+  <p class="hint" role="status" data-date-hint></p>
+  <label class="file-field" data-icon="clip">Фото или документ<input type="file" name="file" accept="image/*,.pdf,.doc,.docx,.xls,.xlsx,.txt,.csv,audio/*"></label>
+  <button class="text-button" data-icon="mic" type="button" data-voice><span class="glyph">🎙 </span>Сохранить голос как аудио</button>
+  <div class="recording" role="status" data-voice-status></div><p class="hint" role="status" data-attachment></p>
+  <p class="hint">Проверьте текст, дату и время перед сохранением. Напоминания вне открытого приложения пока не подключены.</p>
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Сохранить запись</button>
+</form>`;
+
+function openQuickNote(app: App, owner: string): void {
+  const { api, notice } = app;
+  const panel = openPanel(app, { title: "Записать в блокнот или календарь", owner, content: form(Date.now()) });
+  const part = <Kind extends HTMLElement>(selector: string) => panel.root.querySelector(selector) as Kind;
+  const [destination, body, due] = [
+    part<HTMLSelectElement>("[name=destination]"),
+    part<HTMLTextAreaElement>("[name=body]"),
+    part<HTMLInputElement>("[name=due]"),
+  ];
+  const file = part<HTMLInputElement>("[name=file]");
+  const voice = part<HTMLButtonElement>("[data-voice]");
+  const tell = (line: string, text: string) => part(`[data-${line}]`).replaceChildren(text);
+
+  /** What was set by hand: the text doesn't change it any more. */
+  const chosen = new Set<EventTarget>();
+  const uploaded = new Map<File, string>();
+  let requestId = uuid();
+
+  function readDate(): void {
+    const found = parseDictation(body.value);
+    if (found.calendar && !chosen.has(destination)) destination.value = "calendar";
+    due.required = destination.value === "calendar";
+    due.parentElement?.toggleAttribute("hidden", !due.required);
+    if (due.required && !chosen.has(due)) due.value = localDateInput(found.due);
+    tell("date-hint", found.warning);
+  }
+
+  /** The newest attachment takes the place of the one before it. */
+  function attach(recording: File): boolean {
+    const files = new DataTransfer();
+    files.items.add(recording);
+    file.files = files.files;
+    tell("attachment", "Аудиозапись готова. Будет сохранена вместе с заметкой.");
+    return true;
+  }
+
+  /** A recording that still runs ends, and goes along. */
+  async function endRecording(): Promise<void> {
+    const isRecording = voice.matches("[data-recording], [aria-disabled=true]");
+    const before = file.files?.[0];
+    await pauseVoice(voice);
+    if (isRecording && file.files?.[0] === before)
+      throw new Error("Запись голоса не получилась. Повторите её или сохраните без неё.");
+  }
+
+  function readDue(): number | null {
+    if (destination.value !== "calendar") return null;
+    const time = new Date(due.value).getTime();
+    if (Number.isNaN(time)) throw new Error("Выберите дату и время.");
+    return time;
+  }
+
+  async function findNotebook(): Promise<string> {
+    const notebooks = recordsOf(await api("notebooks", undefined, owner, { serverFirst: true }));
+    const known = notebooks.find(({ title }) => title === notebookTitle);
+    const notebook = known ?? (await api("notebooks", { title: notebookTitle }, owner));
+    return isRecord(notebook) ? textOf(notebook.id) : "";
+  }
+
+  async function upload(attachment: File): Promise<string> {
+    const id = uploaded.get(attachment) ?? (await uploadAccountFile(attachment, owner));
+    uploaded.set(attachment, id);
+    return id;
+  }
+
+  async function save(text: string, due_at: number | null, attachment: File | undefined): Promise<void> {
+    try {
+      const notebook = await findNotebook();
+      const media = attachment ? await upload(attachment) : null;
+      const note: QuickNoteRequest = {
+        ...{ notebook, due_at, media, requestId },
+        body: text || (attachment?.name ?? ""),
+        source: "Быстрая запись",
+      };
+      await api("notes", note, owner);
+    } catch (error) {
+      if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
+      // there is no draft that the service worker could speak of
+      throw new Error(failureText(error), { cause: error });
+    }
+  }
+
+  const stopDictation = bindDictation(part(".listen"), body, part("[data-heard]"), readDate);
+  panel.life.own(stopDictation);
+  bindVoice(voice, part("[data-voice-status]"), attach, notice);
+  panel.life.own(() => stopVoice(voice));
+  body.onchange = readDate;
+  destination.onchange = () => {
+    chosen.add(destination);
+    readDate();
+  };
+  due.oninput = () => chosen.add(due);
+  file.onchange = () => {
+    const name = file.files?.[0]?.name;
+    tell("attachment", name ? `Будет сохранено вместе с заметкой: ${name}` : "");
+  };
+
+  createFormRun(notice)("#quickNoteForm", async () => {
+    stopDictation();
+    await endRecording();
+    const attachment = file.files?.[0];
+    const text = body.value.trim();
+    if (!text && !attachment) throw new Error("Добавьте текст, аудио или файл.");
+    const time = readDue();
+    if (attachment && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
+    if (attachment && attachment.size > MEDIA_BYTES) throw new Error("Файл не больше 15 МБ.");
+    await save(text, time, attachment);
+    if (panel.isCurrent()) {
+      panel.close();
+      await app.route(time === null ? "notebook" : "calendar");
+    }
+    notice(`Запись сохранена в блокноте${time === null ? "" : " и календаре"}`);
+  });
+}
+
+export const openSection = (app: App) => ({
+  actions: {
+    quickNote(): void {
+      const owner = app.getOwner();
+      if (owner) openQuickNote(app, owner);
+      else app.notice("Сначала войдите в аккаунт");
+    },
+  },
+});

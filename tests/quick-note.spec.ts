@@ -1,0 +1,95 @@
+import type { Page } from "@playwright/test";
+import { test as base, expect, openApp, type TestService } from "./service";
+import { fakeSpeech } from "./speech";
+
+/** Anna notes something down in passing, with her phone in her hand. */
+const test = base.extend<{ anna: Page }>({
+  viewport: { width: 390, height: 844 },
+  async anna({ page, context, service }, use) {
+    await context.addInitScript(fakeSpeech);
+    await service.signIn(context, "Анна");
+    await openApp(page, service);
+    await use(page);
+  },
+});
+
+async function openNote(page: Page): Promise<void> {
+  await page.getByLabel("Меню приложения").click();
+  await page.locator("#quickNoteButton").click();
+  await expect(page.locator("#quickNoteForm")).toBeVisible();
+}
+const say = (page: Page, text: string) => page.evaluate((words) => window.speech.say(words), text);
+const save = (page: Page) => page.getByRole("button", { name: "Сохранить запись" }).click();
+
+interface Row {
+  title: string;
+  body: string;
+  source: string;
+  due_at: number | null;
+  mime: string | null;
+}
+const notesOf = (service: TestService) =>
+  service.change(({ all }) =>
+    all<Row>(
+      `select title, body, source, due_at, mime from notes join notebooks on notebooks.id = notebook
+       left join files on files.id = media order by notes.created`,
+    ),
+  );
+
+test("what is said becomes a note of its day and minute, with the voice that was still being recorded", async ({
+  anna,
+  service,
+}) => {
+  await openNote(anna);
+  const due = anna.getByLabel("Дата и время");
+  await expect(due).toBeHidden();
+  await anna.getByRole("button", { name: "Надиктовать текст" }).click();
+  await say(anna, "напомни завтра в 10 позвонить маме");
+  const tomorrow = await anna.evaluate(() => {
+    const day = new Date();
+    return new Date(day.getFullYear(), day.getMonth(), day.getDate() + 1, 10).getTime();
+  });
+  await expect(anna.getByLabel("Куда записать")).toHaveValue("calendar");
+  expect(await due.evaluate((field: HTMLInputElement) => new Date(field.value).getTime())).toBe(tomorrow);
+
+  await anna.getByRole("button", { name: "Сохранить голос как аудио" }).click();
+  await expect(anna.locator("[data-voice-time]")).toHaveText("Запись 0:01");
+  await save(anna);
+  await expect(anna.locator("#notice")).toHaveText("Запись сохранена в блокноте и календаре");
+  await expect(anna.locator("#modal")).toBeHidden();
+  const text = { title: "Быстрые записи", body: "напомни завтра в 10 позвонить маме", source: "Быстрая запись" };
+  expect(notesOf(service)).toEqual([{ ...text, due_at: tomorrow, mime: "audio/webm" }]);
+});
+
+test("a date set by hand stays when the text is touched again", async ({ anna }) => {
+  await openNote(anna);
+  const [text, due] = [anna.getByLabel("Текст", { exact: true }), anna.getByLabel("Дата и время")];
+  await text.fill("напомни завтра в 10:00 врач");
+  await text.blur();
+  await due.fill("2031-05-06T07:08");
+  await text.fill("напомни 30/02 врач");
+  await due.focus();
+  await expect(anna.getByText("Проверьте дату: такой день не найден.")).toBeVisible();
+  await expect(due).toHaveValue("2031-05-06T07:08");
+});
+
+test("an answer that comes after the dialog was closed leads nowhere", async ({ anna, service }) => {
+  await openNote(anna);
+  await anna.getByLabel("Текст", { exact: true }).fill("хлеб");
+  let answer = () => {};
+  const late = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await anna.context().route("**/api/notes", async (route) => {
+    await late;
+    await route.continue();
+  });
+  await save(anna);
+  await anna.getByRole("button", { name: "Закрыть" }).click();
+  await anna.getByRole("button", { name: "Звонки" }).first().click();
+  await expect(anna.locator("#main h1")).toHaveText("Звонки");
+  answer();
+  await expect(anna.locator("#notice")).toHaveText("Запись сохранена в блокноте");
+  await expect(anna.locator("#main h1")).toHaveText("Звонки");
+  expect(notesOf(service)).toHaveLength(1);
+});
