@@ -42,7 +42,7 @@ export interface OwnPage extends PageAccount {
    */
   draw: (markup: Markup, place?: string) => void;
   /**
-   * What the forms of the body do, by `id` or `data-kind`. One that carries `data-once` makes something once: its text and its
+   * What the forms of the body do, by `id`, by `data-kind`, or by a mark: `{ invite }` is for those with `data-invite`. One that carries `data-once` makes something once: its text and its
    * id stay on the device until the server has it, then the form is emptied.
    */
   forms: (actions: Record<string, FormAction>) => void;
@@ -118,6 +118,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     const button = form.querySelector("button");
     if (!button || button.disabled) return;
     const sent = { form, fields: textsOf(form) };
+    const focused = document.activeElement;
     button.disabled = true;
     // a letter typed now would belong to neither
     form.inert = true;
@@ -134,6 +135,10 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     delete form.dataset.sending;
     form.inert = false;
     button.disabled = false;
+    // whoever makes one thing may go on with the next
+    const isFree = document.activeElement === document.body;
+    if (isFree && form.hasAttribute("data-once") && focused instanceof HTMLElement && form.contains(focused))
+      focused.focus({ preventScroll: true });
   }
 
   async function press(button: HTMLButtonElement, value: string, action: ButtonAction): Promise<void> {
@@ -150,7 +155,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     forms(actions) {
       life.listen(content, "submit", (event: SubmitEvent) => {
         const form = event.target as HTMLFormElement;
-        const action = actions[form.id] ?? actions[form.dataset.kind ?? ""];
+        const mark = Object.keys(actions).find((name) => name in form.dataset);
+        const action = actions[form.id] ?? actions[form.dataset.kind ?? mark ?? ""];
         if (!action) return;
         event.preventDefault();
         void submit(form, action);

@@ -16,13 +16,13 @@ const missing = new WeakMap<HTMLSelectElement, readonly Choice[]>();
 
 const option = ([value, text]: Choice): Markup => html`<option value="${value}">${text}</option>`;
 
-/** A whole `<select>`. `id` tells it from all others of the page. One that begins with an empty value may stay there. */
-export function selectOf(name: string, id: string, choices: readonly Choice[]): Markup {
+/** A whole `<select>`. `id` tells it from all others of the page. One that begins with an empty value may stay there. `label`: where no caption stands. */
+export function selectOf(name: string, id: string, choices: readonly Choice[], label?: string): Markup {
   const isLong = choices.length > longest;
   if (isLong) waiting.set(id, choices);
   const shown = isLong ? choices.slice(0, 1) : choices;
   const isNeeded = choices[0]?.[0] !== "";
-  return html`<select name="${name}" autocomplete="off"${isNeeded && html` required`}${isLong && html` data-choices="${id}"`}>${shown.map(option)}</select>`;
+  return html`<select name="${name}" autocomplete="off"${label && html` aria-label="${label}"`}${isNeeded && html` required`}${isLong && html` data-choices="${id}"`}>${shown.map(option)}</select>`;
 }
 
 export function fillChoices(select: HTMLSelectElement): void {

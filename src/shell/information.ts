@@ -48,6 +48,10 @@ const tile = ([route, icon, title, subtitle, glyph]: Tile): Markup =>
   html`<button class="tile" type="button" data-route="${route}" data-icon="${icon}">
     ${glyph && html`<span class="glyph" aria-hidden="true">${glyph}</span>`}<b>${title}</b><small>${subtitle}</small></button>`;
 
+/** Pages of their own: the same row on both screens. */
+const helpers = html`<nav class="tiles joined" aria-label="Помощники и общие дела">
+  <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
+
 export function openSection(app: App) {
   const tiles = (list: Tile[]): Markup[] => list.filter(([route]) => app.hasScreen(route)).map(tile);
 
@@ -57,6 +61,7 @@ export function openSection(app: App) {
         fill(
           app.main,
           html`${head("Ваш QUILBA")}
+            ${helpers}
             <div class="tiles joined">${tiles(sections)}
               <a class="tile" href="/account" data-icon="key"><b>Вход и безопасность</b><small>Аккаунты, сеансы и PIN</small></a></div>
             <nav class="tiles joined" aria-label="Платные услуги"><a class="tile" href="/catalog.html" data-icon="price"><span class="glyph">₽ </span>Каталог услуг</a></nav>
@@ -91,6 +96,7 @@ export function openSection(app: App) {
             <nav class="tiles joined" aria-label="Контакты">
               <a class="tile" href="/contacts.html" data-icon="contact"><b>Контакты</b></a></nav>
             <p class="lead">Возможности QUILBA и состояние подключений.</p>
+            ${helpers}
             <div class="tiles joined">${tiles(working)}</div>
             <h2 class="section-title">Состояние подключений</h2>
             <div class="cards joined">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,

@@ -1,0 +1,106 @@
+import { selectOf } from "../forms/long-choices";
+import { clock, shortDate } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask, Person } from "./agreement-records";
+
+/** A shared affair as its reader sees it: what he can do depends on whether he is invited, takes part, or owns the card. */
+
+export const scenarios: Record<string, string> = {
+  family: "Семья",
+  friends: "Друзья",
+  work: "Работа",
+  beauty: "Клиент и мастер",
+  client: "Клиент",
+  master: "Мастер",
+  other: "Дополнительные",
+};
+
+const taskStatuses: Record<string, string> = {
+  proposed: "Предложено",
+  accepted: "Принято",
+  done: "Выполнено",
+  refused: "Отказ",
+};
+
+const moment = (time: number): string => `${shortDate(time)}, ${clock(time)}`;
+const tick = html`<span class="glyph">✓ </span>`;
+
+const button = (action: string, text: Markup | string, look = "secondary", task?: string): Markup =>
+  html`<button class="${look}" type="button" data-action="${action}"${task !== undefined && html` data-task="${task}"`}>${text}</button>`;
+
+/** A green dot says that somebody takes part: only what is still open needs words. */
+const member = ({ name, isInvited }: AgreementMember): Markup =>
+  isInvited
+    ? html`<span data-status="invited">${name} (приглашение отправлено)</span>`
+    : html`<span data-status="accepted">${name}<i class="unseen"> (участвует)</i></span>`;
+
+const message = ({ name, created, body }: AgreementMessage): Markup =>
+  html`<p class="entry"><b>${name}</b><span class="glyph"> · </span><time>${moment(created)}</time><br><span class="message-text" dir="auto">${body}</span></p>`;
+
+function taskRow({ id, title, name, assignee, status }: AgreementTask, reader: string): Markup {
+  const isOwn = assignee === reader;
+  return html`<div class="task" data-state="${status}"><p><b>${title}</b><span class="glyph"> — </span><small>${name} · ${taskStatuses[status] ?? status}</small></p>
+    ${isOwn && status === "proposed" && [button("take", "Беру", "secondary", id), button("refuse", "Отказываюсь", "text-button danger", id)]}
+    ${isOwn && status === "accepted" && button("done", html`${tick}Выполнено`, "secondary", id)}</div>`;
+}
+
+const messageForm = (id: string): Markup =>
+  html`<form id="message-${id}" class="message-form" data-message data-once>
+    <textarea name="body" required maxlength="2000" rows="1" autocomplete="off" enterkeyhint="send" placeholder="Сообщение участникам" aria-label="Сообщение участникам"></textarea>
+    <button type="submit" aria-label="Отправить">Отправить</button></form>`;
+
+/** Without anybody left to invite it is sent all the same: the service says what is wrong. */
+const peerChoice = (id: string, others: readonly Person[]): Markup =>
+  others.length === 0
+    ? html`<select name="peer" autocomplete="off" aria-label="Кого пригласить"></select>`
+    : selectOf(
+        "peer",
+        `peer-${id}`,
+        others.map((person) => [person.id, person.name] as const),
+        "Кого пригласить",
+      );
+
+function ownerForms({ id, members }: AgreementCard, people: readonly Person[]): Markup {
+  const known = new Set(members.map(({ user }) => user));
+  const others = people.filter((person) => !known.has(person.id));
+  const accepted = members.filter(({ isInvited }) => !isInvited);
+  return html`<form id="invite-${id}" class="line-form" data-invite data-draft>
+      ${peerChoice(id, others)}
+      <button class="icon-only" data-icon="contact" type="submit" title="Пригласить участника">Пригласить участника</button></form>
+    <form id="task-${id}" class="line-form" data-taskform data-once>
+      <input name="title" required maxlength="120" autocomplete="off" placeholder="Задача" aria-label="Задача">
+      ${selectOf(
+        "assignee",
+        `assignee-${id}`,
+        accepted.map(({ user, name }) => [user, name] as const),
+        "Кому предложить задачу",
+      )}
+      <button class="icon-only" data-icon="plus" type="submit" title="Предложить задачу">Предложить задачу</button></form>`;
+}
+
+function inside(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
+  const { id, members, messages, tasks, isArchived, scenario } = card;
+  const isOwner = card.owner === reader;
+  return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", member(one)])}</p>
+    ${messages.length > 0 && html`<div class="thread">${messages.map(message)}</div>`}
+    ${!isArchived && messageForm(id)}
+    ${isOwner && !isArchived && button("archive", html`${tick}Выполнено · в архив`)}
+    ${tasks.map((task) => taskRow(task, reader))}
+    ${isOwner && ownerForms(card, people)}
+    ${!isOwner && button("leave", "Выйти из карточки", "text-button danger")}
+    ${scenario === "beauty" && html`<p class="hint"><a href="/beauty.html">Выбрать услугу и записаться</a> — запись подтверждается отдельно, карточка сама не бронирует время.</p>`}`;
+}
+
+function contentOf(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
+  if (card.membership === "accepted") return inside(card, reader, people);
+  if (card.membership !== "invited") return html`<p>Приглашение отклонено</p>`;
+  return html`${button("accept", "Принять приглашение", "primary")}${button("decline", "Отказаться")}`;
+}
+
+export function agreementCard(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
+  const { id, title, scenario, due, isArchived } = card;
+  return html`<section class="card affair" data-card="${id}">
+    <h2>${isArchived && html`${tick}Архив · `}${title}</h2>
+    <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${moment(due)}`}</p>
+    ${contentOf(card, reader, people)}</section>`;
+}
