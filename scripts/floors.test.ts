@@ -21,6 +21,7 @@ const sections = [
   "statistics",
   "stories",
   "tools",
+  "tools",
 ];
 const floors = [
   ["kit"],

@@ -25,7 +25,9 @@ const answers: readonly [EventAnswer, string][] = [
 function stateOf({ cancelled }: ChatEvent, hasEnded: boolean, online: boolean): string {
   if (cancelled) return "Мероприятие отменено";
   if (hasEnded) return "Мероприятие завершено";
-  return online ? "" : "Сохранено на устройстве. Ответить можно после подключения.";
+  return online
+    ? "Ответ «Пойду» добавляет мероприятие в личный календарь."
+    : "Сохранено на устройстве. Ответить можно после подключения.";
 }
 
 /** An event as people answer it. */
@@ -38,7 +40,7 @@ export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTML
   const card = elementOf(
     html`<section class="chat-card chat-event-card${isOver && html` ended`}" data-guest tabindex="-1" aria-label="Мероприятие"><h3 dir="auto"><span class="glyph">▦ </span>${title}</h3><p><span>${dateWithYear(startsAt)} —</span> <span>${dateWithYear(endsAt)}</span></p>${
       location && html`<p dir="auto">${location}</p>`
-    }${description && html`<p dir="auto">${description}</p>`}${state && html`<p class="hint">${state}</p>`}<div class="answers">${answers.map(
+    }${description && html`<p dir="auto">${description}</p>`}<p class="hint">${state}</p><div class="answers">${answers.map(
       ([status, label]) =>
         html`<button type="button" data-answer="${status}" aria-pressed="${response === status}">${label}<span class="glyph"> · </span><b>${counts[status]}</b></button>`,
     )}</div><div class="chat-card-actions">${

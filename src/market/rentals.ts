@@ -35,11 +35,6 @@ export function openSection(app: App) {
     await Promise.allSettled([bookingsOf(owner).refresh(), calendar?.isCurrent() && calendar.refresh()]);
   }
 
-  const confirmed = () =>
-    app.hasScreen("calendar")
-      ? "Бронь подтверждена. Заезд и выезд появились в календарях обеих сторон."
-      : "Бронь подтверждена.";
-
   return {
     screens: {
       bookings: (life: Lifetime, isReturn = false) => bookingsOf(needOwner(app)).draw(life, isReturn),
@@ -70,7 +65,12 @@ export function openSection(app: App) {
         try {
           await api("rental-bookings", { listing: object, id: booking, action }, owner);
           await bookingsOf(owner).settle(booking, isConfirmed ? "confirmed" : "cancelled");
-          notice(isConfirmed ? confirmed() : "Бронирование отменено");
+          window.dispatchEvent(new Event("quilba-calendar-changed"));
+          notice(
+            isConfirmed
+              ? "Бронь подтверждена. Заезд и выезд появились в календарях обеих сторон."
+              : "Бронирование отменено",
+          );
         } catch (error) {
           notice(failureText(error));
         }

@@ -48,6 +48,18 @@ export const sections = [
     load: () => import("../market/rentals"),
   }),
   section({ routes: { dating: { isPassing: true } }, style: "dating", load: () => import("../dating/dating") }),
+  section({
+    routes: { calendar: { busyTitle: "Личный календарь" } },
+    actions: ["newEvent"],
+    style: "calendar",
+    load: () => import("../tools/calendar"),
+  }),
+  section({ early: true, load: () => import("../tools/calendar-notice") }),
+  section({
+    actions: ["calendarChatEvent"],
+    style: "chat-cards",
+    load: () => import("../groups/calendar-chat-event"),
+  }),
   section({ actions: ["listing"], style: "listing-detail", load: () => import("../market/listing-detail") }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
   section({ early: true, load: () => import("../stories/story-resumption") }),

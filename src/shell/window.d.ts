@@ -29,6 +29,8 @@ interface Window {
 }
 
 interface WindowEventMap {
+  /** Something in the calendar of this account has changed, or what it wants to be reminded of. */
+  "quilba-calendar-changed": Event;
   /** The account has a new photo, information line or birth date. */
   "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
   /** The server has another chat list for this account than before: what it sent then, and now. */

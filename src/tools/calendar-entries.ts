@@ -1,0 +1,63 @@
+import { recordsOf, textOf } from "../kit/records";
+
+/** What stands in a personal calendar: things that take their time, and days on which somebody arrives or leaves. */
+
+interface Common {
+  /** Tells it from every other one. */
+  id: string;
+  title: string;
+  city: string;
+  district: string;
+}
+
+/** Something that was written into the calendar itself, or an event of a conversation. */
+export interface TimedEntry extends Common {
+  kind: "own" | "chat";
+  start: number;
+  end: number;
+  /** That of the conversation. */
+  event: string;
+}
+
+export interface NoteEntry extends Common {
+  kind: "note";
+  start: number;
+  note: string;
+  notebook: string;
+}
+
+export interface StayEntry extends Common {
+  kind: "checkin" | "checkout";
+  /** YYYY-MM-DD */
+  day: string;
+  /** Which side the reader is on, in words. */
+  role: string;
+}
+
+export type CalendarEntry = TimedEntry | NoteEntry | StayEntry;
+
+function readEntry(row: Record<string, unknown>): CalendarEntry {
+  const text = (name: string) => textOf(row[name]);
+  const [title, city, district] = [text("title"), text("city"), text("district")];
+  const [start, end] = [Number(row.start), Number(row.end)];
+  if (row.calendar_date) {
+    const kind = row.kind === "checkout" ? "checkout" : "checkin";
+    const id = `${kind} ${text("booking_id")}`;
+    return { kind, id, title, city, district, day: text("calendar_date"), role: text("role") };
+  }
+  if (row.note_id) {
+    const note = text("note_id");
+    return { kind: "note", id: `note ${note}`, title, city, district, start, note, notebook: text("notebook") };
+  }
+  const event = text("chat_event_id");
+  const id = event ? `event ${event}` : text("id") || `own ${start}`;
+  return { kind: event ? "chat" : "own", id, title, city, district, start, end, event };
+}
+
+/** The rows of a reply, in its order. */
+export const readEntries = (reply: unknown): CalendarEntry[] => recordsOf(reply).map(readEntry);
+
+/** The day of this device as YYYY-MM-DD. */
+export function localDay(now = new Date()): string {
+  return new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
+}

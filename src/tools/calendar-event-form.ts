@@ -1,0 +1,48 @@
+import { needOwner } from "../account/need-owner";
+import { createFormRun } from "../forms/form-run";
+import { createOnceForms } from "../forms/once-form";
+import { openPanel } from "../forms/panel";
+import { html, type Markup } from "../kit/html";
+import type { App, OwnProfile } from "../shell/app";
+import { bindLocationFields, locationFields } from "../territory/location-fields";
+
+const eventForm = (profile: OwnProfile | null): Markup => html`<form id="eventForm">
+  <label>Название<input name="title" required maxlength="120" autocomplete="off"></label>
+  <label>Начало<input type="datetime-local" name="start" required autocomplete="off"></label>
+  <label>Конец<input type="datetime-local" name="end" required autocomplete="off"></label>
+  ${locationFields(profile, { place: profile })}
+  <p class="form-error" role="alert"></p>
+  <button type="submit">Сохранить</button></form>`;
+
+export interface NewEvent {
+  title: string;
+  start: number;
+}
+
+/** Asks for something to write into the calendar. `onAdded`: the server has it. */
+export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<void>): void {
+  const owner = needOwner(app);
+  const content = eventForm(app.state.me?.profile ?? null);
+  const panel = openPanel(app, { title: "Добавить событие", content, owner });
+  const form = panel.root.querySelector("form") as HTMLFormElement;
+  const textIn = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).value;
+  const timeOf = (name: string) => new Date(textIn(name)).getTime();
+  const coordinateOf = (name: string) => (textIn(name) ? Number(textIn(name)) : null);
+  const forms = createOnceForms(owner, "calendar");
+  bindLocationFields(form, app);
+  form.addEventListener("restored", () =>
+    form.querySelector("[name=lat]")?.dispatchEvent(new Event("territory-restored", { bubbles: true })),
+  );
+  forms.keep(form, "");
+
+  createFormRun(app.notice)("#eventForm", async () => {
+    const event = {
+      ...{ title: textIn("title"), start: timeOf("start"), end: timeOf("end") },
+      ...{ country: textIn("country"), city: textIn("city"), district: textIn("district") },
+      ...{ lat: coordinateOf("lat"), lng: coordinateOf("lng") },
+    };
+    await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));
+    panel.close();
+    await onAdded(event);
+  });
+}

@@ -1,0 +1,51 @@
+import { elementOf, fill, html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { createRounds } from "../kit/rounds";
+import type { App } from "../shell/app";
+import { localDay, readEntries } from "./calendar-entries";
+
+const minuteMs = 60_000;
+
+/** What the header says on a day on which somebody arrives or leaves, for who wants to be reminded. */
+export function openSection({ api, getOwner }: App): object {
+  const badge = elementOf(html`<button id="calendarNotice" type="button" data-route="calendar" hidden></button>`);
+  document.querySelector(".header-actions")?.before(badge);
+  let shown: string | undefined;
+  let checkedAt = 0;
+
+  /** Null when there is nothing to say. */
+  async function readNotice(owner: string): Promise<Markup | null> {
+    const preferences = await api("calendar-preferences", undefined, owner);
+    if (!isRecord(preferences) || preferences.enabled !== true) return null;
+    const today = localDay();
+    const kinds = readEntries(await api("events", undefined, owner)).flatMap((entry) =>
+      "day" in entry && entry.day === today ? entry.kind : [],
+    );
+    if (kinds.length === 0) return null;
+    const arrivals = kinds.filter((kind) => kind === "checkin").length;
+    return html`<span>Сегодня: заездов ${arrivals},</span> <span>выездов ${kinds.length - arrivals}</span>`;
+  }
+
+  const refresh = createRounds(async () => {
+    const owner = getOwner();
+    if (!owner || document.hidden) return;
+    checkedAt = performance.now();
+    const notice = await readNotice(owner);
+    if (getOwner() !== owner || notice?.text === shown) return;
+    shown = notice?.text;
+    fill(badge, notice ?? html``);
+    badge.hidden = !notice;
+  });
+
+  /** Without an answer it goes on saying what it said. */
+  const refreshCalendarNotice = () => void refresh().catch(() => undefined);
+
+  refreshCalendarNotice();
+  setInterval(refreshCalendarNotice, minuteMs);
+  // a phone that was in the pocket
+  document.addEventListener("visibilitychange", () => {
+    if (performance.now() - checkedAt > minuteMs) refreshCalendarNotice();
+  });
+  window.addEventListener("quilba-calendar-changed", refreshCalendarNotice);
+  return {};
+}

@@ -1,0 +1,160 @@
+import { createFormRun, type FormRecord } from "../forms/form-run";
+import { mountNearCards } from "../forms/near-cards";
+import { createServerList } from "../forms/server-list";
+import { cutText } from "../kit/cut-text";
+import { isEditedField } from "../kit/edited-forms";
+import { date } from "../kit/formats";
+import { elementOf, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
+import { keepSame } from "../kit/same-data";
+import { head, showEmpty } from "../kit/screen-parts";
+import type { App } from "../shell/app";
+import { type CalendarEntry, localDay, readEntries } from "./calendar-entries";
+import type { NewEvent } from "./calendar-event-form";
+
+const newEvent = html`<button id="newEvent" class="primary" type="button" data-icon="plus" data-new-event><span class="glyph">＋ </span>Событие</button>`;
+
+const page = html`<div class="calendar">${head("Личный календарь", newEvent)}
+  <form id="calendarPrefs" class="card">
+    <label><input type="checkbox" name="enabled" autocomplete="off"><span>Напоминать о сегодняшних заездах и выездах</span></label>
+    <label>Как уведомлять<select name="channel" autocomplete="off"><option value="in_app">В открытом Quilba</option><option disabled>Push — не подключён</option><option disabled>Email — не подключён</option><option disabled>SMS и мессенджеры — не подключены</option></select></label>
+    <p class="hint">Проверка при открытии и раз в минуту, пока приложение видно. Фоновой доставки пока нет.</p>
+    <p class="form-error" role="alert"></p>
+    <button class="secondary" type="submit">Сохранить уведомления</button></form>
+  <p class="hint">Подтверждённая аренда добавляет заезд и выезд в календари обеих сторон. Отмена убирает их автоматически. Личные события и заметки видите только вы. Заметки с датой автоматически появляются здесь и не блокируют время. Мероприятия из чатов появляются у организатора и после ответа «Пойду»; рабочее время они не блокируют. Пересекающееся событие не сохранится. Салонная запись и кабинеты ещё не связаны с этим календарём.</p>
+  <div class="agenda"></div>
+  <div class="nothing" hidden>${showEmpty("Календарь пуст", "Добавьте личное дело или рабочую занятость.")}</div></div>`;
+
+const icons: Record<CalendarEntry["kind"], string> = {
+  ...{ own: "calendar", chat: "groups", note: "note" },
+  ...{ checkin: "home", checkout: "home" },
+};
+
+function timeOf(entry: CalendarEntry, today: string): Markup {
+  switch (entry.kind) {
+    case "own":
+    case "chat":
+      return html`<time>${date(entry.start)}</time> — <time>${date(entry.end)}</time>`;
+    case "note":
+      return html`<time>${date(entry.start)}</time> · Заметка`;
+    case "checkin":
+    case "checkout": {
+      const [day] = date(Date.parse(`${entry.day}T00:00`)).split(",");
+      return html`<time>${day}</time> · ${entry.role}${entry.day === today && html` <span class="glyph">· </span><b>Сегодня</b>`}`;
+    }
+  }
+}
+
+function wayOn(entry: CalendarEntry, hasNotebook: boolean): Markup | false {
+  switch (entry.kind) {
+    case "own":
+      return false;
+    case "chat":
+      return html`<button class="text-button" type="button" data-calendar-chat-event="${entry.event}">Открыть мероприятие</button>`;
+    case "note":
+      return (
+        hasNotebook &&
+        html`<button class="text-button" type="button" data-open-note="${entry.note}" data-notebook="${entry.notebook}">Открыть заметку</button>`
+      );
+    case "checkin":
+    case "checkout":
+      return html`<button class="text-button" type="button" data-route="bookings">Открыть бронирования</button>`;
+  }
+}
+
+const entryCard = (entry: CalendarEntry, today: string, hasNotebook: boolean): Markup =>
+  html`<article class="card event" data-entry="${entry.id}" data-icon="${icons[entry.kind]}"><h3 dir="auto">${cutText(entry.title, 120)}</h3><p>${timeOf(entry, today)}</p>${
+    entry.city && html`<small>${entry.city} · ${entry.district}</small>`
+  }${wayOn(entry, hasNotebook)}</article>`;
+
+export interface CalendarPageOptions {
+  owner: string;
+  /** How far somebody had scrolled who comes back. */
+  place: number;
+}
+
+/** The screen of the calendar. It stands there once both answers have come, and follows what changes. */
+export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions) {
+  const { api, main, notice } = app;
+  const life = createLifetime();
+  const root = elementOf(page);
+  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const box = part<HTMLInputElement>("[name=enabled]");
+  let entries: readonly CalendarEntry[] | undefined;
+  let isReminded: boolean | undefined;
+
+  const cards = mountNearCards<CalendarEntry>({
+    ...{ root: part(".agenda"), scroller: main, life, attribute: "data-entry", blockName: "agenda-part" },
+    key: ({ id }) => id,
+    card: (entry) => entryCard(entry, localDay(), app.hasScreen("notebook")),
+  });
+
+  function draw(): void {
+    if (!entries || isReminded === undefined) return;
+    const isFirst = !root.isConnected;
+    if (isFirst) main.replaceChildren(root);
+    part(".nothing").hidden = entries.length > 0;
+    // the same entries look different on another day
+    cards.set([...entries]);
+    if (!isFirst) return;
+    main.scrollTop = place;
+    createFormRun(notice)("#calendarPrefs", savePreferences);
+  }
+
+  const common = { api, owner, isCurrent: () => !life.ended && app.getOwner() === owner };
+  const list = createServerList<readonly CalendarEntry[]>({
+    ...{ ...common, path: () => "events" },
+    read: (reply) => keepSame(entries ?? [], readEntries(reply)),
+    show(next) {
+      entries = next;
+      draw();
+    },
+  });
+  const reminders = createServerList<boolean>({
+    ...{ ...common, path: () => "calendar-preferences" },
+    read: (reply) => isRecord(reply) && reply.enabled === true,
+    show(next) {
+      isReminded = next;
+      // what somebody is just choosing stays
+      const isChosen = isEditedField(box);
+      box.defaultChecked = next;
+      if (!isChosen) box.checked = next;
+      draw();
+    },
+  });
+
+  async function savePreferences({ channel }: FormRecord): Promise<void> {
+    const enabled = box.checked;
+    await reminders.change(
+      () => enabled,
+      () => api("calendar-preferences", { enabled, channel }, owner),
+    );
+    notice("Настройки уведомлений сохранены");
+    window.dispatchEvent(new Event("quilba-calendar-changed"));
+  }
+
+  async function refresh(): Promise<void> {
+    await Promise.all([list.refresh(), reminders.refresh()]);
+  }
+  // what stands there can still be read
+  const follow = () => void refresh().catch(() => undefined);
+  life.listen(window, "quilba-calendar-changed", follow);
+  life.listen(document, "visibilitychange", () => document.hidden || follow());
+
+  return {
+    owner,
+    life,
+    isShown: () => common.isCurrent() && root.isConnected,
+    refresh,
+
+    /** Goes to what has just been written into the calendar. */
+    async showNew({ title, start }: NewEvent): Promise<void> {
+      await refresh();
+      const added = entries?.find((entry) => entry.kind === "own" && entry.start === start && entry.title === title);
+      if (added && common.isCurrent()) cards.reveal(added);
+    },
+  };
+}
+
+export type CalendarPage = ReturnType<typeof openCalendarPage>;
