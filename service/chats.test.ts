@@ -275,7 +275,7 @@ test("a forward is one copy, and private copies outlive the original", async () 
   const forward = { destination: other, destinationScope: "chat", requestId: "f1" };
   for (let tries = 0; tries < 2; tries++) expect((await act(boris, id, "forward", forward)).body.ok).toBe(true);
   expect((await act(boris, id, "forward", { ...forward, requestId: "f2", destination: "nowhere" })).status).toBe(403);
-  await act(boris, id, "important");
+  for (let tries = 0; tries < 2; tries++) await act(boris, id, "important", { requestId: "i1" });
   await act(anna, id, "delete");
   // the first answer was lost, and the original has gone meanwhile
   expect((await act(boris, id, "forward", forward)).body.ok).toBe(true);

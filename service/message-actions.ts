@@ -105,11 +105,18 @@ export function routes(app: Hono<Env>, service: Service): void {
         break;
       }
       case "important":
-        keepCopy(service, account, importantNotebook(service, account), message);
+      case "notebook": {
+        const isImportant = form.action === "important";
+        const keep = () => {
+          const notebook = isImportant ? importantNotebook(service, account) : textOf(form.notebook, 100);
+          keepCopy(service, account, notebook, message);
+          return null;
+        };
+        // older apps send no key
+        if (form.requestId === undefined) keep();
+        else once(service, { account, call: "keep-message", key: idOf(form.requestId), body: message.id }, keep);
         break;
-      case "notebook":
-        keepCopy(service, account, textOf(form.notebook, 100), message);
-        break;
+      }
       case "forward": {
         const { destination, destinationScope } = form;
         const body = { message: message.id, destination, destinationScope };

@@ -1,11 +1,11 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { fileViewerPage } from "../media/message-download-route";
+import { mediaUrl } from "../media/message-media";
 import type { ChatAddress } from "../store/chat-address";
 import { archiveFileType } from "./archive-presentation";
 import { type HistoryLink, indexHistory } from "./chat-history-index";
 import type { ChatMessage } from "./chat-records";
-import { mediaUrl } from "./message-media";
 
 /** Something that a conversation holds: an attachment, a web address or a starred message. */
 export type ArchiveEntry = ChatMessage | HistoryLink;

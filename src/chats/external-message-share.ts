@@ -1,10 +1,10 @@
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { isAbort, messageOf } from "../kit/records";
+import { mediaUrl } from "../media/message-media";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
-import { mediaUrl } from "./message-media";
 
 /**
  * Gives messages of the open conversation to another app. Everything is fetched first, since the chooser opens only

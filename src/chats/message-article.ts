@@ -1,10 +1,10 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { messageTextHtml } from "../kit/message-text";
+import { mediaHtml, mediaUrl } from "../media/message-media";
 import type { ChatAddress } from "../store/chat-address";
 import { channelPostButtonsHtml } from "./channel-post-buttons";
 import { messageReceiptHtml } from "./demo-message-receipt";
-import { mediaHtml, mediaUrl } from "./message-media";
 import { reactionBarHtml } from "./message-reactions";
 import { replyQuoteHtml } from "./message-reply-view";
 import type { ThreadRow } from "./thread-rows";

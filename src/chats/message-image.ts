@@ -1,11 +1,11 @@
 import { html } from "../kit/html";
 import { isAbort, messageOf } from "../kit/records";
+import { mediaUrl } from "../media/message-media";
 import { saveBlob } from "../media/save-blob";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
 import { drawMessageCard } from "./message-card";
-import { mediaUrl } from "./message-media";
 import type { IsCurrent } from "./thread-dialog";
 
 /** Shows a message as a picture that can be kept. Fails when its photo doesn't come. */

@@ -1,10 +1,11 @@
 import { watchCutText } from "../forms/cut-text-notice";
 import { html, type Markup } from "../kit/html";
+import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
+import { mediaUrl } from "../media/message-media";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
-import { mediaUrl } from "./message-media";
 import type { MessageMenuContext } from "./message-menu-dialog";
 import type { MessageMenuAction } from "./message-menu-entries";
 import type { IsCurrent } from "./thread-dialog";
@@ -23,6 +24,8 @@ export function messageMenuActions(
   menu: MessageMenuContext,
 ): Record<MessageMenuAction, (isCurrent: IsCurrent) => void | Promise<void>> {
   const { app, dialog, formRun, copyText, conversation, blockPerson, message, show, bind, act, mark } = menu;
+  /** Of the copy that this menu makes: however often it is asked for, there is one. */
+  const requestId = uuid();
 
   function confirm(action: "delete" | "hide"): void {
     const { title, text, change } = questions[action];
@@ -76,6 +79,14 @@ export function messageMenuActions(
     // the question where to takes the place of the menu
     forward: () => conversation.forwardMessage(message.id),
     external: () => externalMessageShare(app, conversation.openAddress, [message]),
+    async important(isCurrent) {
+      await act(isCurrent, { action: "important", requestId });
+      app.notice("Личная копия сохранена в «Важное»");
+    },
+    async notebook() {
+      const { saveInNotebook } = await onDemand(import("./message-notebook"));
+      await saveInNotebook(menu, requestId);
+    },
     favorite() {
       const active = !message.favorite;
       return mark({ action: "favorite", active }, withFields({ favorite: active ? 1 : 0 }));

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
+import { mediaUrl } from "../media/message-media";
 import { isReadOnly } from "./channel-compose-policy";
 import type { ChatMessage, InboxRow } from "./chat-records";
-import { mediaUrl } from "./message-media";
 
 export type MessageMenuAction =
   | "select"
@@ -11,6 +11,8 @@ export type MessageMenuAction =
   | "reply"
   | "forward"
   | "external"
+  | "important"
+  | "notebook"
   | "favorite"
   | "pin"
   | "private"
@@ -47,6 +49,8 @@ export function messageMenuEntries(message: ChatMessage, row: InboxRow, owner: s
     !isReadOnly(row, owner) && entry("reply", "Ответить"),
     entry("forward", "Переслать"),
     entry("external", marked("↗", "В другой мессенджер / почту")),
+    entry("important", "Сохранить в «Важное»"),
+    entry("notebook", marked("▤", "В блокнот")),
     entry("favorite", message.favorite ? "Убрать из избранного" : marked("☆", "В избранное")),
     (row.scope === "chat" || isGroupOwner) && entry("pin", message.pinned ? "Открепить" : marked("⚑", "Закрепить")),
     !isMine && entry("private", "Ответить лично"),

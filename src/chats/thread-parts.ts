@@ -1,6 +1,7 @@
 import { fill } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { sameData } from "../kit/same-data";
+import { offerUnseenPhoto } from "../media/message-media";
 import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { App } from "../shell/app";
@@ -18,7 +19,6 @@ import { createComposerAttachments } from "./composer-attachment";
 import { createDraftVersionsChoice } from "./draft-versions-choice";
 import type { ForwardAttemptStoreOptions } from "./forward-attempt-store";
 import type { JumpToMessage } from "./message-jump";
-import { offerUnseenPhoto } from "./message-media";
 import { createMessageReplies } from "./message-replies";
 import { createMessageSending, type MessageSendingOptions } from "./message-sending";
 import { visibleMissedCallIds } from "./missed-call-card";

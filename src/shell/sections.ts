@@ -60,6 +60,12 @@ export const sections = [
     style: "chat-cards",
     load: () => import("../groups/calendar-chat-event"),
   }),
+  section({
+    routes: { notebook: {} },
+    actions: ["noteAction", "openNote", "important"],
+    style: "notebook",
+    load: () => import("../notes/notebook"),
+  }),
   section({ actions: ["listing"], style: "listing-detail", load: () => import("../market/listing-detail") }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
   section({ early: true, load: () => import("../stories/story-resumption") }),

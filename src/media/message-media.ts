@@ -1,8 +1,8 @@
+import type { ChatMessage } from "../chats/chat-records";
 import { fill, html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
-import { fileViewerPage } from "../media/message-download-route";
 import type { ChatAddress } from "../store/chat-address";
-import type { ChatMessage } from "./chat-records";
+import { fileViewerPage } from "./message-download-route";
 
 /** The attachment of a message: played on the spot or opened in the file viewer, and saved to the device. */
 

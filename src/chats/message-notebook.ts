@@ -1,0 +1,39 @@
+import { html } from "../kit/html";
+import { recordsOf, textOf } from "../kit/records";
+import type { MessageMenuContext } from "./message-menu-dialog";
+
+const title = "Сохранить в блокнот";
+
+/** Asks for the topic in which a copy of the message will stand: one in each, however often it is sent. */
+export async function saveInNotebook(
+  { app, dialog, formRun, show, act }: MessageMenuContext,
+  requestId: string,
+): Promise<void> {
+  const isOpen = show(title, html`<p class="hint" role="status">Открываем…</p>`);
+  const topics = recordsOf(await app.api("notebooks", undefined, app.getOwner(), { serverFirst: true }));
+  if (!isOpen()) return;
+  if (topics.length === 0) {
+    show(
+      title,
+      html`<p>Сначала создайте папку в блокноте.</p><button id="openNotebook" class="primary" type="button">Открыть блокнот</button>`,
+    );
+    const button = dialog.querySelector("#openNotebook") as HTMLButtonElement;
+    button.onclick = () => {
+      dialog.close();
+      void app.route("notebook");
+    };
+    return;
+  }
+  const isCurrent = show(
+    title,
+    html`<form id="messageActionForm"><label>Папка<select name="notebook" autocomplete="off">${topics.map(
+      (topic) => html`<option value="${textOf(topic.id)}">${textOf(topic.title)}</option>`,
+    )}</select></label>
+      <p class="hint">Личная копия текста и вложения сохранится, даже если оригинал удалят.</p>
+      <p class="form-error" role="alert"></p><button type="submit">Сохранить</button></form>`,
+  );
+  formRun("#messageActionForm", async ({ notebook }) => {
+    await act(isCurrent, { action: "notebook", notebook, requestId: `${requestId}-${notebook}` });
+    app.notice("Сохранено в блокноте");
+  });
+}

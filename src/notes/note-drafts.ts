@@ -1,0 +1,79 @@
+import * as offlineStore from "../store/offline-store";
+import { createTargetDrafts, type TargetDraft } from "../store/target-drafts";
+
+/** What stands in the forms of notes and isn't in the queue yet. */
+
+/** A note has one form wherever it is edited, and each topic one for a new note. */
+export interface NoteDraftTarget {
+  /** Null for a new note. */
+  id: string | null;
+  notebook: string;
+}
+
+export interface NoteDraftValue {
+  body: string;
+  notebook: string;
+  /** As the field has it. */
+  due: string;
+  pinned: boolean;
+  /** Whether the date counts. */
+  calendar: boolean;
+  /** Of the note that the form was opened with; null for a new one. */
+  baseRevision: number | null;
+}
+
+export type NoteDraft = TargetDraft<NoteDraftValue>;
+
+const mostCharacters = 4000;
+
+function keyOf({ id, notebook }: NoteDraftTarget): string {
+  if (!notebook) throw new Error("Не удалось определить заметку");
+  return id ? `existing/${id}` : `new/${notebook}`;
+}
+
+const isRevision = (value: unknown) => value === null || (Number.isSafeInteger(value) && Number(value) >= 0);
+
+function readValue({
+  body,
+  notebook,
+  due,
+  pinned,
+  calendar,
+  baseRevision,
+}: Record<string, unknown>): NoteDraftValue | null {
+  const isText = typeof body === "string" && body.length <= mostCharacters && typeof due === "string";
+  if (!isText || typeof notebook !== "string" || !notebook || !isRevision(baseRevision)) return null;
+  return {
+    body,
+    notebook,
+    due,
+    pinned: pinned === true,
+    calendar: calendar === true,
+    baseRevision: baseRevision as null,
+  };
+}
+
+export function createNoteDrafts(
+  store: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot"> = offlineStore,
+) {
+  const drafts = createTargetDrafts({ store, path: "draft/note-edit", read: readValue });
+
+  return {
+    ...drafts,
+    read: async (owner: string, target: NoteDraftTarget): Promise<NoteDraft[]> => drafts.read(owner, keyOf(target)),
+
+    async save(
+      owner: string,
+      target: NoteDraftTarget,
+      value: NoteDraftValue,
+      token: string | null,
+      epoch: number,
+    ): Promise<string> {
+      const key = keyOf(target);
+      if (!readValue({ ...value })) throw new Error("Не удалось сохранить черновик заметки");
+      return drafts.save(owner, key, value, token, epoch);
+    },
+  };
+}
+
+export type NoteDrafts = ReturnType<typeof createNoteDrafts>;

@@ -1,0 +1,82 @@
+import { FieldError } from "../forms/field-error";
+import { createFormRun } from "../forms/form-run";
+import { openPanel } from "../forms/panel";
+import { localDateInput } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import type { PageApp } from "../shell/app";
+import { bindNoteDraft } from "./note-draft-binding";
+import type { NoteQueueController } from "./note-queue-controller";
+import type { Note, Notebook } from "./note-records";
+
+export interface NoteEditorOptions {
+  app: PageApp;
+  owner: string;
+  /** Null for a new one. */
+  note: Note | null;
+  notebooks: readonly Notebook[];
+  /** Where a new one begins. */
+  topic: string;
+  queue: Pick<NoteQueueController, "enqueue">;
+  /** The change is safe on the device, in this topic. */
+  onQueued: (topic: string) => void;
+}
+
+const noteForm = (note: Note | null, notebooks: readonly Notebook[], topic: string): Markup =>
+  html`<form id="noteForm" data-draft>
+    <label>Папка<select name="notebook" autocomplete="off">${notebooks.map(
+      ({ id, title }) => html`<option value="${id}"${id === topic && html` selected`}>${title}</option>`,
+    )}</select></label>
+    <label>Текст<textarea name="body" maxlength="4000" rows="5" autocomplete="off" dir="auto"${!note?.media && html` required`}>
+${note?.body}</textarea></label>
+    <label><input type="checkbox" name="pinned" autocomplete="off"${note?.pinned && html` checked`}><span>Закрепить заметку</span></label>
+    <label><input type="checkbox" id="noteCalendar" name="calendar" autocomplete="off"${note?.due_at && html` checked`}><span>Добавить в календарь</span></label>
+    <label>Дата и время<input type="datetime-local" name="due" autocomplete="off" value="${note?.due_at && localDateInput(note.due_at)}"></label>
+    <p class="hint">Время по часовому поясу вашего устройства. Дата отображается в блокноте и календаре; push и повторяющиеся напоминания пока не подключены. Пароли здесь не храните: защищённый сейф ещё не готов.</p>
+    <p class="form-error" role="alert"></p>
+    <button type="submit">Сохранить</button></form>`;
+
+/** The form of a note. It never writes to the server: what is saved goes into the queue, and from there once. */
+export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQueued }: NoteEditorOptions): void {
+  const notebook = notebooks.some(({ id }) => id === note?.notebook) ? (note?.notebook ?? topic) : topic;
+  const panel = openPanel(app, {
+    title: note ? "Редактировать заметку" : "Новая заметка",
+    content: noteForm(note, notebooks, notebook),
+    owner,
+  });
+  const form = panel.root.querySelector("#noteForm") as HTMLFormElement;
+  const box = form.querySelector("#noteCalendar") as HTMLInputElement;
+  const due = form.elements.namedItem("due") as HTMLInputElement;
+  const showDue = () => {
+    (due.parentElement as HTMLElement).hidden = !box.checked;
+    due.required = box.checked;
+  };
+  box.addEventListener("change", showDue);
+  showDue();
+  const draft = bindNoteDraft({ form, owner, note, notebook, getOwner: app.getOwner, life: panel.life });
+  if (!note) form.querySelector("textarea")?.focus();
+
+  createFormRun(app.notice)("#noteForm", async () => {
+    if (box.checked && Number.isNaN(Date.parse(due.value))) throw new FieldError("Выберите дату и время", due);
+    // what is typed now would be in no note
+    form.inert = true;
+    try {
+      const submitted = await draft.flush();
+      if (!panel.isCurrent()) return;
+      const { value } = submitted;
+      const body = {
+        ...{ id: note?.id ?? null, revision: note?.revision ?? null, notebook: value.notebook, body: value.body },
+        ...{ due_at: value.calendar ? Date.parse(value.due) : null, pinned: value.pinned, media: note?.media ?? null },
+      };
+      const { cleanupPending } = await queue.enqueue({ owner, submitted, body, acknowledge: draft.acknowledge });
+      app.notice(
+        cleanupPending
+          ? "Изменение в очереди. Черновик пока не очищен."
+          : "Изменение сохранено на устройстве и ожидает отправки",
+      );
+      panel.close();
+      onQueued(value.notebook);
+    } finally {
+      form.inert = false;
+    }
+  });
+}

@@ -1,0 +1,117 @@
+import { mountNearCards } from "../forms/near-cards";
+import { fill, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import type { Lifetime } from "../kit/lifetime";
+import { offerUnseenPhoto } from "../media/message-media";
+import type { NoteOperation } from "./note-operation";
+import type { Note } from "./note-records";
+import { loadingNotes, type NoteView, noNotes, noteCard, unsentCard, unsentHead } from "./notebook-markup";
+import { unsentIn, withDelivered } from "./shown-notes";
+
+/** The lower part of the notebook: what waits on the device, and the notes of a topic, as far as the search finds them. */
+
+export interface NoteListOptions {
+  /** The whole screen. */
+  root: HTMLElement;
+  scroller: HTMLElement;
+  life: Lifetime;
+}
+
+export interface ShownTopic {
+  topic: string;
+  view: NoteView;
+  /** As the server has them; null: they are on their way. */
+  notes: readonly Note[] | null;
+  /** Of all topics. */
+  operations: readonly NoteOperation[];
+  onlyFavorites: boolean;
+}
+
+const small = (text: string) => text.toLocaleLowerCase("ru");
+
+export function mountNoteList({ root, scroller, life }: NoteListOptions) {
+  const part = (selector: string) => root.querySelector(selector) as HTMLElement;
+  const [unsent, rest] = [part(".unsent"), part(".no-notes")];
+  const search = part("[type=search]") as HTMLInputElement;
+  /** Once for each note: a search goes through thousands of them at every key. */
+  const smallTexts = new WeakMap<Note, string>();
+  let shown: ShownTopic | undefined;
+  /** The list with what this device has delivered since. */
+  let notes: readonly Note[] = [];
+  let told: Markup | undefined;
+  let timer = 0;
+
+  const cards = mountNearCards<Note>({
+    ...{ root: part(".notes"), scroller, life, attribute: "data-note", blockName: "note-block" },
+    key: ({ id }) => id,
+    card: (note) => noteCard(note, shown?.view ?? "active", Date.now()),
+  });
+  life.listen(root, "error", offerUnseenPhoto, { capture: true });
+  life.listen(search, "input", draw);
+  life.own(() => clearTimeout(timer));
+
+  function smallTextOf(note: Note): string {
+    const text = smallTexts.get(note) ?? small(note.body);
+    smallTexts.set(note, text);
+    return text;
+  }
+
+  function drawUnsent({ topic, operations }: ShownTopic, text: string): void {
+    const waiting = unsentIn(topic, operations, notes).filter(({ body: { body } }) => small(body).includes(text));
+    if (waiting.length === 0) return void unsent.replaceChildren();
+    if (!unsent.firstChild) fill(unsent, unsentHead);
+    patchList(unsent.lastElementChild as Element, waiting, "data-operation", ({ operation }) => operation, unsentCard);
+  }
+
+  /** What stands in the place of the cards. */
+  function tell(markup: Markup | undefined): void {
+    if (markup === told) return;
+    told = markup;
+    if (markup) fill(rest, markup);
+    else rest.replaceChildren();
+  }
+
+  /** A date that comes while somebody looks at it is marked then. */
+  function waitForDates(): void {
+    clearTimeout(timer);
+    const now = Date.now();
+    const next = Math.min(
+      ...notes.map(({ due_at: due }) => (due !== null && due > now ? due : Number.POSITIVE_INFINITY)),
+    );
+    // a timer can't wait longer than 24 days
+    if (next - now < 86_400_000) timer = window.setTimeout(draw, next - now);
+  }
+
+  function draw(): void {
+    if (!shown || life.ended) return;
+    const text = small(search.value);
+    const { onlyFavorites } = shown;
+    drawUnsent(shown, text);
+    const found = notes.filter(
+      (note) => (!onlyFavorites || note.pinned) && (!text || smallTextOf(note).includes(text)),
+    );
+    cards.set(found);
+    if (!shown.notes) tell(loadingNotes);
+    else tell(found.length === 0 ? noNotes : undefined);
+  }
+
+  return {
+    show(next: ShownTopic): void {
+      shown = next;
+      notes = withDelivered(next.notes ?? [], next.operations);
+      draw();
+      waitForDates();
+    },
+
+    /** As it can be changed now. */
+    find: (id: string): Note | undefined => notes.find((note) => note.id === id),
+
+    /** In the place of the notes stands something else, which has been drawn there. */
+    giveWay(): HTMLElement {
+      told = undefined;
+      return rest;
+    },
+  };
+}
+
+export type NoteList = ReturnType<typeof mountNoteList>;

@@ -1,0 +1,164 @@
+import { ask } from "../kit/dialogs";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { App } from "../shell/app";
+import { openNoteEditor } from "./note-editor";
+import { queuedNotes } from "./note-queue-controller";
+import { isImportant, type Note, type Notebook } from "./note-records";
+import type { NoteView } from "./notebook-markup";
+import type { NotebookPage } from "./notebook-page";
+import { openChangeOf } from "./shown-notes";
+import { createTopic, renameTopic } from "./topic-form";
+
+/** What the buttons of the notebook do. */
+
+const withTopic = (all: readonly Notebook[], topic: Notebook): readonly Notebook[] =>
+  all.some(({ id }) => id === topic.id) ? all.map((one) => (one.id === topic.id ? topic : one)) : [...all, topic];
+
+export function createNotebookActions(app: App) {
+  const { api, notice } = app;
+
+  /**
+   * The note as it can be changed now: a change that still waits would become a conflict with this one. Null: it isn't
+   * there any more.
+   */
+  async function findSettled(page: NotebookPage, id: string): Promise<Note | null> {
+    if (openChangeOf(id, page.operations())?.status === "pending") {
+      await queuedNotes.sync(page.owner).catch(() => undefined);
+      await page.readOperations();
+    }
+    if (openChangeOf(id, page.operations()))
+      throw new Error("Сначала завершите или проверьте прежнее изменение этой заметки.");
+    return (page.isCurrent() && page.list.find(id)) || null;
+  }
+
+  /** Seen at once, and taken back when the server refuses it. `apply` gives null for a note that leaves the list. */
+  async function change(
+    page: NotebookPage,
+    note: Note,
+    apply: (next: Note) => Note | null,
+    body: Record<string, unknown>,
+  ): Promise<void> {
+    const next = { ...note, revision: note.revision + 1 };
+    const { server } = page.lists.notesOf(note.notebook, page.choice.view);
+    await server.change(
+      (notes) =>
+        notes.flatMap((one) => (one.id === note.id && one.revision < next.revision ? (apply(next) ?? []) : one)),
+      () => api("notes", { id: note.id, revision: note.revision, ...body }, page.owner),
+    );
+    server.refresh().catch(() => undefined);
+  }
+
+  async function favorite(page: NotebookPage, id: string): Promise<void> {
+    const note = await findSettled(page, id);
+    if (!note) return;
+    const { notebook, body, due_at, pinned } = note;
+    const fields = { notebook, body, due_at, pinned: !pinned };
+    await change(page, note, (next) => ({ ...next, pinned: !pinned }), fields);
+  }
+
+  async function move(page: NotebookPage, id: string, state: NoteView): Promise<void> {
+    const question = {
+      title: "Переместить запись в корзину?",
+      text: "Её можно будет восстановить.",
+      yes: "В корзину",
+    };
+    if (state === "trash" && !(await ask(question))) return;
+    const note = await findSettled(page, id);
+    if (note) await change(page, note, () => null, { action: "state", state });
+  }
+
+  function edit(page: NotebookPage, note: Note | null): void {
+    const topic = page.topic();
+    if (!topic) return;
+    openNoteEditor({
+      ...{ app, note, topic, owner: page.owner, notebooks: page.lists.notebooks() ?? [], queue: queuedNotes },
+      onQueued(chosen) {
+        // the screen hears of what arrives
+        queuedNotes.sync(page.owner).catch(() => undefined);
+        if (!page.isCurrent()) return;
+        // a new note stands in no archive
+        const view = note ? page.choice.view : "active";
+        page.turn({ topic: chosen, view }).catch((error: unknown) => notice(messageOf(error)));
+      },
+    });
+  }
+
+  /** A new one gets its id from the service. */
+  async function saveTopic(page: NotebookPage, topic: Notebook, request: Record<string, unknown>): Promise<void> {
+    const saved = { ...topic };
+    await page.lists.topics.change(
+      (all) => (saved.id ? withTopic(all, saved) : all),
+      async () => {
+        const reply = await api("notebooks", request, page.owner);
+        if (isRecord(reply)) saved.id = textOf(reply.id) || saved.id;
+      },
+    );
+    if (page.isCurrent()) page.turn({ topic: saved.id }).catch((error: unknown) => notice(messageOf(error)));
+  }
+
+  const noteOf = (button: HTMLElement) => button.closest<HTMLElement>("[data-note]")?.dataset.note ?? "";
+  const operationOf = (button: HTMLElement) => button.closest<HTMLElement>("[data-operation]")?.dataset.operation ?? "";
+
+  const actions: Record<string, (page: NotebookPage, button: HTMLButtonElement) => void | Promise<void>> = {
+    topic: (page, { dataset }) => page.turn({ topic: dataset.topic }),
+    "new-topic": (page) =>
+      createTopic({
+        ...{ app, owner: page.owner },
+        save: ({ title, requestId }) => saveTopic(page, { id: "", title }, { title, requestId }),
+      }),
+    "rename-topic"(page) {
+      const topic = page.lists.notebooks()?.find(({ id }) => id === page.topic());
+      if (topic)
+        renameTopic({ app, owner: page.owner, topic, save: (renamed) => saveTopic(page, renamed, { ...renamed }) });
+    },
+    favorites: (page, button) => {
+      page.choice.onlyFavorites = !page.choice.onlyFavorites;
+      button.ariaPressed = String(page.choice.onlyFavorites);
+      page.draw();
+    },
+    search: (page) => page.root.querySelector<HTMLElement>("[type=search]")?.focus(),
+    "new-note": (page) => edit(page, null),
+    async edit(page, button) {
+      const note = await findSettled(page, noteOf(button));
+      if (note) edit(page, note);
+    },
+    favorite: (page, button) => favorite(page, noteOf(button)),
+    active: (page, button) => move(page, noteOf(button), "active"),
+    archive: (page, button) => move(page, noteOf(button), "archive"),
+    trash: (page, button) => move(page, noteOf(button), "trash"),
+    async send(page) {
+      await queuedNotes.sync(page.owner);
+    },
+    async copy(page, button) {
+      await queuedNotes.queue.copyConflict(page.owner, operationOf(button));
+      await page.readOperations();
+      if (page.isCurrent()) notice("Отдельная копия сохранена в очереди. Серверная версия не изменена.");
+      queuedNotes.sync(page.owner).catch(() => undefined);
+    },
+    async dismiss(page, button) {
+      const isMeant = await ask({
+        ...{
+          title: "Убрать изменение?",
+          text: "Его текст удалится с этого устройства.",
+          yes: "Убрать",
+          isHarmful: true,
+        },
+      });
+      if (!isMeant) return;
+      await queuedNotes.queue.dismiss(page.owner, operationOf(button));
+      await page.readOperations();
+    },
+  };
+
+  return {
+    act: async (page: NotebookPage, action: string, button: HTMLButtonElement) => actions[action]?.(page, button),
+    edit,
+
+    /** "Важное" is there since its first use; without a network it is the one that the device knows. */
+    async openImportant(page: NotebookPage): Promise<void> {
+      const known = page.lists.notebooks()?.find(isImportant);
+      if (known) await page.turn({ topic: known.id });
+      else await saveTopic(page, { id: "", title: "Важное" }, { system: "important" });
+    },
+  };
+}

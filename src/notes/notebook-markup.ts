@@ -1,0 +1,83 @@
+import { date } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { mediaHtml } from "../media/message-media";
+import type { NoteOperation } from "./note-operation";
+import type { Note, Notebook } from "./note-records";
+
+/** What the notebook shows of a topic. */
+export type NoteView = "active" | "archive" | "trash";
+
+const views: Record<NoteView, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
+
+/** Without a topic there is nothing to write into. */
+export const notebookFrame = (
+  view: NoteView,
+  onlyFavorites: boolean,
+  hasCalendar: boolean,
+): Markup => html`<div class="notebook">
+  <div class="page-head"><h1>Блокнот</h1><button class="icon-only" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему">＋ Тема</button></div>
+  <div class="note-tools">
+    ${hasCalendar && html`<button class="icon-only" data-icon="calendar" type="button" data-route="calendar" aria-label="Календарь" title="Календарь">▦</button>`}
+    <button class="icon-only" data-icon="star" data-note-action="favorites" type="button" aria-label="Избранное" title="Избранное" aria-pressed="${String(onlyFavorites)}">☆</button>
+    <button class="icon-only of-topic" data-icon="search" data-note-action="search" type="button" aria-label="Поиск" title="Поиск" hidden>⌕</button>
+    <select aria-label="Меню блокнота" autocomplete="off">${Object.entries(views).map(
+      ([name, title]) => html`<option value="${name}"${name === view && html` selected`}>${title}</option>`,
+    )}</select>
+  </div>
+  <div class="chat-filters" role="group" aria-label="Темы"></div>
+  <button class="icon-only of-topic" data-icon="edit" data-note-action="rename-topic" type="button" title="Переименовать тему" hidden>Переименовать тему</button>
+  <button class="primary of-topic" data-icon="plus" data-note-action="new-note" type="button" hidden><span class="glyph">＋ </span>Заметка</button>
+  <input class="of-topic" type="search" placeholder="Поиск в этой теме" aria-label="Поиск заметок" autocomplete="off" maxlength="200" enterkeyhint="search" hidden>
+  <section class="unsent" aria-label="Неотправленные изменения"></section>
+  <div class="notes"></div>
+  <div class="no-notes"></div>
+</div>`;
+
+export const noNotes = html`<div class="empty"><h2>Заметок нет</h2></div>`;
+
+export const loadingNotes = html`<div aria-busy="true"><p role="status">Загружаем заметки…</p></div>`;
+
+export const topicTab = ({ id, title }: Notebook, isShown: boolean): Markup =>
+  html`<button type="button" data-note-action="topic" data-topic="${id}" aria-pressed="${String(isShown)}"${isShown && html` class="active"`}><span class="glyph">▤ </span>${title}</button>`;
+
+const move = (state: NoteView, icon: string, title: string): Markup =>
+  html`<button class="icon-only" data-icon="${icon}" data-note-action="${state}" type="button" title="${title}">${title}</button>`;
+
+const favorite = (pinned: boolean): Markup =>
+  pinned
+    ? html`<button class="icon-only" data-icon="star-on" data-note-action="favorite" type="button" title="Убрать из избранного">Убрать из избранного</button>`
+    : html`<button class="icon-only" data-icon="star" data-note-action="favorite" type="button" title="В избранное"><span class="glyph">☆ </span>В избранное</button>`;
+
+const actions = (view: NoteView, pinned: boolean): Markup =>
+  view === "trash"
+    ? html`<button class="secondary" data-note-action="active" type="button">Восстановить</button>`
+    : html`${favorite(pinned)}<button class="open-note" data-note-action="edit" type="button">Изменить</button>${
+        view === "active" ? move("archive", "archive", "В архив") : move("active", "refresh", "В заметки")
+      }${move("trash", "trash", "В корзину")}`;
+
+export function noteCard(note: Note, view: NoteView, now: number): Markup {
+  const { id, body, pinned, due_at: due, source, updated } = note;
+  return html`<article class="card note" data-note="${id}">${mediaHtml(note, `/api/chat-file?${new URLSearchParams({ note: id })}`)}
+    ${pinned && html`<p class="unseen">☆ Избранное</p>`}
+    ${body && html`<p class="message-text" dir="auto">${body}</p>`}
+    ${due !== null && html`<p class="due" data-icon="calendar"><span class="glyph">▦ </span>${date(due)}${due <= now && " · Срок наступил"}</p>`}
+    <small>${source && `${source} · `}${date(updated)}</small>${actions(view, pinned)}</article>`;
+}
+
+const states: Record<NoteOperation["status"], string> = {
+  pending: "Ожидает отправки",
+  sent: "Доставлено — ожидает сохранения серверной копии на устройстве",
+  conflict: "Конфликт версий — текст сохранён для проверки",
+  rejected: "Сервер отклонил изменение — текст сохранён",
+  "resolved-copy": "Конфликт сохранён отдельной копией",
+};
+
+/** Above what waits on the device. */
+export const unsentHead = html`<h2>Ожидающие изменения</h2><button class="text-button" data-note-action="send" type="button">Повторить отправку</button><div></div>`;
+
+export const unsentCard = ({ operation, status, body: { body, media } }: NoteOperation): Markup =>
+  html`<article class="card" data-operation="${operation}"><p class="state" data-state="${status === "sent" ? "saved" : status}">${states[status]}</p>
+    ${body && html`<p class="message-text" dir="auto">${body}</p>`}
+    ${media && html`<p>Вложение связано с исходной заметкой</p>`}
+    ${status === "conflict" && html`<button class="secondary" data-note-action="copy" type="button">Сохранить отдельной заметкой</button>`}
+    ${status === "rejected" && html`<button class="secondary" data-note-action="dismiss" type="button">Убрать</button>`}</article>`;

@@ -1,0 +1,33 @@
+import type { NoteOperation } from "./note-operation";
+import type { Note } from "./note-records";
+
+/** What of the queue and of the server's list belongs on the screen of a topic. */
+
+const expected = ({ body }: NoteOperation): number => (body.revision === null ? 0 : body.revision + 1);
+
+/** The list may be older than what this device has delivered since: a change made on top of it would be a conflict. */
+export function withDelivered(notes: readonly Note[], operations: readonly NoteOperation[]): readonly Note[] {
+  let shown = notes;
+  for (const operation of operations) {
+    const { id, revision, ...content } = operation.body;
+    const isOlder = (note: Note) => note.id === id && note.revision < expected(operation);
+    if (operation.status !== "sent" || !shown.some(isOlder)) continue;
+    shown = shown.flatMap((note) => {
+      if (!isOlder(note)) return note;
+      return content.notebook === note.notebook ? { ...note, ...content, revision: expected(operation) } : [];
+    });
+  }
+  return shown;
+}
+
+/** What the list doesn't show yet. */
+export function unsentIn(topic: string, operations: readonly NoteOperation[], notes: readonly Note[]): NoteOperation[] {
+  const isShown = (operation: NoteOperation) =>
+    operation.status === "sent" &&
+    notes.some(({ id, revision }) => id === operation.serverId && revision >= expected(operation));
+  return operations.filter((operation) => operation.body.notebook === topic && !isShown(operation));
+}
+
+/** Somebody has to wait for it, or to look at it, before he changes the note again. */
+export const openChangeOf = (id: string, operations: readonly NoteOperation[]): NoteOperation | undefined =>
+  operations.find(({ body, status }) => body.id === id && status !== "sent" && status !== "resolved-copy");

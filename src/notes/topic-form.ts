@@ -1,0 +1,80 @@
+import { createFormRun } from "../forms/form-run";
+import { keepFields } from "../forms/kept-fields";
+import { openPanel, type Panel } from "../forms/panel";
+import { html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { PageApp } from "../shell/app";
+import type { Notebook } from "./note-records";
+
+export interface NewTopic {
+  title: string;
+  /** The service makes one topic of it, however often it is sent. */
+  requestId: string;
+}
+
+interface TopicFormOptions<Topic> {
+  app: PageApp;
+  owner: string;
+  save: (topic: Topic) => Promise<void>;
+}
+
+const openForm = (app: PageApp, owner: string, title: string, value = ""): Panel =>
+  openPanel(app, {
+    ...{ title, owner },
+    content: html`<form id="topicForm"${!value && html` data-draft`}>
+      <label>Название<input name="title" maxlength="80" required autocomplete="off" dir="auto" value="${value}"></label>
+      <p class="form-error" role="alert"></p>
+      <button type="submit">Сохранить</button></form>`,
+  });
+
+const titleIn = ({ root }: Panel) => root.querySelector("[name=title]") as HTMLInputElement;
+
+export function renameTopic({ app, owner, save, topic }: TopicFormOptions<Notebook> & { topic: Notebook }): void {
+  const panel = openForm(app, owner, "Название темы", topic.title);
+  titleIn(panel).select();
+  createFormRun(app.notice)("#topicForm", async ({ title }) => {
+    await save({ id: topic.id, title: String(title).trim() });
+    panel.close();
+  });
+}
+
+export async function createTopic({ app, owner, save }: TopicFormOptions<NewTopic>): Promise<void> {
+  const panel = openForm(app, owner, "Новая тема");
+  const field = titleIn(panel);
+  field.focus();
+  const form = field.form as HTMLFormElement;
+  const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
+  const line = form.querySelector(".form-error") as HTMLElement;
+  submit.disabled = true;
+  let requestId = uuid();
+  try {
+    const draft = await keepFields<NewTopic>(form, {
+      ...{ owner, scope: "group", target: "notebook-new-topic", maxLength: 400, isCurrent: panel.isCurrent },
+      read(value) {
+        if (!isRecord(value)) throw new Error("Сохранённый черновик темы не читается");
+        return { title: textOf(value.title), requestId: textOf(value.requestId) || uuid() };
+      },
+      renew: ({ title }) => ({ title, requestId: uuid() }),
+      onRenewed(value) {
+        requestId = value.requestId;
+      },
+      valuesOf: () => ({ title: field.value, requestId }),
+      fillForm(_, value) {
+        field.value = value.title;
+        requestId = value.requestId;
+      },
+      onSaved: (failure) => {
+        line.textContent = failure ? messageOf(failure) : "";
+      },
+    });
+    if (!panel.isCurrent()) return;
+    createFormRun(app.notice)("#topicForm", async () => {
+      await draft.submit(save);
+      panel.close();
+    });
+    submit.disabled = false;
+  } catch (error) {
+    if (panel.isCurrent()) line.textContent = messageOf(error);
+  }
+}
