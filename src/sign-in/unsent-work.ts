@@ -66,6 +66,11 @@ export const unsentKinds: UnsentKind[] = [
     open: async () => (await import("../notes/unsent-notes")).createUnsentNotes(),
   },
   {
+    plural: "черновики заметок",
+    forms: ["черновик заметки", "черновика заметок", "черновиков заметок"],
+    open: async () => (await import("../notes/note-drafts")).createNoteDrafts(),
+  },
+  {
     plural: "черновики знакомств",
     forms: ["черновик знакомств", "черновика знакомств", "черновиков знакомств"],
     open: async () => (await import("../dating/dating-durable-drafts")).createUnsentDating(),
