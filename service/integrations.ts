@@ -10,7 +10,7 @@ export function routes(app: Hono<Env>, { settings }: Service): void {
       calls: settings.relays !== undefined,
       payments: false,
       push: true,
-      ai: false,
+      ai: settings.assistant !== undefined,
       e2ee: false,
       yandex_key: settings.maps?.key ?? "",
       yandex_maps: settings.maps?.address ?? "",

@@ -1,6 +1,7 @@
 /** All that the service consists of: a new file is one line here. What each may bring is the `Section` in `server.ts`. */
 export * as addressBook from "./address-book";
 export * as agreements from "./agreements";
+export * as assistant from "./assistant";
 export * as auth from "./auth";
 export * as avatars from "./avatars";
 export * as beautyBooking from "./beauty-booking";

@@ -18,6 +18,8 @@ export interface Settings {
   maps?: { key: string; address: string };
   /** Who finds places by their names, and the address of one piece of the map. Without them the app knows no places. */
   places?: { geocoder: string; tiles: string };
+  /** Where a model answers for the text assistant, and its name, if the server has several. */
+  assistant?: { address: string; model: string };
   /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
   pushCertificate?: string;
   /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
@@ -64,6 +66,12 @@ function readPlaces({ GEOCODER, TILES }: NodeJS.ProcessEnv): Settings["places"] 
   return { geocoder, tiles };
 }
 
+function readAssistant({ ASSISTANT, ASSISTANT_MODEL = "" }: NodeJS.ProcessEnv): Settings["assistant"] {
+  if (!ASSISTANT) return undefined;
+  if (!/^https?:\/\/./.test(ASSISTANT)) refuseStart(`ASSISTANT=${ASSISTANT} must begin with http:// or https://.`);
+  return { address: ASSISTANT.replace(/\/+$/, ""), model: ASSISTANT_MODEL };
+}
+
 export function readSettings(env = process.env): Settings {
   const { PORT, DATA, SITE, FILES, PUSH_CERTIFICATE, NATIVE_PUSH } = env;
   const port = Number(PORT || 8080);
@@ -79,6 +87,7 @@ export function readSettings(env = process.env): Settings {
   }
   const forTests = { pushCertificate: PUSH_CERTIFICATE, hasNativePush: NATIVE_PUSH === "1" };
   const files = resolve(FILES || "dist/site");
-  const given = { owner: readOwner(env), relays: readRelays(env), maps: readMaps(env), places: readPlaces(env) };
+  const outside = { maps: readMaps(env), places: readPlaces(env), assistant: readAssistant(env) };
+  const given = { owner: readOwner(env), relays: readRelays(env), ...outside };
   return { port, data, site, files, ...given, ...forTests };
 }

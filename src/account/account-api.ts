@@ -35,9 +35,12 @@ export function createAccountApi({
   let reading: Promise<CurrentAccount> | null = null;
   const answers = createKnownAnswers();
 
-  async function request(url: string, options: RequestInit, onCopy?: () => void): Promise<unknown> {
+  async function request(
+    url: string,
+    options: RequestInit,
+    { onCopy, timeoutMs = options.method === "POST" ? writeTimeoutMs : readTimeoutMs }: ApiCallOptions = {},
+  ): Promise<unknown> {
     const isWrite = options.method === "POST";
-    const timeoutMs = isWrite ? writeTimeoutMs : readTimeoutMs;
     const known = isWrite ? undefined : answers.find(null, url);
     const headers = { ...(options.headers as Record<string, string>), ...(known && { "if-none-match": known.tag }) };
     const ownSite: RequestInit = { ...options, headers, credentials: "same-origin", cache: "no-store" };
@@ -69,24 +72,25 @@ export function createAccountApi({
   }
 
   /** Reads the prefix plus `path`; with a body, null too, posts it. */
-  async function api(
-    path: string,
-    body?: unknown,
-    { outlivesPage = false, serverFirst = false, onCopy }: ApiCallOptions = {},
-  ): Promise<unknown> {
+  async function api(path: string, body?: unknown, options: ApiCallOptions = {}): Promise<unknown> {
     if (prefix === "/api/" && path === "me" && body === undefined) return identity();
     if (!path || path.startsWith("/") || path.includes("://") || path.includes("..")) {
       throw new Error("Неверный адрес запроса");
     }
     const headers = { "x-quilba-account": known ?? (await identity()).id };
     if (body === undefined)
-      return request(prefix + path, { headers: serverFirst ? { ...networkFirst, ...headers } : headers }, onCopy);
-    return request(prefix + path, {
+      return request(
+        prefix + path,
+        { headers: options.serverFirst ? { ...networkFirst, ...headers } : headers },
+        options,
+      );
+    const write = {
       method: "POST",
       headers: { ...headers, "content-type": "application/json" },
       body: JSON.stringify(body),
-      keepalive: outlivesPage,
-    });
+      keepalive: options.outlivesPage === true,
+    };
+    return request(prefix + path, write, options);
   }
 
   return Object.assign(api, { identity });

@@ -62,7 +62,7 @@ export function createApi({
     path: string,
     account: string | null,
     body?: unknown,
-    { outlivesPage: keepalive = false, serverFirst = false }: ApiCallOptions = {},
+    { outlivesPage: keepalive = false, serverFirst = false, timeoutMs }: ApiCallOptions = {},
   ): Promise<Answer> {
     const isWaiting = serverFirst && performance.now() >= silentUntil;
     const headers: Record<string, string> = isWaiting ? { ...networkFirst } : {};
@@ -72,7 +72,7 @@ export function createApi({
     if (known) headers["if-none-match"] = known.tag;
     if (!isRead) headers["content-type"] = "application/json";
     const options = isRead ? { headers } : { method: "POST", headers, body: JSON.stringify(body), keepalive };
-    const reply = await request(`/api/${path}`, options).catch((error: unknown) => {
+    const reply = await request(`/api/${path}`, options, { timeoutMs }).catch((error: unknown) => {
       if (error instanceof Error && error.name === "TimeoutError") throw error;
       throw new Error(isRead ? readFailed : writeUnconfirmed);
     });

@@ -57,6 +57,8 @@ export interface ApiCallOptions {
   outlivesPage?: boolean;
   /** A read waits for the server also on a slow line, where the device's copy comes first otherwise. */
   serverFirst?: boolean;
+  /** For what takes longer than others. */
+  timeoutMs?: number;
   /** Hears that the answer is a copy of this device: the server may think otherwise by now. */
   onCopy?: () => void;
 }

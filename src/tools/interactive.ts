@@ -1,0 +1,54 @@
+import { openPageAccount, type PageAccount } from "../account/page-account";
+import { fill, html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { messageOf, statusOf } from "../kit/records";
+import type { Api } from "../shell/app";
+
+/** A page with tabs that have nothing in common but their place. The code of a tab comes with it. */
+
+const content = document.querySelector("#content") as HTMLElement;
+const buttons = [...document.querySelectorAll<HTMLButtonElement>("[data-tab]")];
+
+let opening: Promise<PageAccount> | undefined;
+
+/** Whoever has opened the page: only a tab that talks to the server asks for him. */
+async function openAccount(): Promise<PageAccount> {
+  opening ??= openPageAccount().catch((error: unknown) => {
+    opening = undefined;
+    if (statusOf(error) === 401) location.replace("/login");
+    throw error;
+  });
+  return opening;
+}
+const api: Api = async (...call) => (await openAccount()).api(...call);
+
+/** Each loads its code and answers what draws the tab; that answers what ends it. */
+const tabs: Record<string, () => Promise<() => () => void>> = {
+  async adult() {
+    const { renderHelper } = await import("./kvi-helper");
+    openAccount().catch(() => undefined);
+    return () => renderHelper(content, api);
+  },
+};
+
+let shown = createLifetime();
+
+async function show(tab: string): Promise<void> {
+  window.quilbaBack = async () => location.replace("/#more");
+  shown.end();
+  const life = createLifetime();
+  shown = life;
+  for (const button of buttons) button.ariaPressed = String(button.dataset.tab === tab);
+  try {
+    const draw = await tabs[tab]?.();
+    if (draw && !life.ended) life.own(draw());
+  } catch (error) {
+    const text = messageOf(error, "Не удалось загрузить. Проверьте интернет и обновите страницу.");
+    if (!life.ended) fill(content, html`<p class="form-error error" role="alert">${text}</p>`);
+  }
+}
+
+for (const button of buttons) button.onclick = () => show(button.dataset.tab ?? "");
+const wanted = new URLSearchParams(location.search).get("tab") ?? "";
+void show(Object.hasOwn(tabs, wanted) ? wanted : "adult");
+void import("../offline/offline-client");

@@ -1,0 +1,111 @@
+import { fill, html } from "../kit/html";
+import { uuid } from "../kit/ids";
+import { isRecord, recordsOf, textOf } from "../kit/records";
+import { ApiError, failureText } from "../kit/request-json";
+import { bindDictation } from "../notes/dictation";
+import type { Api } from "../shell/app";
+
+/** «KVI-помощник»: somebody speaks or writes, the server's model makes a text of it, and a notebook keeps that. */
+
+/** The server gives its model almost as long. */
+const answerMs = 120_000;
+const mostInNote = 4000;
+
+const screen = html`
+  <h1>Я KVI-помощник</h1>
+  <p class="lead">Скажи мне — помогу записать мысль, составить текст или список дел.</p>
+  <button id="helperVoice" class="listen" type="button" aria-pressed="false"><span class="glyph">🎙 </span>Скажи мне</button>
+  <p class="hint">Диктовка зависит от браузера и может обрабатываться его поставщиком. Микрофон включается только по нажатию. Не диктуйте пароли, паспортные или медицинские сведения.</p>
+  <label>Ваш текст<textarea id="helperInput" maxlength="2500" rows="4" autocomplete="off" dir="auto" placeholder="Например: составь вежливое сообщение о переносе встречи"></textarea></label>
+  <div class="plates"><button type="button" data-helper-mode="rewrite" data-icon="edit">Красивый текст</button><button type="button" data-helper-mode="plan" data-icon="tasks">Список дел</button><button type="button" data-helper-mode="answer" data-icon="chats">Ответить</button></div>
+  <p class="hint">Кнопка ИИ отправляет только этот текст локальной модели на сервере QUILBA. Модель может ошибаться; другие переписки и документы ей недоступны.</p>
+  <p id="helperStatus" role="status"></p>
+  <label>Результат — можно изменить<textarea id="helperResult" maxlength="6000" rows="6" autocomplete="off" dir="auto"></textarea></label>
+  <div class="action-bar"><button id="helperSave" class="primary" type="button">В блокнот</button><button id="helperFavorite" class="icon-only" data-icon="star" type="button" title="В избранное блокнота">☆ В избранное блокнота</button><button id="helperCopy" class="icon-only" data-icon="copy" type="button" title="Копировать">Копировать</button></div>
+  <a class="text-button" data-icon="note" href="/#notebook">Открыть блокнот</a>`;
+
+/** Draws the assistant; answers what ends a dictation that runs. */
+export function renderHelper(root: HTMLElement, api: Api): () => void {
+  fill(root, screen);
+  const part = <Kind extends HTMLElement>(id: string) => root.querySelector(`#helper${id}`) as Kind;
+  const [input, result] = [part<HTMLTextAreaElement>("Input"), part<HTMLTextAreaElement>("Result")];
+  const [status, voice] = [part("Status"), part<HTMLButtonElement>("Voice")];
+  const modes = [...root.querySelectorAll<HTMLButtonElement>("[data-helper-mode]")];
+  const saves = [part<HTMLButtonElement>("Save"), part<HTMLButtonElement>("Favorite")];
+  /** Of the next note. It stays the same until the server has answered for it. */
+  let requestId = uuid();
+
+  function tell(text: string, isError = false): void {
+    status.textContent = text;
+    status.className = isError ? "form-error error" : "";
+    // it stands between two long fields
+    status.scrollIntoView({ block: "nearest" });
+  }
+  // the dictation writes its own texts there
+  voice.addEventListener("click", () => {
+    status.className = "";
+  });
+  const stop = bindDictation(voice, input, status, () => undefined);
+
+  /** One run at a time of what these buttons begin. */
+  async function run(buttons: HTMLButtonElement[], work: () => Promise<void>): Promise<void> {
+    for (const button of buttons) button.disabled = true;
+    try {
+      await work();
+    } catch (error) {
+      tell(failureText(error), true);
+    } finally {
+      for (const button of buttons) button.disabled = false;
+    }
+  }
+
+  function askModel(mode: string): Promise<void> | void {
+    stop();
+    const text = input.value.trim();
+    if (!text) return tell("Сначала скажите или напишите текст.");
+    tell("Готовлю черновик…");
+    return run(modes, async () => {
+      const reply = await api("assistant", { mode, text }, undefined, { timeoutMs: answerMs });
+      if (!isRecord(reply)) throw new Error("Помощник не ответил. Повторите.");
+      result.value = textOf(reply.text);
+      tell(textOf(reply.notice));
+    });
+  }
+
+  async function findNotebook(): Promise<string> {
+    const [first] = recordsOf(await api("notebooks", undefined, undefined, { serverFirst: true }));
+    const notebook = first ?? (await api("notebooks", { title: "Мои заметки" }));
+    return isRecord(notebook) ? textOf(notebook.id) : "";
+  }
+
+  function save(pinned: boolean): Promise<void> | void {
+    stop();
+    const body = (result.value || input.value).trim();
+    if (!body) return tell("Нечего сохранять.");
+    if (body.length > mostInNote) return tell("Для заметки сократите результат до 4000 символов.", true);
+    return run(saves, async () => {
+      const notebook = await findNotebook();
+      await api("notes", { notebook, body, pinned, source: "KVI-помощник", requestId }).catch((error: unknown) => {
+        if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
+        throw error;
+      });
+      requestId = uuid();
+      tell(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
+    });
+  }
+
+  async function copy(): Promise<void> {
+    try {
+      await navigator.clipboard.writeText(result.value || input.value);
+      tell("Скопировано.");
+    } catch {
+      tell("Выделите текст и скопируйте вручную.");
+    }
+  }
+
+  for (const button of modes) button.onclick = () => askModel(button.dataset.helperMode ?? "");
+  part("Save").onclick = () => save(false);
+  part("Favorite").onclick = () => save(true);
+  part("Copy").onclick = copy;
+  return stop;
+}
