@@ -41,6 +41,8 @@ export interface OwnPage extends PageAccount {
    * there, or comes back with it.
    */
   draw: (markup: Markup, place?: string) => void;
+  /** Draws a part of the body by itself, in the same way: what stands around it is left alone. */
+  drawPart: (element: HTMLElement) => (markup: Markup) => void;
   /**
    * What the forms of the body do, by `id`, by `data-kind`, or by a mark: `{ invite }` is for those with `data-invite`. One that carries `data-once` makes something once: its text and its
    * id stay on the device until the server has it, then the form is emptied.
@@ -147,11 +149,14 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     button.disabled = false;
   }
 
+  const keepForm = (form: HTMLFormElement, place: string) => form.hasAttribute("data-once") && once.keep(form, place);
+
   const page: OwnPage = {
     ...{ ...account, api, life, content, status, submit },
     guarded: (action) => guarded(action),
     list: (options) => createServerList({ api, owner, isCurrent: () => !document.body.hidden, ...options }),
-    draw: createKeptContent(content, (form, place) => form.hasAttribute("data-once") && once.keep(form, place)),
+    draw: createKeptContent(content, keepForm),
+    drawPart: (element) => createKeptContent(element, keepForm),
     forms(actions) {
       life.listen(content, "submit", (event: SubmitEvent) => {
         const form = event.target as HTMLFormElement;

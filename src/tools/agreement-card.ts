@@ -97,10 +97,10 @@ function contentOf(card: AgreementCard, reader: string, people: readonly Person[
   return html`${button("accept", "Принять приглашение", "primary")}${button("decline", "Отказаться")}`;
 }
 
+/** What stands in the card. */
 export function agreementCard(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
-  const { id, title, scenario, due, isArchived } = card;
-  return html`<section class="card affair" data-card="${id}">
-    <h2>${isArchived && html`${tick}Архив · `}${title}</h2>
+  const { title, scenario, due, isArchived } = card;
+  return html`<h2>${isArchived && html`${tick}Архив · `}${title}</h2>
     <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${moment(due)}`}</p>
-    ${contentOf(card, reader, people)}</section>`;
+    ${contentOf(card, reader, people)}`;
 }

@@ -4,17 +4,20 @@ import { emptyFields } from "../forms/form-fields";
 import { bindWritingLine } from "../forms/writing-line";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
 import { agreementCard, scenarios } from "./agreement-card";
 import { type AgreementCard, type Person, readAgreements, readPeople } from "./agreement-records";
 
 /** «Общие дела»: cards that several people share. The service decides every rule; here one sees them and presses. */
 
-const creation = (isFirst: boolean): Markup => html`<details class="create"${isFirst && html` open`}>
+const frame: Markup = html`<details class="create">
   <summary data-icon="plus">Новая карточка</summary>
   <form id="create" data-once><label>Название<input name="title" required maxlength="120" autocomplete="off"></label>
     <label>Кто участвует<select name="scenario" autocomplete="off">${Object.entries(scenarios).map(([key, label]) => html`<option value="${key}">${label}</option>`)}</select></label>
     <label>Срок<input name="due" type="datetime-local" autocomplete="off"></label>
-    <button type="submit">Создать карточку</button></form></details>`;
+    <button type="submit">Создать карточку</button></form></details>
+  <div id="cards"></div>
+  <div class="empty" hidden><h2>Создайте первую карточку.</h2></div>`;
 
 const leaving = {
   title: "Выйти из карточки?",
@@ -36,6 +39,28 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     (action: string): FormAction =>
     ({ form, fields, requestId }) =>
       send(action, { ...fields, agreement: cardOf(form), ...(requestId && { requestId }) });
+
+  const drawings = new WeakMap<Element, (markup: Markup) => void>();
+  /** Whoever writes in one card is not disturbed by what happens in the others. */
+  function showCards(cards: AgreementCard[]): void {
+    const shells = content.querySelector("#cards") as HTMLElement;
+    patchList(
+      shells,
+      cards,
+      "data-card",
+      ({ id }) => id,
+      ({ id }) => html`<section class="card affair" data-card="${id}"></section>`,
+    );
+    for (const [index, card] of cards.entries()) {
+      const shell = shells.children[index] as HTMLElement;
+      const draw = drawings.get(shell) ?? page.drawPart(shell);
+      drawings.set(shell, draw);
+      draw(agreementCard(card, owner, people ?? []));
+      const field = shell.querySelector<HTMLTextAreaElement>(".message-form textarea");
+      if (field && !field.onkeydown) bindWritingLine(field, status);
+    }
+    (content.querySelector(".empty") as HTMLElement).hidden = cards.length > 0;
+  }
 
   page.forms({
     async create({ form, fields: { title, scenario, due }, requestId }) {
@@ -60,12 +85,12 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     path: () => "agreements",
     read: readAgreements,
     show(cards) {
+      if (!isShown) {
+        page.draw(frame);
+        if (cards.length === 0) (content.querySelector(".create") as HTMLDetailsElement).open = true;
+      }
       isShown = true;
-      page.draw(html`${creation(cards.length === 0)}
-        <div id="cards">${cards.map((card) => agreementCard(card, owner, people ?? []))}
-          ${cards.length === 0 && html`<div class="empty"><h2>Создайте первую карточку.</h2></div>`}</div>`);
-      for (const field of content.querySelectorAll<HTMLTextAreaElement>(".message-form textarea"))
-        if (!field.onkeydown) bindWritingLine(field, status);
+      showCards(cards);
     },
   });
   async function load(): Promise<void> {
