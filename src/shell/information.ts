@@ -50,6 +50,7 @@ const tile = ([route, icon, title, subtitle, glyph]: Tile): Markup =>
 
 /** Pages of their own: the same row on both screens. */
 const helpers = html`<nav class="tiles joined" aria-label="Помощники и общие дела">
+  <a class="tile" href="/interactive.html?tab=adult" data-icon="assistant"><span class="glyph" aria-hidden="true">✦</span><b>KVI-помощник</b></a>
   <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
 
 export function openSection(app: App) {
