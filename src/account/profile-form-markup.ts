@@ -73,6 +73,9 @@ export const profileForm = (
   <fieldset><legend>Мои роли — можно выбрать несколько</legend>
     ${roles.map((role) => box("roles", role, role, chosen.includes(role)))}
     <p class="hint">«Компания» — категория профиля. Проверка ИНН и доступы сотрудников пока не подключены.</p></fieldset>
+  <fieldset id="datingConsent" hidden disabled><legend>Знакомства · 18+</legend>
+    ${box("dating_consent", "on", "Создать пустую отдельную анкету знакомств", false)}
+    <p class="hint">Не переносим имя, телефон, фото и другие сведения. Вход — по отдельному PIN. Анкета пока не публикуется.</p></fieldset>
   <div id="territoryRows"></div>${countryList()}
   <button id="addTerritory" class="secondary" type="button"><span class="glyph">＋ </span>Добавить город / территорию</button>
   <p class="hint">Территории работы необязательны. Можно оставить все выключенными или убрать их. До 20 территорий; первая активная — основная. Пустой список районов означает весь город. Координаты не показываются другим участникам.</p>

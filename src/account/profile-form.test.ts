@@ -143,6 +143,22 @@ test("names stay text, and the invited people go along whatever the policy is", 
     .toMatchObject({ invite_allow: ["boris"], allow_calls: false, allow_messages: true });
 });
 
+test.each([
+  [30, { action: "enable", consent: true }],
+  [17, undefined],
+  [null, undefined],
+])("at the age of %s a profile for dating comes with the form: %o", async (age, request) => {
+  const { opened, sent } = await open({ name: "Анна" }, { "account-details": () => ({ caption: "", age }) });
+  await opened;
+  const box = find('[name="dating_consent"]');
+  await expect.poll(() => box.checkVisibility()).toBe(request !== undefined);
+  expect(box.checked).toBe(false);
+  box.click();
+  await save();
+  await expect.poll(() => dialog.open).toBe(false);
+  expect(sent.dating).toEqual(request);
+});
+
 test("no more than 20 places and 30 districts", async () => {
   const many = { ...place, districts: Array.from({ length: 31 }, (_, index) => `Район ${index}`) };
   const { opened, notices } = await open({ territories: JSON.stringify(Array(20).fill(place).with(0, many)) });

@@ -4,10 +4,12 @@ import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import { emptyTerritory, type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
+import { followAdultAge } from "./adult-age";
 import { type ProfileSaveRequest, savedProfile } from "./own-profile";
 import { type Contact, type PublicIdentity, profileForm } from "./profile-form-markup";
 import { mountProfileIdentityPanel } from "./profile-identity-panel";
@@ -78,6 +80,12 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
   const territories = createTerritoryRows(part("#territoryRows"), app.notice);
   for (const territory of readTerritories(profile)) territories.add(territory);
   if (!isFresh) return;
+  const life = createLifetime();
+  for (const end of ["close", "replaced"]) life.listen(dialog, end, life.end);
+  const dating = part<HTMLFieldSetElement>("#datingConsent");
+  followAdultAge(app, life, (isAdult) => {
+    dating.hidden = dating.disabled = !isAdult;
+  });
   part<HTMLElement>("#addTerritory").onclick = () => territories.add(emptyTerritory);
 
   part<HTMLElement>("[data-share-my-nick]").onclick = async () => {
@@ -128,6 +136,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
       throw isRefused ? new FieldError(messageOf(error), part('[name="nickname"]')) : error;
     });
     await write("profile", body);
+    if (fields.dating_consent) await write("dating", { action: "enable", consent: true });
     // what was just saved counts more than a line that breaks after the saving
     const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(() => null));
     const saved = profileOf(stored) ?? savedProfile(body);

@@ -63,7 +63,9 @@ async function findStatus(
 
 /** The server has let this account in: from now on the device opens it without a network, too. */
 async function keepAccess({ app, owner }: DatingOpening, epoch: number): Promise<void> {
-  const now = await offlineStore.activateOfflineOwner(owner, epoch, true);
+  const now = await offlineStore.activateOfflineOwner(owner, epoch, true).catch(() => undefined);
+  // a device that has no room keeps nobody from the server
+  if (now === undefined) return;
   if (now === null) throw new Error("Аккаунт изменился. Откройте знакомства заново");
   if (await offlineStore.hasSnapshot({ owner, epoch: now }, "/api/me")) return;
   if (!(await offlineStore.saveSnapshot(owner, "/api/me", app.state.me, now)))
@@ -147,6 +149,17 @@ export function openSection(app: App) {
       await drafts.commitProtectionWithoutRead(owner, async () => ({ ok: true }));
   }
 
+  async function isAdult(owner: string): Promise<boolean> {
+    try {
+      return await isAdultAccount(app, owner);
+    } catch (error) {
+      const draft = isRefusal(error) ? null : await drafts.inspect(owner).catch(() => null);
+      // whoever has a draft here was let in by the server
+      if (draft?.exists) return true;
+      throw error;
+    }
+  }
+
   /** What was typed is on the device before anybody goes on. */
   async function leave(): Promise<boolean> {
     if (!opening?.isCurrent()) return true;
@@ -181,7 +194,7 @@ export function openSection(app: App) {
       async dating(life: Lifetime): Promise<void> {
         const owner = app.getOwner();
         if (!owner) return;
-        if (await isAdultAccount(app, owner)) return life.ended ? undefined : open(life, owner);
+        if (await isAdult(owner)) return life.ended ? undefined : open(life, owner);
         if (life.ended) return;
         fill(app.main, ageNeeded);
         // the date may be given right here

@@ -1,0 +1,352 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { isRecord } from "../kit/records";
+import { ApiError } from "../kit/request-json";
+import { testApp, testState } from "../shell/app-testing";
+import { createRouter } from "../shell/router";
+import { createOfflineStore } from "../store/offline-store";
+import { openSection } from "./dating";
+import { readDatingFields } from "./dating-draft-copy";
+import type { DatingFields } from "./dating-draft-records";
+import { createDatingDurableDrafts } from "./dating-durable-drafts";
+
+const empty: DatingFields = { name: "", about: "", country: "", city: "" };
+
+/** The profile of one account, as any of its devices finds it. */
+function openServer() {
+  const server = {
+    ...{ age: 30, isDown: false, delayMs: 0, calls: [] as string[] },
+    ...{ enabled: true, isChosen: true, pin: "", text: { ...empty }, profile: "first" },
+    /** Comes between a request and its answer. */
+    meanwhile: async (_action: string): Promise<unknown> => undefined,
+  };
+
+  function act(action: string, body: Record<string, unknown>): object {
+    const { enabled, pin } = server;
+    if (action === "status")
+      return { enabled, has_pin: pin !== "", pin_required: pin !== "" || !server.isChosen, profile: server.profile };
+    if (action === "enable") Object.assign(server, { enabled: true, isChosen: false });
+    else if (!server.enabled) throw new ApiError("Анкеты знакомств больше нет. Откройте раздел заново.", 404);
+    else if (action === "setup") Object.assign(server, { pin: body.pin, isChosen: true });
+    else if (action === "without-pin") server.isChosen = true;
+    else if (pin && body.pin !== pin) throw new ApiError("Неверный PIN.", 403);
+    else if (action === "open") return server.text;
+    else if (action === "save") server.text = readDatingFields(body);
+    else if (action === "disable-pin") server.pin = "";
+    else if (action === "delete") Object.assign(server, { enabled: false, pin: "", text: { ...empty } });
+    return { ok: true };
+  }
+
+  async function api(path: string, body?: unknown): Promise<unknown> {
+    if (path === "account-details") return { age: server.age };
+    if (!isRecord(body) || typeof body.action !== "string") return {};
+    server.calls.push(body.action);
+    if (server.delayMs > 0) await new Promise((done) => setTimeout(done, server.delayMs));
+    if (server.isDown) throw new Error("Не удалось связаться с сервером.");
+    const answer = act(body.action, body);
+    await server.meanwhile(body.action);
+    return answer;
+  }
+  return Object.assign(server, { api });
+}
+
+let server: ReturnType<typeof openServer>;
+let owner = "";
+let notices: string[];
+let isHidden = false;
+let leaveAll: () => Promise<void> = async () => undefined;
+
+/** Another window of the same account. */
+const other = () => createDatingDurableDrafts({ store: createOfflineStore() });
+
+/** The app with its router: chats, and the dating section. */
+function openPage() {
+  const main = document.createElement("main");
+  document.body.replaceChildren(main);
+  const state = testState(owner);
+  const app = testApp({ state, api: server.api, main, notice: (text) => void notices.push(text) });
+  const { screens } = openSection(app);
+  const router = createRouter({
+    ...{ state, main, bar: document.createElement("nav"), getOwner: app.getOwner, departures: app.departures },
+    screens: { chats: { draw: () => main.replaceChildren("Чаты") }, dating: { draw: screens.dating } },
+    ...{ fallback: "chats", saveScreen: () => undefined, notice: app.notice },
+  });
+  app.route = router.route;
+  leaveAll = async () => {
+    state.me = null;
+    await router.route("chats");
+  };
+  return { ...router, state };
+}
+
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+const about = page.getByRole("textbox", { name: "О себе" });
+const button = (name: string) => page.getByRole("button", { name });
+const unlock = async (pin: string) => {
+  await field("Введите PIN из четырёх цифр").fill(pin);
+  await button("Открыть").click();
+};
+const statusLine = () => document.querySelector("#datingLocalStatus")?.textContent;
+const stored = async (pin: string | null = null) => (await other().read(owner, pin)).value?.name;
+
+function hidePage(hidden: boolean): void {
+  isHidden = hidden;
+  document.dispatchEvent(new Event("visibilitychange"));
+}
+
+const device = createOfflineStore();
+beforeEach(async () => {
+  vi.spyOn(document, "hidden", "get").mockImplementation(() => isHidden);
+  owner = `anna-${crypto.randomUUID()}`;
+  await device.activateOfflineOwner(owner, undefined, true);
+  server = openServer();
+  notices = [];
+});
+afterEach(async () => {
+  await leaveAll();
+  isHidden = false;
+  vi.restoreAllMocks();
+});
+
+test("who isn't known to be 18 finds no profile by the address either", async () => {
+  server.age = 17;
+  const { route } = openPage();
+  await route("dating");
+  await expect.element(page.getByText("Раздел доступен с 18 лет")).toBeVisible();
+  expect(server.calls).toEqual([]);
+  server.age = 18;
+  window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "birth" } }));
+  await expect.element(about).toBeVisible();
+});
+
+test("a new profile is closed by a PIN, which is asked for as soon as the page was hidden or left", async () => {
+  server.enabled = false;
+  const { route } = openPage();
+  await route("dating");
+  await page.getByLabelText("Хочу создать отдельную пустую анкету знакомств").click();
+  await button("Создать черновик").click();
+  await expect.element(page.getByText("Защита раздела")).toBeVisible();
+  // there is no PIN yet that could be asked for
+  hidePage(true);
+  hidePage(false);
+  await field("PIN из четырёх цифр").fill("2714");
+  await field("Повторите PIN").fill("2715");
+  await page.getByLabelText("Мне исполнилось 18 лет").first().click();
+  await button("Использовать с PIN").click();
+  await expect.element(page.getByText("Коды не совпадают")).toBeVisible();
+  await field("Повторите PIN").fill("2714");
+  await button("Использовать с PIN").click();
+
+  await about.fill("Люблю горы");
+  hidePage(true);
+  expect(document.body.innerHTML).not.toContain("горы");
+  hidePage(false);
+  await unlock("0000");
+  await expect.element(page.getByText("Неверный PIN.")).toBeVisible();
+  await unlock("2714");
+  await expect.element(about).toHaveValue("Люблю горы");
+  // the server gets it by a press only
+  expect(server.text.about).toBe("");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices).toEqual(["Черновик сохранён. Он не опубликован."]);
+  expect(server.text.about).toBe("Люблю горы");
+
+  await route("chats");
+  await route("dating");
+  await expect.element(button("Открыть")).toBeVisible();
+  expect(document.body.innerHTML).not.toContain("горы");
+});
+
+test("a page that is hidden during the check shows nothing when it comes back", async () => {
+  server.delayMs = 200;
+  const { route } = openPage();
+  const opening = route("dating");
+  await expect.element(page.getByText("Проверяем доступ…")).toBeVisible();
+  hidePage(true);
+  hidePage(false);
+  await opening;
+  await expect.element(page.getByText("Знакомства заблокированы")).toBeVisible();
+  await expect.element(button("Ввести PIN")).toBeVisible();
+});
+
+test("without the server the draft goes on behind its PIN, and a press finds the server again, however slow", async () => {
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await field("Отдельное имя / псевдоним").fill("Лиса");
+  await route("chats");
+
+  server.delayMs = 1700;
+  await route("dating");
+  await unlock("2714");
+  // the check of the PIN has all its time
+  await expect.element(field("Отдельное имя / псевдоним")).toHaveValue("Лиса");
+  await expect.element(page.getByText("Работа без интернета. Изменения сохраняются на устройстве.")).toBeVisible();
+  await field("Отдельное имя / псевдоним").fill("Лисица");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices.at(-1)).toContain("Отправка на сервер доступна после подключения");
+
+  server.isDown = true;
+  await button("Проверить соединение").click();
+  await expect.poll(() => notices.at(-1)).toBe("Не удалось связаться с сервером.");
+  await expect.element(field("Отдельное имя / псевдоним")).toHaveValue("Лисица");
+  server.isDown = false;
+  await button("Проверить соединение").click();
+  await expect.element(button("Открыть")).toBeVisible();
+  server.delayMs = 0;
+  await unlock("2714");
+  await expect.element(field("Отдельное имя / псевдоним")).toHaveValue("Лисица");
+  await expect.poll(statusLine).toContain("Серверная версия отличается");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text.name).toBe("Лисица");
+});
+
+test("what another device has saved replaces a text that was sent, and never one that wasn't", async () => {
+  const name = field("Отдельное имя / псевдоним");
+  const { route } = openPage();
+  await route("dating");
+  await name.fill("Лиса");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices.length).toBe(1);
+  await route("chats");
+  server.text = { ...empty, name: "Волк" };
+  await route("dating");
+  await expect.element(name).toHaveValue("Волк");
+  await expect.poll(() => stored()).toBe("Волк");
+
+  await name.fill("Лось");
+  await route("chats");
+  server.text = { ...empty, name: "Барсук" };
+  await route("dating");
+  await expect.element(name).toHaveValue("Лось");
+  expect(server.text.name).toBe("Барсук");
+});
+
+test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await about.fill("Люблю горы");
+  await route("chats");
+  for (let count = 0; count < 6; count += 1)
+    await other()
+      .read(owner, "0000")
+      .catch(() => undefined);
+  await route("dating");
+  await unlock("2714");
+  await expect.element(about).toHaveValue("Люблю горы");
+  expect((await other().inspect(owner)).retained).toEqual([]);
+});
+
+test("after another window has written, nobody leaves with an unsaved text; a press keeps it, and lets him go", async () => {
+  const name = field("Отдельное имя / псевдоним");
+  const { route, state } = openPage();
+  await route("dating");
+  await name.fill("Лиса");
+  await expect.poll(() => stored()).toBe("Лиса");
+  const { token, epoch } = await other().inspect(owner);
+  await other().save(owner, { ...empty, name: "Волк" }, null, token, epoch);
+
+  server.isDown = true;
+  await name.fill("Лисица");
+  await expect.poll(statusLine).toBe("Не удалось сохранить на устройстве: Черновик изменён в другом окне");
+  expect(await stored()).toBe("Волк");
+  await route("chats");
+  expect(state.route).toBe("dating");
+  expect(notices.at(-1)).toMatch(/^Локальная копия недоступна\..* Не закрывайте форму\.$/);
+  await button("Сохранить закрытый черновик").click();
+  await expect.element(page.getByText("Не удалось связаться с сервером.")).toBeVisible();
+  expect(await stored()).toBe("Лисица");
+  await route("chats");
+  expect(state.route).toBe("chats");
+});
+
+test("a device that keeps nothing is told of, and the text still reaches the server", async () => {
+  const name = field("Отдельное имя / псевдоним");
+  const { route, state } = openPage();
+  await route("dating");
+  await name.fill("Лиса");
+  await expect.poll(() => stored()).toBe("Лиса");
+  await route("chats");
+  server.isDown = true;
+  await route("dating");
+
+  const full = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  await name.fill("Лисица");
+  await expect.poll(statusLine).toContain("Не удалось сохранить на устройстве: На устройстве закончилось место");
+  await button("Сохранить закрытый черновик").click();
+  await expect.element(page.getByRole("alert").getByText("закончилось место")).toBeVisible();
+  expect(notices).toEqual([]);
+
+  server.isDown = false;
+  await button("Проверить соединение").click();
+  await expect.element(button("Проверить соединение")).not.toBeInTheDocument();
+  await expect.element(name).toHaveValue("Лисица");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text.name).toBe("Лисица");
+  await route("chats");
+  expect(state.route).toBe("chats");
+  full.mockRestore();
+});
+
+test("a sign-out in another window during the check isn't undone", async () => {
+  server.meanwhile = async (action) => action === "status" && device.suspendSnapshots();
+  const { route } = openPage();
+  await route("dating");
+  await expect.element(page.getByText("Аккаунт изменился. Откройте знакомства заново")).toBeVisible();
+  expect((await device.offlineIdentity()).owner).toBe(null);
+});
+
+test("the PIN is switched off and on again, also after a lost answer, and the text comes along", async () => {
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await about.fill("Люблю горы");
+  const switchOff = async () => {
+    await button("Отключить PIN").click();
+    await page.getByRole("dialog").getByRole("button", { name: "Отключить PIN" }).click();
+  };
+  server.meanwhile = async (action) => {
+    if (action === "disable-pin") throw new Error("Нет подтверждения от сервера.");
+  };
+  await switchOff();
+  await expect.element(button("Включить PIN")).toBeVisible();
+  await expect.element(about).toHaveValue("Люблю горы");
+  expect(notices.at(-1)).toBe("Нет подтверждения от сервера.");
+
+  server.meanwhile = async () => undefined;
+  await button("Включить PIN").click();
+  await field("PIN из четырёх цифр").fill("1111");
+  await field("Повторите PIN").fill("1111");
+  await page.getByLabelText("Мне исполнилось 18 лет").first().click();
+  await button("Использовать с PIN").click();
+  await expect.element(about).toHaveValue("Люблю горы");
+  await expect.poll(() => other().inspect(owner)).toMatchObject({ protected: true, protectionPending: false });
+  await switchOff();
+  await expect.element(button("Включить PIN")).toBeVisible();
+  await expect.poll(async () => (await other().read(owner, null)).value?.about).toBe("Люблю горы");
+});
+
+test("a deleted profile is gone, here and on the device that hears of it later", async () => {
+  const { route } = openPage();
+  await route("dating");
+  await about.fill("Люблю горы");
+  await button("Удалить анкету знакомств").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Удалить" }).click();
+  await expect.element(button("Создать черновик")).toBeVisible();
+  expect((await other().inspect(owner)).exists).toBe(false);
+
+  Object.assign(server, { enabled: true, isChosen: true, profile: "second" });
+  await route("dating");
+  await about.fill("Люблю море");
+  await route("chats");
+  server.enabled = false;
+  await route("dating");
+  await expect.element(button("Создать черновик")).toBeVisible();
+  expect((await other().inspect(owner)).exists).toBe(false);
+});
