@@ -78,7 +78,11 @@ let texts = 0;
 /** Windows share nothing but the database. */
 function openWindow() {
   const store = createOfflineStore({ name, ownerStorageKey: `${name}-owner` });
-  const worker = createOfflineHandlers({ store, fetcher: server.answer, cachedReadTimeoutMs: 20 });
+  const worker = createOfflineHandlers({
+    store,
+    fetcher: (request) => server.answer(request),
+    cachedReadTimeoutMs: 20,
+  });
   const changes: string[] = [];
   const fetcher = (path: string, options?: RequestInit) => {
     const request = new Request(path, options);
@@ -193,21 +197,14 @@ test("a note that was moved right after its delivery waits for nothing", async (
   expect(await device.entries()).toEqual([]);
 });
 
-test("an attachment that isn't on the device keeps its note, until it is or the note has moved", async () => {
-  for (const media of ["f1", "f2"]) await device.write("", { media });
+test("what has arrived stays until the device has the list that shows it", async () => {
+  await device.write("Хлеб");
+  const { answer } = server;
+  server.answer = async (request) => (request.url.includes("/api/notes?") ? json({}, 500) : answer(request));
   await device.sync();
-  expect(await device.entries()).toEqual([
-    ["", "sent"],
-    ["", "sent"],
-  ]);
-  await device.store.saveBlobSnapshot(owner, "/api/chat-file?note=n1", new Blob(["раз"]));
-  server.calls = [];
-  await device.sync();
-  expect([await device.entries(), server.calls]).toEqual([[["", "sent"]], []]);
-  Object.assign(server.notes[1] ?? {}, { state: "trash" });
-  await device.fetcher("/api/notes?notebook=home&state=active");
-  await device.sync();
-  expect(await device.entries()).toEqual([]);
+  expect(await device.entries()).toEqual([["Хлеб", "sent"]]);
+  server.answer = answer;
+  expect([await device.sync(), await device.entries()]).toEqual([{ sent: 0, stopped: false }, []]);
 });
 
 const unsent: [string, () => void, string][] = [

@@ -5,7 +5,7 @@ import { textDigest } from "../kit/text-digest";
 import { changeEach, createStoredList, type DeviceStore } from "../outbox/stored-list";
 import { accountChanged, captureIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import { createNoteArrivals, type NotesReader } from "./note-arrivals";
+import { findArrived, type NotesReader } from "./note-arrivals";
 import {
   hashOf,
   isOperation,
@@ -78,7 +78,6 @@ const isOpenChange = (entry: NoteEntry, { id }: NoteChange): boolean =>
 
 export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {}) {
   const list = createStoredList({ store, path: "pending-send/note-queue", readEntry: readNoteEntry });
-  const findArrived = createNoteArrivals(store);
 
   const read = async (owner: string): Promise<NoteOperation[]> => (await list.read(owner)).filter(isOperation);
 
@@ -218,7 +217,7 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       if (!identity) return;
       const entries = await read(owner);
       const sent = entries.flatMap((entry) => (entry.status === "sent" ? [entry] : []));
-      const arrived = await findArrived(owner, sent, readNotes);
+      const arrived = await findArrived(store, owner, sent, readNotes);
       if (arrived.length === 0) return;
       const receipts = new Map<string, NoteReceipt>();
       for (const entry of entries) {
