@@ -1,7 +1,7 @@
 import type { Page } from "@playwright/test";
 import { type FaultyNetwork, openFaultyNetwork } from "./faulty-network";
 import { type ModelServer, openModelServer } from "./model-server";
-import { test as base, expect, TestService } from "./service";
+import { test as base, expect, openApp, TestService } from "./service";
 import { fakeSpeech } from "./speech";
 
 /** Anna lets the assistant write, over a line that can break. */
@@ -25,6 +25,8 @@ const test = base.extend<{ model: ModelServer; network: FaultyNetwork; anna: Pag
   anna: async ({ page, context, service, network }, use) => {
     await context.addInitScript(fakeSpeech);
     await service.signIn(context, "Анна");
+    await openApp(page, network);
+    await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
     await page.goto(`${network.address}/interactive.html?tab=Kids`);
     await expect(page.getByRole("heading", { name: "Я KVI-помощник" })).toBeVisible();
     await use(page);
@@ -52,6 +54,10 @@ test("what was dictated comes back as a neat text, and stands in the notebook on
   await press(anna, "Скажи мне");
   await anna.evaluate(() => window.speech.say("в субботу сверлим"));
   model.answer = "Дорогие соседи! В субботу сверлим.";
+  network.closed = "POST /api/assistant";
+  await press(anna, "Красивый текст");
+  await expect(status).toHaveText("Не удалось связаться с сервером. Проверьте интернет и повторите.");
+  network.heal();
   await press(anna, "Красивый текст");
   await expect(anna.getByLabel("Результат — можно изменить")).toHaveValue(model.answer);
   await expect(status).toHaveText("Проверьте текст перед отправкой.");

@@ -1,4 +1,6 @@
 import type { Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
+import { playToEnd } from "./recordings";
 import { test as base, expect, openApp, type TestService } from "./service";
 import { fakeSpeech } from "./speech";
 
@@ -59,6 +61,37 @@ test("what is said becomes a note of its day and minute, with the voice that was
   await expect(anna.locator("#modal")).toBeHidden();
   const text = { title: "Быстрые записи", body: "напомни завтра в 10 позвонить маме", source: "Быстрая запись" };
   expect(notesOf(service)).toEqual([{ ...text, due_at: tomorrow, mime: "audio/webm" }]);
+
+  await expect(anna.locator(".event", { hasText: text.body })).toContainText("10:00");
+  await anna.getByRole("button", { name: "Открыть заметку" }).click();
+  await anna.locator("#modal").getByRole("button", { name: "Закрыть" }).click();
+  expect(await playToEnd(anna, ".note audio")).toBeGreaterThan(0.5);
+});
+
+test("over a line that loses the answer a second press makes no second note, and the first one is shown", async ({
+  browser,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const context = await browser.newContext();
+  await service.signIn(context, "Вера");
+  const vera = await context.newPage();
+  await openApp(vera, network, "#notebook");
+  await openNote(vera);
+  await vera.getByLabel("Текст", { exact: true }).fill("Купить корм");
+  await vera.getByLabel("Фото или документ").setInputFiles({
+    ...{ name: "список.txt", mimeType: "text/plain" },
+    buffer: Buffer.from("корм"),
+  });
+  network.next("POST /api/notes", "broken answer");
+  await save(vera);
+  await expect(vera.locator("#quickNoteForm .error")).toBeVisible();
+  await save(vera);
+  await expect(vera.locator(".note")).toContainText("Купить корм");
+  expect(notesOf(service)).toMatchObject([{ body: "Купить корм", mime: "text/plain", due_at: null }]);
+  expect(network.calls.filter((call) => call === "POST /api/upload")).toHaveLength(1);
+  await context.close();
+  await network.close();
 });
 
 test("a date set by hand stays when the text is touched again", async ({ anna }) => {

@@ -1,3 +1,5 @@
+import { months } from "../kit/formats";
+
 /** Reads out of a Russian sentence whether it asks for the calendar, and for which day and time. */
 
 export interface DictationResult {
@@ -13,6 +15,8 @@ export interface DictationResult {
 
 /** 10:30, 10.30, 5.06, 5/6/2027. The word "в" before it tells a time from a date. */
 const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}))?(?![\p{L}\d]|[:./]\d)/gu;
+/** "25 декабря", as a recogniser writes what was said. */
+const namedDay = new RegExp(`(?:^|\\s)(\\d{1,2})\\s+(${months.join("|")})(?:\\s+(\\d{4}))?(?![\\p{L}\\d])`, "u");
 /** "в 7 утра", "в 9 30 вечера", "в 10" before a stop. */
 const hours =
   /(?:^|\s)в\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
@@ -50,6 +54,11 @@ function readNumbers(text: string): { day?: Day; time?: Time } {
   return { ...(day && { day }), ...(time && { time }) };
 }
 
+function readNamedDay(text: string): Day | undefined {
+  const [, day, month = "", year] = namedDay.exec(text) ?? [];
+  return day ? { day: Number(day), month: months.indexOf(month) + 1, ...(year && { year: Number(year) }) } : undefined;
+}
+
 function readHour(text: string, pattern: RegExp): Time | undefined {
   const match = pattern.exec(text);
   if (!match) return undefined;
@@ -60,6 +69,8 @@ function readHour(text: string, pattern: RegExp): Time | undefined {
 /** The hour of 24: its own part of the day decides, else an evening anywhere in the sentence. */
 function fullHour({ hour, rest }: Time, words: Set<string>): number {
   const own = partOfDay.exec(rest)?.[1];
+  // midnight belongs to two days: the user says which
+  if (own === "ночи" && hour === 12) return 24;
   const isLate = own ? /^[дв]/.test(own) : words.has("вечера") || words.has("вечером");
   return isLate && hour < 12 ? hour + 12 : hour;
 }
@@ -78,13 +89,14 @@ export function parseDictation(text: string, now: number = Date.now()): Dictatio
   else if (words.has("завтра")) date.setDate(date.getDate() + 1);
 
   const found = readNumbers(lower);
-  if (found.day) {
-    const { day, month, year = date.getFullYear() } = found.day;
+  const named = found.day ?? readNamedDay(lower);
+  if (named) {
+    const { day, month, year = date.getFullYear() } = named;
     date.setFullYear(year, month - 1, day);
     if (date.getDate() !== day || date.getMonth() !== month - 1) warning = "Проверьте дату: такой день не найден.";
   }
 
-  const isPlanned = calendar || isDayNamed || found.day !== undefined;
+  const isPlanned = calendar || isDayNamed || named !== undefined;
   const time = found.time ?? readHour(lower, hours) ?? (isPlanned ? readHour(lower, bareHours) : undefined);
   if (time) {
     const hour = fullHour(time, words);
@@ -92,6 +104,6 @@ export function parseDictation(text: string, now: number = Date.now()): Dictatio
     else date.setHours(hour, time.minutes);
   }
 
-  if (calendar && !found.day && !isDayNamed && !time) warning = "Дата не названа: выбран сегодня. Проверьте время.";
+  if (calendar && !named && !isDayNamed && !time) warning = "Дата не названа: выбран сегодня. Проверьте время.";
   return { text, calendar, due: date.getTime(), warning };
 }

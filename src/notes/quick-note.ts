@@ -106,7 +106,8 @@ function openQuickNote(app: App, owner: string): void {
     return id;
   }
 
-  async function save(text: string, due_at: number | null, attachment: File | undefined): Promise<void> {
+  /** Answers in which notebook it stands. */
+  async function save(text: string, due_at: number | null, attachment: File | undefined): Promise<string> {
     try {
       const notebook = await findNotebook();
       const media = attachment ? await upload(attachment) : null;
@@ -116,6 +117,7 @@ function openQuickNote(app: App, owner: string): void {
         source: "Быстрая запись",
       };
       await api("notes", note, owner);
+      return notebook;
     } catch (error) {
       if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
       // there is no draft that the service worker could speak of
@@ -147,10 +149,11 @@ function openQuickNote(app: App, owner: string): void {
     const time = readDue();
     if (attachment && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
     if (attachment && attachment.size > MEDIA_BYTES) throw new Error("Файл не больше 15 МБ.");
-    await save(text, time, attachment);
+    const notebook = await save(text, time, attachment);
     if (panel.isCurrent()) {
       panel.close();
-      await app.route(time === null ? "notebook" : "calendar");
+      // the notebook may have been left in its bin, or in another topic
+      await (time === null ? app.press({ openNote: "", notebook }) : app.route("calendar"));
     }
     notice(`Запись сохранена в блокноте${time === null ? "" : " и календаре"}`);
   });
