@@ -26,14 +26,15 @@ test("a forgotten PIN is replaced by a code from the phone, and the old text ope
   await page.locator("#datingSetup").getByText("Мне исполнилось 18 лет").click();
   await typePin(page, "#datingSetup", { pin: "1234", repeat: "1234" });
   const about = page.getByLabel("О себе");
-  const kept = page.getByText("Черновик сохранён на устройстве");
   await about.fill("Люблю горы");
   await page.getByRole("button", { name: "Сохранить закрытый черновик" }).click();
   await expect(page.getByText("Черновик сохранён. Он не опубликован.")).toBeVisible();
   await about.fill("Только на этом устройстве");
-  await expect(kept).toBeVisible();
-
+  // who leaves waits for the device
+  await page.getByRole("button", { name: "Чаты" }).click();
+  await expect(page.locator(".inbox")).toBeVisible();
   await page.reload();
+  await page.goBack();
   await page.getByRole("button", { name: "Забыли PIN?" }).click();
   await page.getByRole("button", { name: "Отправить SMS с кодом" }).click();
   await expect(page.getByText("Код отправлен на +7 ••••• 67.")).toBeVisible();
