@@ -1,4 +1,3 @@
-import { uploadAccountFile } from "../account/account-upload";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { localDateInput } from "../kit/formats";
@@ -6,10 +5,9 @@ import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { ApiError, failureText } from "../kit/request-json";
-import { MEDIA_BYTES } from "../media/media-policy";
-import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
 import type { App } from "../shell/app";
 import { bindDictation, dictationSupportText } from "./dictation";
+import { attachmentFields, bindNoteAttachment } from "./note-attachment";
 import { parseDictation } from "./parse-dictation";
 
 /** «Голосовая заметка»: written or spoken on any screen, and saved at once. It needs a connection; the device keeps nothing. */
@@ -33,9 +31,7 @@ const form = (now: number): Markup => html`<form id="quickNoteForm">
     <p class="hint">${dictationSupportText()}</p><p role="status" data-heard></p></div>
   <label hidden>Дата и время<input type="datetime-local" name="due" autocomplete="off" value="${localDateInput(now)}"></label>
   <p class="hint" role="status" data-date-hint></p>
-  <label class="file-field" data-icon="clip">Фото или документ<input type="file" name="file" accept="image/*,.pdf,.doc,.docx,.xls,.xlsx,.txt,.csv,audio/*"></label>
-  <button class="text-button" data-icon="mic" type="button" data-voice><span class="glyph">🎙 </span>Сохранить голос как аудио</button>
-  <div class="recording" role="status" data-voice-status></div><p class="hint" role="status" data-attachment></p>
+  ${attachmentFields}
   <p class="hint">Проверьте текст, дату и время перед сохранением. Напоминания вне открытого приложения пока не подключены.</p>
   <p class="form-error" role="alert"></p>
   <button type="submit">Сохранить запись</button>
@@ -50,13 +46,9 @@ function openQuickNote(app: App, owner: string): void {
     part<HTMLTextAreaElement>("[name=body]"),
     part<HTMLInputElement>("[name=due]"),
   ];
-  const file = part<HTMLInputElement>("[name=file]");
-  const voice = part<HTMLButtonElement>("[data-voice]");
-  const tell = (line: string, text: string) => part(`[data-${line}]`).replaceChildren(text);
-
+  const attachment = bindNoteAttachment(panel, notice);
   /** What was set by hand: the text doesn't change it any more. */
   const chosen = new Set<EventTarget>();
-  const uploaded = new Map<File, string>();
   let requestId = uuid();
 
   function readDate(): void {
@@ -65,25 +57,7 @@ function openQuickNote(app: App, owner: string): void {
     due.required = destination.value === "calendar";
     due.parentElement?.toggleAttribute("hidden", !due.required);
     if (due.required && !chosen.has(due)) due.value = localDateInput(found.due);
-    tell("date-hint", found.warning);
-  }
-
-  /** The newest attachment takes the place of the one before it. */
-  function attach(recording: File): boolean {
-    const files = new DataTransfer();
-    files.items.add(recording);
-    file.files = files.files;
-    tell("attachment", "Аудиозапись готова. Будет сохранена вместе с заметкой.");
-    return true;
-  }
-
-  /** A recording that still runs ends, and goes along. */
-  async function endRecording(): Promise<void> {
-    const isRecording = voice.matches("[data-recording], [aria-disabled=true]");
-    const before = file.files?.[0];
-    await pauseVoice(voice);
-    if (isRecording && file.files?.[0] === before)
-      throw new Error("Запись голоса не получилась. Повторите её или сохраните без неё.");
+    part("[data-date-hint]").textContent = found.warning;
   }
 
   function readDue(): number | null {
@@ -100,20 +74,14 @@ function openQuickNote(app: App, owner: string): void {
     return isRecord(notebook) ? textOf(notebook.id) : "";
   }
 
-  async function upload(attachment: File): Promise<string> {
-    const id = uploaded.get(attachment) ?? (await uploadAccountFile(attachment, owner));
-    uploaded.set(attachment, id);
-    return id;
-  }
-
   /** Answers in which notebook it stands. */
-  async function save(text: string, due_at: number | null, attachment: File | undefined): Promise<string> {
+  async function save(text: string, due_at: number | null, file: File | undefined): Promise<string> {
     try {
       const notebook = await findNotebook();
-      const media = attachment ? await upload(attachment) : null;
+      const media = file ? await attachment.upload(file) : null;
       const note: QuickNoteRequest = {
         ...{ notebook, due_at, media, requestId },
-        body: text || (attachment?.name ?? ""),
+        body: text || (file?.name ?? ""),
         source: "Быстрая запись",
       };
       await api("notes", note, owner);
@@ -127,29 +95,25 @@ function openQuickNote(app: App, owner: string): void {
 
   const stopDictation = bindDictation(part(".listen"), body, part("[data-heard]"), readDate);
   panel.life.own(stopDictation);
-  bindVoice(voice, part("[data-voice-status]"), attach, notice);
-  panel.life.own(() => stopVoice(voice));
   body.onchange = readDate;
   destination.onchange = () => {
     chosen.add(destination);
     readDate();
   };
   due.oninput = () => chosen.add(due);
-  file.onchange = () => {
-    const name = file.files?.[0]?.name;
-    tell("attachment", name ? `Будет сохранено вместе с заметкой: ${name}` : "");
-  };
 
-  createFormRun(notice)("#quickNoteForm", async () => {
+  createFormRun(notice)("#quickNoteForm", async (_, form) => {
     stopDictation();
-    await endRecording();
-    const attachment = file.files?.[0];
+    const file = await attachment.take();
     const text = body.value.trim();
-    if (!text && !attachment) throw new Error("Добавьте текст, аудио или файл.");
+    if (!text && !file) throw new Error("Добавьте текст, аудио или файл.");
     const time = readDue();
-    if (attachment && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
-    if (attachment && attachment.size > MEDIA_BYTES) throw new Error("Файл не больше 15 МБ.");
-    const notebook = await save(text, time, attachment);
+    if (file && !app.state.me?.profile) throw new Error("Для вложений сначала заполните профиль.");
+    // a letter typed now would not be in the note
+    form.inert = true;
+    const notebook = await save(text, time, file).finally(() => {
+      form.inert = false;
+    });
     if (panel.isCurrent()) {
       panel.close();
       // the notebook may have been left in its bin, or in another topic

@@ -1,0 +1,56 @@
+import { uploadAccountFile } from "../account/account-upload";
+import type { Panel } from "../forms/panel";
+import { html } from "../kit/html";
+import { MEDIA_BYTES } from "../media/media-policy";
+import { bindVoice, pauseVoice, stopVoice } from "../media/voice";
+
+/** What goes along with a note: a file, or a voice that is recorded right here. The newest takes the place of the one before it. */
+
+export const attachmentFields = html`
+  <label class="file-field" data-icon="clip">Фото или документ<input type="file" name="file" accept="image/*,.pdf,.doc,.docx,.xls,.xlsx,.txt,.csv,audio/*"></label>
+  <button class="text-button" data-icon="mic" type="button" data-voice><span class="glyph">🎙 </span>Сохранить голос как аудио</button>
+  <div class="recording" role="status" data-voice-status></div><p class="hint" role="status" data-attachment></p>`;
+
+export function bindNoteAttachment({ root, owner, life }: Panel, notice: (text: string) => void) {
+  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const [field, voice] = [part<HTMLInputElement>("[name=file]"), part<HTMLButtonElement>("[data-voice]")];
+  const tell = (text: string) => part("[data-attachment]").replaceChildren(text);
+  const uploaded = new Map<File, string>();
+
+  /** In the field it counts like a chosen file: whoever closes the form is asked first. */
+  function takeVoice(recording: File): boolean {
+    const files = new DataTransfer();
+    files.items.add(recording);
+    field.files = files.files;
+    tell("Аудиозапись готова. Будет сохранена вместе с заметкой.");
+    return true;
+  }
+
+  bindVoice(voice, part("[data-voice-status]"), takeVoice, notice);
+  life.own(() => stopVoice(voice));
+  field.onchange = () => {
+    const name = field.files?.[0]?.name;
+    tell(name ? `Будет сохранено вместе с заметкой: ${name}` : "");
+  };
+
+  return {
+    /** A recording that still runs ends first, and is it. */
+    async take(): Promise<File | undefined> {
+      const isRecording = voice.matches("[data-recording], [aria-disabled=true]");
+      const before = field.files?.[0];
+      await pauseVoice(voice);
+      const file = field.files?.[0];
+      if (isRecording && file === before)
+        throw new Error("Запись голоса не получилась. Повторите её или сохраните без неё.");
+      if (file && file.size > MEDIA_BYTES) throw new Error("Файл не больше 15 МБ.");
+      return file;
+    },
+
+    /** Its id on the server. It is sent once, however often the note is. */
+    async upload(file: File): Promise<string> {
+      const id = uploaded.get(file) ?? (await uploadAccountFile(file, owner));
+      uploaded.set(file, id);
+      return id;
+    },
+  };
+}
