@@ -1,5 +1,5 @@
-// What the open app costs while nothing happens but that somebody offers something each minute: on the chat list, whose card
-// shows it, with a conversation open, and on the statuses.
+// What the open app costs while nothing happens but that somebody offers something each minute, and the calendar is asked who
+// arrives today: on the chat list, with a conversation open, and on the statuses.
 // `npx tsx bench/idle.ts [seconds]`: how long each of them is watched.
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
@@ -127,6 +127,25 @@ function addStatuses(service: Service, owner: string): void {
   }
 }
 
+/** A year of plans, a guest who arrives today, and the wish to be reminded. */
+function fillCalendar(service: Service, owner: string): void {
+  const now = Date.now();
+  service.run("insert into calendar_preferences (account, enabled) values (?, 1)", owner);
+  for (let day = 0; day < 365; day += 1)
+    service.run(
+      `insert into own_events (id, owner, title, starts_at, ends_at, country, city, district)
+       values (?, ?, 'Занятие в студии', ?, ?, 'Россия', 'Казань', 'Вахитовский')`,
+      ...[randomUUID(), owner, now + (day - 180) * 86_400_000, now + (day - 180) * 86_400_000 + 3_600_000],
+    );
+  const rental = { kind: "Аренда", category: "Недвижимость", rental_period: "daily", title: "Студия", price: 3000 };
+  const today = new Date(now).toISOString().slice(0, 10);
+  service.run(
+    `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
+     select ?, ?, id, ?, date(?, '2 days'), 'confirmed', ? from accounts where id <> ? limit 1`,
+    ...[randomUUID(), addListing(service, owner, rental), today, today, now, owner],
+  );
+}
+
 const offer = "Состояние хорошее, торг уместен. Заберёте сами или привезу в пределах города вечером после семи. ";
 
 /** A lively market, with something new each minute. */
@@ -219,10 +238,12 @@ async function openInstalled(count: number) {
   const group = site.change((service) => {
     addConversations(service, owner, count - 1, 100);
     addStatuses(service, owner);
+    fillCalendar(service, owner);
     return addGroup(service, owner);
   });
   offerListings(site, owner);
   await openApp(page, counter);
+  await page.waitForSelector("#calendarNotice:not([hidden])");
   await page.waitForSelector('[data-offline-preparation="ready"]', { state: "attached", timeout: 0 });
   const openGroup = async () => {
     await page.click(`[data-chat="${group}"]`);

@@ -21,7 +21,6 @@ const sections = [
   "statistics",
   "stories",
   "tools",
-  "tools",
 ];
 const floors = [
   ["kit"],

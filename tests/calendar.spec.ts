@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
+import { prepare } from "./preparation";
 import { expect, openApp } from "./service";
 import { overBadLine as test } from "./two-people";
 
@@ -99,7 +100,6 @@ test("an event is written down once, though its answer was lost on a slow line; 
 test("an event of a conversation is opened from the calendar, which follows the answer there", async ({
   anna,
   boris,
-  network,
   service,
 }) => {
   const target = service.change(
@@ -120,12 +120,20 @@ test("an event of a conversation is opened from the calendar, which follows the 
   await boris.locator("#modal .panel > .secondary").click();
   await expect(boris.getByText("Календарь пуст")).toBeVisible();
 
-  // its organiser calls it off
-  await openApp(anna, network, "#calendar");
-  await expect(entry(anna, "Прогулка")).toBeVisible();
+  // its organiser reads it without a network, and calls it off with one
+  await prepare(anna);
+  await anna.context().setOffline(true);
+  await anna.evaluate(() => {
+    location.hash = "calendar";
+  });
   const open = () => entry(anna, "Прогулка").getByRole("button", { name: "Открыть мероприятие" }).click();
   await open();
   const own = anna.locator("#modal .chat-event-card");
+  await expect(own).toContainText("Сохранено на устройстве. Ответить можно после подключения.");
+  await anna.locator("#modal .panel > .secondary").click();
+  await anna.context().setOffline(false);
+  await expect(anna.locator("html.quilba-offline")).toHaveCount(0);
+  await open();
   await own.getByRole("button", { name: "Отменить мероприятие" }).click();
   await anna.locator(".question").getByRole("button", { name: "Отменить мероприятие" }).click();
   await expect(own).toContainText("Мероприятие отменено");

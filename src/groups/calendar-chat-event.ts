@@ -5,6 +5,9 @@ import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
 import { isChatEvent } from "./chat-event-records";
 import { chatEventCard } from "./chat-event-ui";
+import { readCards } from "./read-cards";
+
+const readEvents = readCards("chat-events", isChatEvent);
 
 function readEvent(reply: unknown) {
   if (!isChatEvent(reply)) throw new Error("Мероприятие недоступно.");
@@ -15,12 +18,14 @@ function readEvent(reply: unknown) {
 export function openSection(app: App) {
   const isThere = () => app.state.route === "calendar";
 
-  async function openCalendarChatEvent(id: string): Promise<void> {
+  /** With the address of its conversation: without a network the device knows the events by that. */
+  async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {
     const owner = needOwner(app);
-    const path = `chat-events?${new URLSearchParams({ id })}`;
-    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, async () =>
-      readEvent(await app.api(path, undefined, owner)),
-    );
+    const address = { scope: dataset.scope === "group" ? "group" : "chat", target: dataset.target ?? "" } as const;
+    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, async () => {
+      const events = await readEvents((path) => app.api(path, undefined, owner, { serverFirst: true }), address, [id]);
+      return readEvent(events.find((event) => event.id === id));
+    });
     if (!opened) return;
     const { panel, data: event } = opened;
     const change = async (body: object) => readEvent(await app.api("chat-events", { ...body, id }, owner));

@@ -10,13 +10,21 @@ interface Common {
   district: string;
 }
 
-/** Something that was written into the calendar itself, or an event of a conversation. */
-export interface TimedEntry extends Common {
-  kind: "own" | "chat";
+/** What was written into the calendar itself. */
+export interface OwnEntry extends Common {
+  kind: "own";
   start: number;
   end: number;
-  /** That of the conversation. */
+}
+
+/** An event of a conversation, whose address it has. */
+export interface ChatEntry extends Common {
+  kind: "chat";
+  start: number;
+  end: number;
   event: string;
+  scope: string;
+  target: string;
 }
 
 export interface NoteEntry extends Common {
@@ -34,7 +42,7 @@ export interface StayEntry extends Common {
   role: string;
 }
 
-export type CalendarEntry = TimedEntry | NoteEntry | StayEntry;
+export type CalendarEntry = OwnEntry | ChatEntry | NoteEntry | StayEntry;
 
 function readEntry(row: Record<string, unknown>): CalendarEntry {
   const text = (name: string) => textOf(row[name]);
@@ -49,9 +57,11 @@ function readEntry(row: Record<string, unknown>): CalendarEntry {
     const note = text("note_id");
     return { kind: "note", id: `note ${note}`, title, city, district, start, note, notebook: text("notebook") };
   }
-  const event = text("chat_event_id");
-  const id = event ? `event ${event}` : text("id") || `own ${start}`;
-  return { kind: event ? "chat" : "own", id, title, city, district, start, end, event };
+  if (row.chat_event_id) {
+    const [event, scope, target] = [text("chat_event_id"), text("scope"), text("target")];
+    return { kind: "chat", id: `event ${event}`, title, city, district, start, end, event, scope, target };
+  }
+  return { kind: "own", id: text("id") || `own ${start}`, title, city, district, start, end };
 }
 
 /** The rows of a reply, in its order. */

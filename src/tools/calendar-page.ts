@@ -51,7 +51,7 @@ function wayOn(entry: CalendarEntry, hasNotebook: boolean): Markup | false {
     case "own":
       return false;
     case "chat":
-      return html`<button class="text-button" type="button" data-calendar-chat-event="${entry.event}">Открыть мероприятие</button>`;
+      return html`<button class="text-button" type="button" data-calendar-chat-event="${entry.event}" data-scope="${entry.scope}" data-target="${entry.target}">Открыть мероприятие</button>`;
     case "note":
       return (
         hasNotebook &&
