@@ -350,3 +350,41 @@ test("a deleted profile is gone, here and on the device that hears of it later",
   await expect.element(button("Создать черновик")).toBeVisible();
   expect((await other().inspect(owner)).exists).toBe(false);
 });
+
+test("a draft that could not follow a new PIN is taken over with the old one, and never in the place of a typed text", async () => {
+  const name = field("Отдельное имя / псевдоним");
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await name.fill("Лиса");
+  await route("chats");
+  Object.assign(server, { pin: "1111", text: { ...empty, name: "Волк" } });
+  await route("dating");
+  const full = vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  await unlock("1111");
+  await expect.element(name).toHaveValue("Волк");
+  await expect.poll(statusLine).toContain("Локальная копия сохранена, но пока недоступна");
+  full.mockRestore();
+
+  const recover = button("Открыть локальную копию прежним PIN");
+  await name.fill("Волчица");
+  await recover.click();
+  await expect.poll(() => notices.at(-1)).toContain("Сначала сохраните текущий текст на сервер");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text.name).toBe("Волчица");
+  await recover.click();
+  for (const pin of ["1111", "2714"]) {
+    await field("Прежний PIN").fill(pin);
+    await button("Восстановить локальную копию").click();
+    if (pin === "1111") await expect.element(page.getByRole("alert")).toHaveTextContent("Не удалось открыть");
+  }
+  await expect.element(name).toHaveValue("Лиса");
+  expect([await stored("1111"), server.text.name]).toEqual(["Лиса", "Волчица"]);
+  await route("chats");
+  await route("dating");
+  await unlock("1111");
+  await expect.element(name).toHaveValue("Лиса");
+});
