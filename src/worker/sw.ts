@@ -83,7 +83,9 @@ async function install(): Promise<void> {
 async function cleanUp(): Promise<void> {
   // a build that is just being installed fills a cache that looks like an old one; it will clean up itself
   if (self.registration.installing || self.registration.waiting) return;
-  await cleanOldShellCaches({ storage: caches, current: cacheName, required: ESSENTIAL, origin });
+  // to see whether this release can stand alone means to open each of its files
+  const hasOlder = (await openShellCaches(caches)).length > 1;
+  if (hasOlder) await cleanOldShellCaches({ storage: caches, current: cacheName, required: ESSENTIAL, origin });
   await heavy.clean();
 }
 
