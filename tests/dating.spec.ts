@@ -43,6 +43,10 @@ test("a profile for dating: made by an adult, closed by a PIN, and not left befo
   await unlock(page, "2714");
   await expect(about(page)).toHaveValue("Люблю горы");
 
+  // whoever reads isn't locked out by a line that comes and goes
+  await page.evaluate(() => window.dispatchEvent(new Event("quilba-online")));
+  await expect(about(page)).toHaveValue("Люблю горы");
+
   // the same account in a second window writes meanwhile
   const second = await context.newPage();
   await openApp(second, service, "#dating");

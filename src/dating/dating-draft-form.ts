@@ -1,11 +1,12 @@
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { attachSuggestions } from "../territory/territory-suggestions";
+import { readDatingFields } from "./dating-draft-copy";
 import type { DatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
 import { showLocalRecovery, showRetainedCopies } from "./dating-recovery";
-import { lock } from "./dating-unlock";
+import { lock, reconnect, reconnectButton } from "./dating-unlock";
 
 /** The screen behind the PIN: the four texts of the draft, and all that can be done with it. */
 
@@ -37,7 +38,7 @@ function draftScreen(opening: DatingOpening, fields: DatingFields, isDifferent: 
   const { protectedMode, offlineMode, localError, retainedEntries } = opening;
   return html`
     <div class="private-tools">
-      ${offlineMode && html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button">Проверить соединение</button>`}
+      ${offlineMode && reconnectButton}
       ${
         protectedMode
           ? html`<button id="datingLock" class="icon-only" data-icon="lock" type="button" title="Заблокировать раздел">🔒 Заблокировать раздел</button>
@@ -61,21 +62,6 @@ async function saveDraft(opening: DatingOpening): Promise<void> {
   );
 }
 
-/** The check has all the time of a request; until the server answers, the form stays as it is. */
-async function reconnect(opening: DatingOpening): Promise<void> {
-  const { copy } = opening;
-  const text = copy.readForm();
-  const isKept =
-    !text ||
-    (await copy.store(text).then(
-      () => true,
-      () => false,
-    ));
-  await opening.request({ action: "status" });
-  // a device that keeps nothing must not keep anybody offline
-  await opening.reopen(isKept ? null : (copy.readForm() ?? text));
-}
-
 async function deleteProfile(opening: DatingOpening): Promise<void> {
   const { copy, drafts, owner, pin } = opening;
   const view = opening.takeView();
@@ -93,7 +79,9 @@ async function deleteProfile(opening: DatingOpening): Promise<void> {
 /** `isDifferent`: the server has another text. */
 export function showDraft(opening: DatingOpening, fields: DatingFields, isDifferent: boolean): void {
   const { app, copy, formRun } = opening;
-  opening.show(draftScreen(opening, fields, isDifferent), {
+  // what is filled in afterwards counts as edited: the return of the network must not lock a form that is being read
+  const drawn = opening.protectedMode ? readDatingFields(null) : fields;
+  opening.show(draftScreen(opening, drawn, isDifferent), {
     datingReconnect: () => reconnect(opening),
     datingLock: () => lock(opening),
     datingDisablePin: () => disablePin(opening),
@@ -104,6 +92,7 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
   });
   const form = app.main.querySelector<HTMLFormElement>("#datingDraft");
   if (!form) return;
+  for (const [name, text] of Object.entries(fields)) (form.elements.namedItem(name) as HTMLInputElement).value = text;
   formRun("#datingDraft", () => saveDraft(opening));
   const [country, city] = ["country", "city"].map((name) => form.elements.namedItem(name) as HTMLInputElement);
   if (country && city)

@@ -38,6 +38,9 @@ export async function enter(opening: DatingOpening, pin: string): Promise<void> 
   const isOld = server !== null && opening.localRecord?.confirmed === true;
   const fields = typed ?? (isOld ? server : local) ?? opening.draft ?? server;
   if (!fields) throw new Error("На устройстве ещё нет сохранённого черновика");
+  // another window has written since: both texts stay until somebody presses a button
+  const isOverwriting = typed && before && before.token !== opening.localRecord?.token && !sameData(typed, local);
+  if (isOverwriting) opening.localError ||= "Черновик изменён в другом окне";
   opening.pin = pin;
   opening.recoveryActive = false;
   opening.draft = null;

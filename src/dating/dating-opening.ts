@@ -1,4 +1,5 @@
 import { createFormRun, type FormRun } from "../forms/form-run";
+import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -159,5 +160,7 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     },
   };
   const copy = createDraftCopy(opening);
+  life.own(() => Object.assign(opening, { pin: "", draft: null }));
+  askBeforeLeaving(life, () => opening.localError !== "" && opening.localChanged);
   return opening;
 }

@@ -3,6 +3,23 @@ import type { DatingOpening } from "./dating-opening";
 import { pinField } from "./dating-pin-field";
 import { showPinReset } from "./dating-pin-reset";
 
+export const reconnectButton = html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button">Проверить соединение</button>`;
+
+/** The check has all the time of a request; until the server answers, the screen stays as it is. */
+export async function reconnect(opening: DatingOpening): Promise<void> {
+  const { copy } = opening;
+  const text = copy.readForm();
+  const isKept = text
+    ? await copy.store(text).then(
+        () => true,
+        () => false,
+      )
+    : !opening.localError;
+  await opening.request({ action: "status" });
+  // a device that keeps nothing must not keep anybody offline
+  await opening.reopen(isKept ? null : (copy.readForm() ?? opening.draft ?? text));
+}
+
 export function showUnlock(opening: DatingOpening): void {
   opening.recoveryActive = false;
   const content = html`<form id="datingUnlock" data-draft>
@@ -10,8 +27,12 @@ export function showUnlock(opening: DatingOpening): void {
     <p class="hint">После 5 неверных попыток — блокировка на 15 минут. Если забыли код, проверьте доступность восстановления ниже.</p>
     <p class="form-error" role="alert"></p>
     <button type="submit">Открыть</button>
-    <button id="datingForgotten" class="text-button" type="button">Забыли PIN?</button></form>`;
-  opening.show(content, { datingForgotten: () => showPinReset(opening) });
+    <button id="datingForgotten" class="text-button" type="button">Забыли PIN?</button></form>
+    ${opening.offlineMode && reconnectButton}`;
+  opening.show(content, {
+    datingForgotten: () => showPinReset(opening),
+    datingReconnect: () => reconnect(opening),
+  });
   const field = opening.app.main.querySelector<HTMLInputElement>("#datingUnlock [name=pin]");
   if (!field) return;
   field.focus();
@@ -38,7 +59,10 @@ export function lock(opening: DatingOpening): void {
   // where a PIN is just being chosen, nothing is to be hidden
   if (!opening.protectedMode || app.main.querySelector("#datingSetup")) return;
   opening.pin = "";
-  if (opening.recoveryActive)
-    for (const field of app.main.querySelectorAll<HTMLInputElement>("#datingResetConfirm input")) field.value = "";
-  else showUnlock(opening);
+  if (!opening.recoveryActive) {
+    showUnlock(opening);
+    return;
+  }
+  const fields = app.main.querySelectorAll<HTMLInputElement>(":is(#datingUnlock, #datingResetConfirm) input");
+  for (const field of fields) field.value = "";
 }

@@ -263,6 +263,49 @@ test("after another window has written, nobody leaves with an unsaved text; a pr
   expect(state.route).toBe("chats");
 });
 
+test("a lock doesn't let a text that stands in nobody's way write over that of another window", async () => {
+  server.pin = "2714";
+  const { route, state } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await about.fill("Люблю горы");
+  await expect.poll(async () => (await other().read(owner, "2714")).value?.about).toBe("Люблю горы");
+  const { token, epoch } = await other().inspect(owner);
+  await other().save(owner, { ...empty, about: "Люблю море" }, "2714", token, epoch);
+  await about.fill("Люблю лес");
+  await expect.poll(statusLine).toContain("Черновик изменён в другом окне");
+  await button("Заблокировать раздел").click();
+  // nobody else has this text
+  const leaving = route("chats");
+  await page.getByRole("dialog").getByRole("button", { name: "Вернуться" }).click();
+  await leaving;
+  expect(state.route).toBe("dating");
+  await unlock("2714");
+  await expect.element(about).toHaveValue("Люблю лес");
+  await expect.poll(statusLine).toContain("Черновик изменён в другом окне");
+  expect((await other().read(owner, "2714")).value?.about).toBe("Люблю море");
+});
+
+test("a PIN that was changed on another device also opens on a slow line; the old text stays aside", async () => {
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await about.fill("Люблю горы");
+  await route("chats");
+  Object.assign(server, { pin: "1111", delayMs: 1600 });
+  await route("dating");
+  await unlock("1111");
+  await expect.element(page.getByText("Не удалось открыть локальный черновик с этим PIN")).toBeVisible();
+  await button("Проверить соединение").click();
+  await expect.element(button("Проверить соединение")).not.toBeInTheDocument();
+  server.delayMs = 0;
+  await expect.element(button("Открыть")).toBeVisible();
+  await unlock("1111");
+  await expect.element(about).toHaveValue("");
+  expect((await other().inspect(owner)).retained).toHaveLength(1);
+});
+
 test("a device that keeps nothing is told of, and the text still reaches the server", async () => {
   const name = field("Отдельное имя / псевдоним");
   const { route, state } = openPage();
