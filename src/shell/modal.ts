@@ -5,9 +5,17 @@ export function createModal(
   dialog: HTMLDialogElement,
   body: HTMLElement,
 ): (title: string, content: Markup) => HTMLDialogElement {
+  let isTaken = false;
+  // the event comes a moment after the end: whoever has opened the dialog anew by then must not take it for his own
+  dialog.addEventListener("close", (event) => {
+    if (dialog.open) event.stopImmediatePropagation();
+    else isTaken = false;
+  });
+
   return (title, content) => {
     // whoever had drawn into it learns that his part is over
-    if (dialog.open) dialog.dispatchEvent(new Event("replaced"));
+    if (isTaken) dialog.dispatchEvent(new Event("replaced"));
+    isTaken = true;
     body.classList.remove("market-detail");
     fill(
       body,
