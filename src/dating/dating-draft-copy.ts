@@ -31,10 +31,20 @@ export function createDraftCopy(opening: DatingOpening) {
 
   const closingPin = () => (opening.protectedMode ? opening.pin : null);
 
+  const findForm = () => (opening.isCurrent() ? app.main.querySelector<HTMLFormElement>("#datingDraft") : null);
+
   /** What stands in the form; null while it isn't shown. */
   function readForm(): DatingFields | null {
-    const form = opening.isCurrent() && app.main.querySelector<HTMLFormElement>("#datingDraft");
-    return form ? readDatingFields(Object.fromEntries(new FormData(form))) : null;
+    const form = findForm();
+    return form && readDatingFields(Object.fromEntries(new FormData(form)));
+  }
+
+  function fillForm(fields: DatingFields): void {
+    const elements = findForm()?.elements;
+    for (const [name, text] of Object.entries(fields)) {
+      const field = elements?.namedItem(name);
+      if (field && "value" in field) field.value = text;
+    }
   }
 
   function tell(text: string, state: "saved" | "conflict"): void {
@@ -116,6 +126,7 @@ export function createDraftCopy(opening: DatingOpening) {
 
   return {
     readForm,
+    fillForm,
     persist,
     store,
     confirm,
@@ -135,6 +146,19 @@ export function createDraftCopy(opening: DatingOpening) {
         opening.localError = messageOf(error);
       }
       return opening.localRecord?.value ?? null;
+    },
+
+    /** Somebody comes back to this window: what another one has written since takes the place of a text that was stored. */
+    async follow(): Promise<void> {
+      const text = readForm();
+      const { localRecord: record, localError } = opening;
+      if (!text || !record || localError || localSaving || !sameData(text, record.value)) return;
+      if ((await drafts.inspect(owner)).token === record.token) return;
+      const newer = await drafts.read(owner, closingPin(), { ignoresLock: true });
+      // he may have begun to type
+      if (!newer.value || opening.localRecord !== record || !sameData(readForm(), text)) return;
+      opening.localRecord = newer;
+      fillForm(newer.value);
     },
 
     /** Before the text leaves the screen. */

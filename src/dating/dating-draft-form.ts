@@ -92,7 +92,7 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
   });
   const form = app.main.querySelector<HTMLFormElement>("#datingDraft");
   if (!form) return;
-  for (const [name, text] of Object.entries(fields)) (form.elements.namedItem(name) as HTMLInputElement).value = text;
+  copy.fillForm(fields);
   formRun("#datingDraft", () => saveDraft(opening));
   const [country, city] = ["country", "city"].map((name) => form.elements.namedItem(name) as HTMLInputElement);
   if (country && city)

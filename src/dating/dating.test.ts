@@ -249,10 +249,16 @@ test("after another window has written, nobody leaves with an unsaved text; a pr
   const { token, epoch } = await other().inspect(owner);
   await other().save(owner, { ...empty, name: "Волк" }, null, token, epoch);
 
+  // who comes back to this window goes on with that text
+  window.dispatchEvent(new Event("focus"));
+  await expect.element(name).toHaveValue("Волк");
+  const newer = await other().inspect(owner);
+  await other().save(owner, { ...empty, name: "Лось" }, null, newer.token, epoch);
+
   server.isDown = true;
   await name.fill("Лисица");
   await expect.poll(statusLine).toBe("Не удалось сохранить на устройстве: Черновик изменён в другом окне");
-  expect(await stored()).toBe("Волк");
+  expect(await stored()).toBe("Лось");
   await route("chats");
   expect(state.route).toBe("dating");
   expect(notices.at(-1)).toMatch(/^Локальная копия недоступна\..* Не закрывайте форму\.$/);

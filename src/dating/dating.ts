@@ -188,6 +188,8 @@ export function openSection(app: App) {
 
   app.departures.push(leave);
   document.addEventListener("visibilitychange", hide);
+  // what can't be read now is told by the next save
+  window.addEventListener("focus", () => opening?.copy.follow().catch(() => undefined));
 
   return {
     screens: {
