@@ -1,3 +1,6 @@
+import { chromium } from "@playwright/test";
+import { chromiumPath } from "../scripts/machine.mjs";
+import { browserArgs } from "../scripts/test-browser.mjs";
 import { expect, test } from "./service";
 
 test("a client who finds no free hour looks at the master, and books the same service elsewhere", async ({
@@ -47,4 +50,27 @@ test("a client who finds no free hour looks at the master, and books the same se
   await page.locator("[data-book]").click();
   await page.getByRole("button", { name: "Записаться" }).click();
   await expect(page.locator(".booking")).toContainText("Ресницы, лёгкий объём");
+});
+
+test("whoever has looked at one of the masters that he has found comes back to all of them", async ({ service }) => {
+  const browser = await chromium.launch({
+    ...{ executablePath: chromiumPath(), args: browserArgs },
+    ignoreDefaultArgs: ["--disable-back-forward-cache"],
+  });
+  try {
+    const context = await browser.newContext();
+    await service.signIn(context, "Анна");
+    const page = await context.newPage();
+    await page.goto(`${service.address}/beauty.html`);
+    await page.locator("#beautySearch [name=q]").fill("укладка");
+    await page.getByRole("button", { name: "Найти" }).click();
+    await expect(page.locator(".offer")).toHaveCount(1);
+    await page.getByRole("link", { name: "Статусы" }).click();
+    await expect(page.getByRole("heading", { name: "Услуги и прайс" })).toBeVisible();
+    await page.getByRole("link", { name: "Назад" }).click({ noWaitAfter: true });
+    await expect(page.locator("#beautySearch [name=q]")).toHaveValue("укладка");
+    await expect(page.locator(".offer")).toHaveCount(1);
+  } finally {
+    await browser.close();
+  }
 });

@@ -125,6 +125,8 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     // a letter typed now would belong to neither
     form.inert = true;
     form.dataset.sending = "";
+    // without a network the service worker speaks of a draft: not every form has one
+    const textOf = "draft" in form.dataset ? messageOf : failureText;
     await guarded(async () => {
       if (!form.hasAttribute("data-once")) return action({ ...sent, requestId: "" });
       let text: unknown;
@@ -133,7 +135,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
       });
       foldForm(form);
       return text;
-    });
+    }, textOf);
     delete form.dataset.sending;
     form.inert = false;
     button.disabled = false;

@@ -4,6 +4,7 @@ import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { readPhoto } from "./photo-in-form";
+import { leadBack } from "./way-back";
 
 /** The own card in the catalogue: how clients find and reach a master. Nothing of it comes from his account. */
 
@@ -66,4 +67,6 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
 }
 
-startBeautyPage({ back: "/beauty.html", start });
+const catalog = "/beauty.html";
+startBeautyPage({ back: catalog, start });
+leadBack(catalog);

@@ -3,6 +3,7 @@ import { drawList } from "../account/list-page";
 import { html } from "../kit/html";
 import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
+import { leadBack } from "./way-back";
 
 /** Everything that a master shows to everybody: who books him may want to know him first. */
 
@@ -23,4 +24,6 @@ function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
 }
 
-startBeautyPage({ back: "/beauty.html", start });
+const catalog = "/beauty.html";
+startBeautyPage({ back: catalog, start });
+leadBack(catalog);

@@ -6,6 +6,7 @@ import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { stockScreen } from "./stock-cards";
 import { bindMovementForm, type MovementForm } from "./stock-movement";
 import { readStock, type Stock } from "./stock-records";
+import { leadBack } from "./way-back";
 
 /** The goods and materials of an organisation: what there is in its common store, and what comes and goes by hand. */
 
@@ -79,14 +80,4 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
 
 const cabinet = "/beauty-business.html";
 startBeautyPage({ back: cabinet, start });
-
-/** To where one was: the cabinet or the CRM, as it stood there. */
-async function goBack(): Promise<void> {
-  if (document.referrer.startsWith(location.origin) && history.length > 1) history.back();
-  else location.replace(cabinet);
-}
-window.quilbaBack = goBack;
-document.querySelector(".top > [data-icon=back]")?.addEventListener("click", (event) => {
-  event.preventDefault();
-  void goBack();
-});
+leadBack(cabinet);

@@ -5,6 +5,7 @@ import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { type OfferedService, readServices } from "./booking-records";
 import { rememberScreen } from "./booking-screen";
 import { createOffers } from "./service-offers";
+import { leadBack } from "./way-back";
 
 /** For whoever has found no free hour: nobody waits in a list yet, but others may have time for the same. */
 
@@ -36,4 +37,6 @@ function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
 }
 
-startBeautyPage({ back: "/beauty.html", start });
+const catalog = "/beauty.html";
+startBeautyPage({ back: catalog, start });
+leadBack(catalog);

@@ -1,0 +1,15 @@
+/**
+ * Back leads to where one was, as it stood there: to a search with all that it has found. `home` is for whoever has come from
+ * outside.
+ */
+export function leadBack(home: string): void {
+  async function goBack(): Promise<void> {
+    if (document.referrer.startsWith(location.origin) && history.length > 1) history.back();
+    else location.replace(home);
+  }
+  window.quilbaBack = goBack;
+  document.querySelector(".top > [data-icon=back]")?.addEventListener("click", (event) => {
+    event.preventDefault();
+    void goBack();
+  });
+}
