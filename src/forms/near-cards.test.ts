@@ -10,7 +10,7 @@ afterEach(() => {
   scroller.remove();
 });
 
-test("a card far away comes into view, and most others stay out of the page", () => {
+test("a card far away comes into view, and most others stay out of the page", async () => {
   scroller.style.cssText = "height: 300px; overflow: auto";
   const root = document.createElement("div");
   scroller.append(root);
@@ -30,4 +30,12 @@ test("a card far away comes into view, and most others stay out of the page", ()
     expect([index, card && card.top >= view.top - 1 && card.bottom <= view.bottom + 1]).toEqual([index, true]);
     expect(root.querySelectorAll("p").length).toBeLessThan(100);
   }
+
+  // what a search finds begins at its top, whoever is typing sees it at once, and the rest follows
+  list.reveal(items[2500] as (typeof items)[number]);
+  list.set(items.slice(4960), { isOther: true });
+  expect([scroller.scrollTop, root.querySelector("p")?.textContent]).toEqual([0, "m4960"]);
+  list.set(items.slice(4980), { isOther: true });
+  expect(root.querySelectorAll("p").length).toBeLessThan(12);
+  await expect.poll(() => root.querySelectorAll("p").length).toBe(12);
 });

@@ -47,6 +47,7 @@ export function mountNearCards<Item>({
   let width = scroller.clientWidth;
   let items: readonly Item[] = [];
   let frame = 0;
+  let pause: ReturnType<typeof setTimeout> | undefined;
   const isPage = scroller === document.documentElement;
 
   const heightOf = (place: number) => heights[place] ?? usual;
@@ -59,7 +60,7 @@ export function mountNearCards<Item>({
     blocks.delete(place);
   }
 
-  function draw(place: number): void {
+  function draw(place: number, size = blockSize): void {
     let block = blocks.get(place);
     if (!block) {
       block = document.createElement(blockTag);
@@ -68,7 +69,7 @@ export function mountNearCards<Item>({
       root.insertBefore(block, blocks.get(Math.min(...next)) ?? below);
       blocks.set(place, block);
     }
-    patchList(block, items.slice(place * blockSize, (place + 1) * blockSize), attribute, key, card);
+    patchList(block, items.slice(place * blockSize, place * blockSize + size), attribute, key, card);
   }
 
   function measure(): void {
@@ -117,12 +118,33 @@ export function mountNearCards<Item>({
   life.own(() => {
     size.disconnect();
     cancelAnimationFrame(frame);
+    clearTimeout(pause);
   });
 
+  /** Whoever is typing waits only for what he sees first: the cards below come when he pauses. */
+  function drawFound(): void {
+    const inView = Math.ceil((blockSize * scroller.clientHeight) / (usual || scroller.clientHeight)) + 1;
+    if (scroller.scrollTop > 0) scroller.scrollTop = 0;
+    for (const place of [...blocks.keys()]) if (place > 0) remove(place);
+    heights = [];
+    above.style.height = "0";
+    draw(0, Math.min(inView, blockSize));
+    clearTimeout(pause);
+    pause = setTimeout(() => {
+      draw(0);
+      follow();
+    }, 200);
+  }
+
   return {
-    /** Cards that stay keep their place, their photos and the focus. */
-    set(next: readonly Item[]): void {
+    /** Cards that stay keep their place, their photos and the focus. Other ones, as a search finds them, begin at their top. */
+    set(next: readonly Item[], { isOther = false } = {}): void {
       if (life.ended) return;
+      if (isOther) {
+        items = next;
+        drawFound();
+        return;
+      }
       if (next !== items) {
         items = next;
         for (const place of [...blocks.keys()]) if (place * blockSize < items.length) draw(place);

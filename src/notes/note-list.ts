@@ -47,7 +47,9 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     card: (note) => noteCard(note, shown?.view ?? "active", Date.now()),
   });
   life.listen(root, "error", offerUnseenPhoto, { capture: true });
-  life.listen(search, "input", draw);
+  life.listen(search, "input", () => draw({ isOther: true }));
+  // the first key finds it done
+  life.listen(search, "focus", () => void notes.map(smallTextOf));
   life.own(() => clearTimeout(timer));
 
   function smallTextOf(note: Note): string {
@@ -82,7 +84,7 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     if (next - now < 86_400_000) timer = window.setTimeout(draw, next - now);
   }
 
-  function draw(): void {
+  function draw(change?: { isOther: boolean }): void {
     if (!shown || life.ended) return;
     const text = small(search.value);
     const { onlyFavorites } = shown;
@@ -90,7 +92,7 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     const found = notes.filter(
       (note) => (!onlyFavorites || note.pinned) && (!text || smallTextOf(note).includes(text)),
     );
-    cards.set(found);
+    cards.set(found, change);
     if (!shown.notes) tell(loadingNotes);
     else tell(found.length === 0 ? noNotes : undefined);
   }

@@ -2,6 +2,7 @@ import { showListFailure } from "../forms/list-failure";
 import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
@@ -31,7 +32,7 @@ const isWaiting = ({ status }: NoteOperation) => status === "pending";
 
 /** The screen of the notebook. Brought up to date it keeps its place, the search and the focus. */
 export function openNotebookPage(app: App, { owner, choice, topic, isImportantMeant, place }: NotebookPageOptions) {
-  const { api, main } = app;
+  const { api, main, notice } = app;
   const life = createLifetime();
   const root = elementOf(notebookFrame(choice.view, choice.onlyFavorites, app.hasScreen("calendar")));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
@@ -110,6 +111,9 @@ export function openNotebookPage(app: App, { owner, choice, topic, isImportantMe
     await refresh();
   }
 
+  life.listen(viewField, "change", () =>
+    turn({ view: viewField.value as NoteView }).catch((error: unknown) => notice(messageOf(error))),
+  );
   // also what another window has done, and what has arrived by itself
   life.listen(window, notesChanged, async () => {
     const before = operations;
