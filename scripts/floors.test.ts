@@ -10,6 +10,7 @@ const sections = [
   "chats",
   "contacts",
   "dating",
+  "games",
   "groups",
   "install",
   "market",
@@ -36,7 +37,7 @@ const floors = [
 const exceptions = ["offline/review-requests", "offline/native-requests"];
 
 /** They put the pages and the worker together. Nothing may need them. */
-const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-specialist"];
+const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-specialist", "tools/interactive"];
 
 const source = resolve("src");
 const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter(

@@ -1,6 +1,7 @@
 import { openPageAccount, type PageAccount } from "../account/page-account";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { loadStyle } from "../kit/load-style";
 import { messageOf, statusOf } from "../kit/records";
 import type { Api } from "../shell/app";
 
@@ -28,6 +29,10 @@ const tabs: Record<string, () => Promise<() => () => void>> = {
     const { renderHelper } = await import("./kvi-helper");
     openAccount().catch(() => undefined);
     return () => renderHelper(content, api);
+  },
+  async kids() {
+    const [{ renderKids }] = await Promise.all([import("../games/kids-games"), loadStyle("games")]);
+    return () => renderKids(content);
   },
 };
 

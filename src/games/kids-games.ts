@@ -1,0 +1,62 @@
+import { html } from "../kit/html";
+import { playColors, playFind, playShapes } from "./choice-games";
+import { drawGame } from "./game-screen";
+import { playMemory } from "./memory-game";
+import { playOrder } from "./order-game";
+import { smallGame } from "./small-game";
+import { playTiles } from "./tiles-game";
+import { playLetter, playWord } from "./word-games";
+
+/** «KVI Kids»: all on the device, nothing is kept or sent. */
+
+/** Draws a game into `root`; answers what ends it. `back` leads to the menu. */
+type RenderGame = (root: HTMLElement, back: () => void, title: string) => () => void;
+
+const games: [id: string, icon: string, title: string, ages: string, render: RenderGame][] = [
+  ["colors", "🎨", "Найди цвет", "1–4 · со взрослым", smallGame("colors", playColors)],
+  ["shapes", "●", "Подбери форму", "2–6", smallGame("shapes", playShapes)],
+  ["memory", "🃏", "Найди пару", "4–10", smallGame("memory", playMemory)],
+  ["tiles", "▦", "Пятнашки", "7–15", smallGame("fifteen", playTiles)],
+  ["order", "🔢", "Числа по порядку", "5–10", smallGame("order", playOrder)],
+  ["find", "🔎", "Найди предмет", "2–6", smallGame("find", playFind)],
+  ["letter", "А", "Пропущенная буква", "5–9", smallGame("letter", playLetter)],
+  ["word", "✎", "Угадай слово", "7–15", smallGame("word", playWord)],
+];
+
+const menuScreen = html`
+  <h1>KVI Kids · игры</h1>
+  <p class="hint">Возраст — ориентир. В 1–3 года играйте вместе со взрослым короткими занятиями. Без чата, покупок и отправки результатов. Нет таймера и штрафов.</p>
+  <nav class="games" aria-label="Выбрать игру">${games.map(
+    ([id, icon, title, ages]) =>
+      html`<button type="button" data-game="${id}"><span aria-hidden="true">${icon}</span><b>${title}</b><small>${ages}</small></button>`,
+  )}</nav>`;
+
+/** Draws the menu; answers what ends the game that is being played. */
+export function renderKids(root: HTMLElement): () => void {
+  let played: string | undefined;
+  let endGame: (() => void) | null = null;
+
+  function leave(): void {
+    endGame?.();
+    endGame = null;
+  }
+
+  function menu(): void {
+    leave();
+    drawGame(root, menuScreen);
+    // one comes back to where one went off
+    root.querySelector<HTMLElement>(`[data-game="${played}"]`)?.focus();
+    for (const [id, , title, , render] of games) {
+      const button = root.querySelector(`[data-game="${id}"]`) as HTMLElement;
+      button.onclick = () => {
+        played = id;
+        endGame = render(root, menu, title);
+        root.scrollIntoView();
+      };
+    }
+  }
+
+  window.quilbaBack = async () => (endGame ? menu() : location.replace("/#chats"));
+  menu();
+  return leave;
+}
