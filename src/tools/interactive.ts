@@ -34,6 +34,13 @@ const tabs: Record<string, () => Promise<() => () => void>> = {
     const [{ renderKids }] = await Promise.all([import("../games/kids-games"), loadStyle("games")]);
     return () => renderKids(content);
   },
+  async magic() {
+    const [{ renderMagic }] = await Promise.all([import("../games/magic-box"), loadStyle("magic-box")]);
+    return () => {
+      renderMagic(content);
+      return () => undefined;
+    };
+  },
 };
 
 let shown = createLifetime();

@@ -1,0 +1,158 @@
+import { localDateInput } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { readMagic } from "./magic-reading";
+
+/**
+ * «Zuru zer»: the fortune box. It reads on the device and sends nothing; what was typed last stays in this browser until
+ * somebody lets it forget.
+ */
+
+const storageKey = "quilba.magic.last.v1";
+const names = ["birth", "question", "period", "from", "to"] as const;
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+const screen = html`
+  <h1>Zuru zer · магическая шкатулка</h1>
+  <p class="hint">Развлекательная символическая интерпретация, а не достоверный прогноз. Последние введённые данные сохраняются только в этом браузере на устройстве и не отправляются на сервер. На общем устройстве очистите их после использования.</p>
+  <form id="magicForm" autocomplete="off">
+    <label>Вопрос для размышления<textarea name="question" maxlength="1200" rows="2" autocomplete="off" dir="auto" placeholder="О чём хотите подумать?"></textarea></label>
+    <div class="date"><label>Дата рождения<input name="birth" required inputmode="numeric" maxlength="10" autocomplete="off" placeholder="ДД.ММ.ГГГГ"></label><input type="date" max="9999-12-31" autocomplete="off" aria-label="Выбрать дату рождения в календаре"></div>
+    <label>Период<select name="period" autocomplete="off"><option value="today">Сегодня</option><option value="month">Этот месяц</option><option value="custom">Выбранный период</option></select></label>
+    <fieldset id="magicDates" class="halves" hidden disabled><label>С даты<input type="date" name="from" max="9999-12-31" autocomplete="off"></label><label>По дату<input type="date" name="to" max="9999-12-31" autocomplete="off"></label></fieldset>
+    <button type="submit">Открыть шкатулку</button>
+    <button id="magicToday" class="secondary" type="button">Гороскоп на сегодня</button><button id="magicMonth" class="secondary" type="button">Гороскоп на месяц</button>
+    <p id="magicError" class="form-error" role="alert"></p>
+    <button class="text-button" type="button">Забыть введённые данные</button>
+  </form>
+  <div id="magicReading" aria-live="polite"></div>`;
+
+/** "31.01.2000" or "31/01/2000" as "2000-01-31"; any other text stays as it is. */
+const toIso = (text: string): string => text.replace(/^(\d{2})[./](\d{2})[./](\d{4})$/, "$3-$2-$1");
+const toDisplay = (text: string): string => text.replace(/^(\d{4})-(\d{2})-(\d{2})$/, "$3.$2.$1");
+
+function isCalendarDate(text: string): boolean {
+  const ms = /^\d{4}-\d{2}-\d{2}$/.test(text) ? Date.parse(text) : Number.NaN;
+  // 31 April would become 1 May
+  return !Number.isNaN(ms) && new Date(ms).toISOString().startsWith(text);
+}
+
+export function renderMagic(root: HTMLElement, now: () => number = Date.now): void {
+  fill(root, screen);
+  const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
+  const form = part<HTMLFormElement>("#magicForm");
+  const fields = Object.fromEntries(names.map((name) => [name, form.elements.namedItem(name)])) as Record<
+    (typeof names)[number],
+    Field
+  >;
+  const picker = part<HTMLInputElement>(".date > [type=date]");
+  const dates = part<HTMLFieldSetElement>("#magicDates");
+  const error = part("#magicError");
+  const reading = part("#magicReading");
+
+  const typed = () => JSON.stringify(Object.fromEntries(names.map((name) => [name, fields[name].value])));
+  /** What the fields held when they were last saved, restored or emptied. */
+  let known = typed();
+
+  /** The picker and the dates of a chosen period follow what stands in the form. */
+  function follow(): void {
+    const birth = toIso(fields.birth.value);
+    picker.value = isCalendarDate(birth) ? birth : "";
+    dates.hidden = fields.period.value !== "custom";
+    // a half-typed date that nobody sees would silently stop the form
+    dates.disabled = dates.hidden;
+  }
+
+  function save(): void {
+    const record = typed();
+    // a field that loses the focus reports its change late: what was forgotten doesn't come back
+    if (record === known) return;
+    known = record;
+    try {
+      localStorage.setItem(storageKey, record);
+    } catch {
+      // the box works without a memory
+    }
+  }
+
+  function restore(): void {
+    try {
+      const saved: unknown = JSON.parse(localStorage.getItem(storageKey) ?? "{}");
+      for (const name of names) {
+        const value = isRecord(saved) ? saved[name] : null;
+        if (typeof value === "string") fields[name].value = value;
+      }
+    } catch {
+      // unreadable, or no storage: the form begins empty
+    }
+    if (!fields.period.value) fields.period.value = "today";
+    known = typed();
+    follow();
+  }
+
+  function tell(text: string): void {
+    error.textContent = text;
+    error.classList.toggle("error", text !== "");
+    // on a turned phone it stands below the screen
+    if (text) error.scrollIntoView({ block: "nearest" });
+  }
+
+  /** What the reading is for, in the words of the calendar; nothing when a date of a chosen period is missing. */
+  function periodOf(mode: string, today: string): string | null {
+    if (mode === "month") return today.slice(0, 7);
+    if (mode !== "custom") return today;
+    const [from, to] = [fields.from.value, fields.to.value];
+    return from && to && from <= to ? `${from} — ${to}` : null;
+  }
+
+  /** The reading, or what is missing for one. */
+  function read(mode: string): Markup | string {
+    const birth = toIso(fields.birth.value);
+    if (!isCalendarDate(birth)) return "Введите существующую дату в формате ДД.ММ.ГГГГ.";
+    fields.birth.value = toDisplay(birth);
+    save();
+    const today = localDateInput(now()).slice(0, 10);
+    if (birth > today) return "Укажите корректную дату рождения не в будущем.";
+    const period = periodOf(mode, today);
+    if (!period) return "Выберите начало и конец периода.";
+    const asked = { birth, period, question: fields.question.value.trim(), isMonth: mode === "month" };
+    return html`${readMagic(asked).map(([heading, text]) => html`<section><h2>${heading}</h2><p>${text}</p></section>`)}`;
+  }
+
+  /** A mistake leaves the reading that is open. */
+  function open(mode: string): void {
+    const answer = read(mode);
+    const isMistake = typeof answer === "string";
+    tell(isMistake ? answer : "");
+    if (isMistake) return;
+    fill(reading, answer);
+    reading.scrollIntoView({ block: "nearest" });
+  }
+
+  function forget(): void {
+    form.reset();
+    follow();
+    known = typed();
+    tell("");
+    reading.replaceChildren();
+    try {
+      localStorage.removeItem(storageKey);
+    } catch {
+      // then there is nothing in it either
+    }
+  }
+
+  form.oninput = form.onchange = ({ target }) => {
+    if (target === picker) fields.birth.value = toDisplay(picker.value);
+    else follow();
+    save();
+  };
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    open(fields.period.value);
+  };
+  part("#magicToday").onclick = () => open("today");
+  part("#magicMonth").onclick = () => open("month");
+  part("#magicForm > .text-button").onclick = forget;
+  restore();
+}

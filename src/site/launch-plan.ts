@@ -1,0 +1,2 @@
+/** The plan is read from the list of what the app can do: Back leads there again. */
+window.quilbaBack = async () => location.assign("/app#features");
