@@ -124,6 +124,7 @@ export const sections = [
   section({ early: true, style: "chat-offers", load: () => import("../market/chat-offers") }),
   section({ early: true, load: () => import("../account/account-tools") }),
   section({ early: true, load: () => import("../notes/note-queue-sync") }),
+  section({ early: true, load: () => import("./demo-fixed-chrome") }),
   // a phone brings its own
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
     ? []

@@ -24,6 +24,24 @@ export function isPublicPath(path: string, origin: string): boolean {
   return address.origin === origin && address.pathname === path;
 }
 
+/** So many at a time. The first failure is the answer, and nothing new begins after it. */
+export async function allOrNothing(
+  paths: readonly string[],
+  concurrency: number,
+  keep: (path: string) => Promise<void>,
+): Promise<void> {
+  const failures: unknown[] = [];
+  await sideBySide(paths, concurrency, async (path) => {
+    if (failures.length > 0) return;
+    try {
+      await keep(path);
+    } catch (error) {
+      failures.push(error);
+    }
+  });
+  if (failures.length > 0) throw failures[0];
+}
+
 /** Fills the cache with the files of a release: every one as it was built, or the whole precache fails. */
 export async function precacheReleaseShell({
   paths,
@@ -60,16 +78,9 @@ export async function precacheReleaseShell({
     return copyReply(response, body);
   }
 
-  const failures: unknown[] = [];
-  await sideBySide(files, concurrency, async (path) => {
-    if (failures.length > 0) return;
-    try {
-      const late = () => new Error("Public shell timeout");
-      const file = await findKept(path).catch(() => null);
-      await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
-    } catch (error) {
-      failures.push(error);
-    }
+  const late = () => new Error("Public shell timeout");
+  await allOrNothing(files, concurrency, async (path) => {
+    const file = await findKept(path).catch(() => null);
+    await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
   });
-  if (failures.length > 0) throw failures[0];
 }

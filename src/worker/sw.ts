@@ -6,6 +6,7 @@ import * as offlineStore from "../store/offline-store";
 import { createHeavyFiles } from "./heavy-files";
 import { preferCachedNative } from "./native-shell-version";
 import { networkRead } from "./network-read";
+import { offlineAssets, shellHashes } from "./offline-assets";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
 import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
 import { openPackedShell } from "./packed-shell";
@@ -22,14 +23,11 @@ import type { WorkerScope } from "./worker-scope";
  */
 
 declare const self: WorkerScope;
-/** Put in by the build: every file of the site with its SHA-256, and one short digest of them all. */
-declare const __SHELL_HASHES__: Record<string, string>;
+/** Put in by the build: the sizes of the shell's files, the others with their SHA-256, and one short digest of the shell. */
 declare const __SHELL_SIZES__: number[];
 declare const __HEAVY_HASHES__: Record<string, string>;
 declare const __SHELL_DIGEST__: string;
 
-const SHELL_HASHES = __SHELL_HASHES__;
-const ESSENTIAL = Object.keys(SHELL_HASHES);
 /** Two builds of one release never share a cache: a page that is open goes on with the files of its own. */
 const cacheName = `${SHELL}-${__SHELL_DIGEST__}`;
 const { origin } = self.location;
@@ -67,11 +65,11 @@ async function keepAccountPage(cache: Cache, page: string, addresses: string[]):
 async function install(): Promise<void> {
   const kept: Pick<Cache, "match">[] = await openShellCaches(caches);
   if (kept.length === 0) {
-    const pack = await openPackedShell({ paths: ESSENTIAL, sizes: __SHELL_SIZES__, origin }).catch(() => null);
+    const pack = await openPackedShell({ paths: offlineAssets, sizes: __SHELL_SIZES__, origin }).catch(() => null);
     if (pack) kept.push(pack);
   }
   const cache = await caches.open(cacheName);
-  await precacheReleaseShell({ paths: ESSENTIAL, hashes: SHELL_HASHES, cache, kept, origin });
+  await precacheReleaseShell({ paths: offlineAssets, hashes: shellHashes, cache, kept, origin });
   for (const [page, addresses] of Object.entries(aliases)) {
     const entry = await cache.match(page);
     if (!entry?.ok) throw new Error("App entry pages missing");
@@ -85,7 +83,7 @@ async function cleanUp(): Promise<void> {
   if (self.registration.installing || self.registration.waiting) return;
   // to see whether this release can stand alone means to open each of its files
   const hasOlder = (await openShellCaches(caches)).length > 1;
-  if (hasOlder) await cleanOldShellCaches({ storage: caches, current: cacheName, required: ESSENTIAL, origin });
+  if (hasOlder) await cleanOldShellCaches({ storage: caches, current: cacheName, required: offlineAssets, origin });
   await heavy.clean();
 }
 
@@ -106,7 +104,7 @@ function answerShell(request: Request, url: URL): Promise<Response> {
     url,
     key: offlineCacheKey(url),
     openCache: () => caches.open(cacheName),
-    digest: SHELL_HASHES[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
+    digest: shellHashes[aliases["/index.html"].includes(url.pathname) ? "/index.html" : url.pathname],
     preferNative: isNativeShell
       ? (headers) => {
           isPackageOlder = preferCachedNative(SHELL, headers);
@@ -131,7 +129,7 @@ self.addEventListener("fetch", (event) => {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
     event.respondWith(api(request, url, (work) => event.waitUntil(work)).catch(failed));
   } else if (heavy.has(path)) event.respondWith(heavy.read(path).catch(() => fetch(request)));
-  else if (offlineShellPath(path) || path in SHELL_HASHES) event.respondWith(answerShell(request, url));
+  else if (offlineShellPath(path) || path in shellHashes) event.respondWith(answerShell(request, url));
 });
 
 /* ---------- Messages of the pages, and the platform's call to send ---------- */
