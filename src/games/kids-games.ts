@@ -1,6 +1,9 @@
 import { html } from "../kit/html";
 import { playColors, playFind, playShapes } from "./choice-games";
+import { renderConnect } from "./connect-game";
+import { renderCups } from "./cups-game";
 import { drawGame } from "./game-screen";
+import { renderMaze } from "./maze-game";
 import { playMemory } from "./memory-game";
 import { playOrder } from "./order-game";
 import { smallGame } from "./small-game";
@@ -13,6 +16,9 @@ import { playLetter, playWord } from "./word-games";
 type RenderGame = (root: HTMLElement, back: () => void, title: string) => () => void;
 
 const games: [id: string, icon: string, title: string, ages: string, render: RenderGame][] = [
+  ["connect", "🔴", "Четыре в ряд", "6–15 · вдвоём", renderConnect],
+  ["maze", "🦊", "Лабиринт", "5–15", renderMaze],
+  ["cups", "🥤", "Переливай цвета", "6–15", renderCups],
   ["colors", "🎨", "Найди цвет", "1–4 · со взрослым", smallGame("colors", playColors)],
   ["shapes", "●", "Подбери форму", "2–6", smallGame("shapes", playShapes)],
   ["memory", "🃏", "Найди пару", "4–10", smallGame("memory", playMemory)],

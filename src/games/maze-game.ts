@@ -1,0 +1,128 @@
+import { html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { drawGame } from "./game-screen";
+
+/** The ways out of a cell. `wall` is its bit in the cell's mask, `opposite` the bit of the same wall seen from beyond. */
+export const steps = {
+  up: { right: 0, down: -1, wall: 1, opposite: 4 },
+  right: { right: 1, down: 0, wall: 2, opposite: 8 },
+  down: { right: 0, down: 1, wall: 4, opposite: 1 },
+  left: { right: -1, down: 0, wall: 8, opposite: 2 },
+} as const;
+
+export type Direction = keyof typeof steps;
+
+const closed = 15;
+
+/**
+ * The walls of a new maze, a mask for each cell, row by row from the top. Between any two cells there is exactly one
+ * way, and none leads outside. The same random numbers give the same maze.
+ */
+export function mazePath(size: number, random: () => number = Math.random): number[] {
+  const walls = Array<number>(size * size).fill(closed);
+  const way = [0];
+  for (let cell = way.at(-1); cell !== undefined; cell = way.at(-1)) {
+    const column = cell % size;
+    const row = Math.floor(cell / size);
+    const open = Object.values(steps).flatMap((step) => {
+      const inside = Math.min(column + step.right, row + step.down) >= 0;
+      const next = (row + step.down) * size + column + step.right;
+      // a cell that was never entered still has all its walls
+      const isNew = inside && column + step.right < size && walls[next] === closed;
+      return isNew ? [{ ...step, next }] : [];
+    });
+    const chosen = open[Math.floor(random() * open.length)];
+    if (chosen) {
+      walls[cell] = (walls[cell] ?? closed) & ~chosen.wall;
+      walls[chosen.next] = closed & ~chosen.opposite;
+      way.push(chosen.next);
+    } else way.pop();
+  }
+  return walls;
+}
+
+const sizes = [5, 7, 9];
+
+interface Walk {
+  level: number;
+  size: number;
+  walls: number[];
+  fox: number;
+  moves: number;
+}
+
+function startLevel(level: number): Walk {
+  const size = sizes[level] ?? 5;
+  return { level, size, walls: mazePath(size), fox: 0, moves: 0 };
+}
+
+const isHome = ({ size, fox }: Walk) => fox === size * size - 1;
+
+/** The fox one cell on; the same walk when a wall stands there or the house is reached. */
+function walkOn(walk: Walk, direction: Direction): Walk {
+  const { right, down, wall } = steps[direction];
+  if (isHome(walk) || (walk.walls[walk.fox] ?? closed) & wall) return walk;
+  return { ...walk, fox: walk.fox + down * walk.size + right, moves: walk.moves + 1 };
+}
+
+const sides = ["top", "right", "bottom", "left"];
+const arrows: [Direction, sign: string, name: string][] = [
+  ["up", "↑", "Вверх"],
+  ["left", "←", "Влево"],
+  ["down", "↓", "Вниз"],
+  ["right", "→", "Вправо"],
+];
+const keys: Partial<Record<string, Direction>> = {
+  ArrowUp: "up",
+  ArrowRight: "right",
+  ArrowDown: "down",
+  ArrowLeft: "left",
+};
+
+function drawWalk(walk: Walk): Markup {
+  const { level, size, walls, fox, moves } = walk;
+  const home = isHome(walk);
+  const cells = walls.map((mask, cell) => {
+    const closedSides = sides.filter((_, side) => mask & (1 << side)).join(" ");
+    const guest = cell === fox ? html`<span class="fox">🦊</span>` : cell === walls.length - 1 && html`<span>🏠</span>`;
+    return html`<i data-walls="${closedSides}">${guest}</i>`;
+  });
+  return html`<section class="game maze">
+  <h2>Лабиринт · уровень ${level + 1}</h2>
+  <p>Проведи лисёнка к домику. Стены нельзя пересекать. Нажимай стрелки под полем или на клавиатуре.</p>
+  <div class="game-board" style="--size:${size}">${cells}</div>
+  <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Новый">↻ Новый</button>
+  ${arrows.map(([direction, sign, name]) => html`<button class="arrow" type="button" data-step="${direction}" aria-label="${name}"${home && html` disabled`}>${sign}</button>`)}
+  <p role="status">${home && "Домик найден! "}Ходов: ${moves}</p>
+  ${home && html`<button class="primary" type="button" data-next>Следующий лабиринт</button>`}
+</section>`;
+}
+
+export function renderMaze(root: HTMLElement, back: () => void): () => void {
+  const life = createLifetime();
+  let walk = startLevel(0);
+
+  function show(next: Walk): void {
+    if (next === walk) return;
+    walk = next;
+    drawGame(root, drawWalk(walk));
+  }
+
+  life.listen(root, "click", ({ target }: MouseEvent) => {
+    const { icon, step, next } = (target as Element).closest("button")?.dataset ?? {};
+    if (icon === "back") back();
+    else if (icon === "refresh") show(startLevel(walk.level));
+    else if (step) show(walkOn(walk, step as Direction));
+    else if (next !== undefined) show(startLevel((walk.level + 1) % sizes.length));
+  });
+  life.listen(root, "keydown", (event: KeyboardEvent) => {
+    const direction = keys[event.key];
+    // with these the arrows mean something to the browser
+    if (!direction || event.altKey || event.ctrlKey || event.metaKey) return;
+    event.preventDefault();
+    show(walkOn(walk, direction));
+  });
+  drawGame(root, drawWalk(walk));
+  root.focus({ preventScroll: true });
+  return life.end;
+}
