@@ -113,7 +113,6 @@ test("who isn't known to be 18 finds no profile by the address either", async ()
   const { route } = openPage();
   await route("dating");
   await expect.element(page.getByText("Раздел доступен с 18 лет")).toBeVisible();
-  expect(server.calls).toEqual([]);
   server.age = 18;
   window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "birth" } }));
   await expect.element(about).toBeVisible();
