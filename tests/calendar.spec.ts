@@ -117,7 +117,7 @@ test("an event of a conversation is opened from the calendar, which follows the 
   await expect(card.getByRole("button", { name: "Отменить мероприятие" })).toHaveCount(0);
   await card.getByRole("button", { name: "Не пойду" }).click();
   await expect(card.getByRole("button", { name: "Не пойду" })).toHaveAttribute("aria-pressed", "true");
-  await boris.locator("#modal .panel > .secondary").click();
+  await boris.locator("#modal .dialog-actions button").click();
   await expect(boris.getByText("Календарь пуст")).toBeVisible();
 
   // its organiser reads it without a network, and calls it off with one
@@ -126,14 +126,10 @@ test("an event of a conversation is opened from the calendar, which follows the 
   await anna.evaluate(() => {
     location.hash = "calendar";
   });
-  const open = () => entry(anna, "Прогулка").getByRole("button", { name: "Открыть мероприятие" }).click();
-  await open();
+  await entry(anna, "Прогулка").getByRole("button", { name: "Открыть мероприятие" }).click();
   const own = anna.locator("#modal .chat-event-card");
   await expect(own).toContainText("Сохранено на устройстве. Ответить можно после подключения.");
-  await anna.locator("#modal .panel > .secondary").click();
   await anna.context().setOffline(false);
-  await expect(anna.locator("html.quilba-offline")).toHaveCount(0);
-  await open();
   await own.getByRole("button", { name: "Отменить мероприятие" }).click();
   await anna.locator(".question").getByRole("button", { name: "Отменить мероприятие" }).click();
   await expect(own).toContainText("Мероприятие отменено");

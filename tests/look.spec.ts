@@ -47,6 +47,18 @@ test.describe("on a narrow phone", () => {
           "update chats set title = @word, topic = @word, description = @word, city = @word, format = 'Форум' where id = 'sample-karelia'",
           { word: longTitle },
         );
+        own.run("insert into calendar_preferences (account, enabled) values (?, 1)", anna);
+        own.run(
+          `insert into own_events (id, owner, title, starts_at, ends_at, country, city, district)
+           values ('e1', ?, @word, 4e12, 4e12 + 1, '', @word, @word)`,
+          anna,
+          { word: longWord },
+        );
+        own.run(
+          `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
+           select 'b1', id, ?, date(), date('now', '1 day'), 'confirmed', 0 from listings where owner <> ? limit 1`,
+          ...[anna, anna],
+        );
         own.run("update listings set title = @word, city = @word, district = @word, price = 1e12", { word: longWord });
       });
       // what a browser does when its reader asks for larger text
@@ -65,6 +77,7 @@ test.describe("on a narrow phone", () => {
         ["more", "Ваш QUILBA"],
         ["market", "Rozo-vozide"],
         ["jobs", "Работа рядом"],
+        ["calendar", "Личный календарь"],
       ] as const) {
         await page.goto(`${service.address}/app#${route}`);
         await expect(page.locator("#main h1")).toHaveText(title);

@@ -3,7 +3,7 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { elementOf, html } from "../kit/html";
 import { seemsOnline } from "../offline/connectivity";
 import type { App } from "../shell/app";
-import { isChatEvent } from "./chat-event-records";
+import { type ChatEvent, isChatEvent } from "./chat-event-records";
 import { chatEventCard } from "./chat-event-ui";
 import { readCards } from "./read-cards";
 
@@ -22,25 +22,33 @@ export function openSection(app: App) {
   async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {
     const owner = needOwner(app);
     const address = { scope: dataset.scope === "group" ? "group" : "chat", target: dataset.target ?? "" } as const;
-    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, async () => {
-      const events = await readEvents((path) => app.api(path, undefined, owner, { serverFirst: true }), address, [id]);
-      return readEvent(events.find((event) => event.id === id));
-    });
+    const read = async () => {
+      const api = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
+      return readEvent((await readEvents(api, address, [id])).find((event) => event.id === id));
+    };
+    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, read);
     if (!opened) return;
-    const { panel, data: event } = opened;
+    const { panel, data } = opened;
     const change = async (body: object) => readEvent(await app.api("chat-events", { ...body, id }, owner));
-    const close = elementOf(html`<button class="secondary" type="button">Закрыть</button>`);
-    close.onclick = panel.close;
-    panel.root.replaceChildren(
-      chatEventCard(event, {
-        respond: (_, status) => change({ action: "respond", status }),
-        cancel: () => change({ action: "cancel" }),
-        canCancel: event.owner === owner,
-        isCurrent: panel.isCurrent,
-        online: seemsOnline(),
-      }),
-      close,
-    );
+    const draw = (event: ChatEvent) =>
+      panel.root.replaceChildren(
+        chatEventCard(event, {
+          respond: (_, status) => change({ action: "respond", status }),
+          cancel: () => change({ action: "cancel" }),
+          canCancel: event.owner === owner,
+          isCurrent: panel.isCurrent,
+          online: seemsOnline(),
+        }),
+        elementOf(
+          html`<div class="dialog-actions"><button class="secondary" type="button" data-close>Закрыть</button></div>`,
+        ),
+      );
+    draw(data);
+    // now one can answer
+    panel.life.listen(window, "quilba-online", async () => {
+      const event = await read().catch(() => data);
+      if (panel.isCurrent()) draw(event);
+    });
     // whoever doesn't go any more finds it gone, however he closes it
     panel.life.own(() => {
       if (isThere() && app.getOwner() === owner) window.dispatchEvent(new Event("quilba-calendar-changed"));

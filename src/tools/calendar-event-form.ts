@@ -42,7 +42,10 @@ export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<vo
       ...{ lat: coordinateOf("lat"), lng: coordinateOf("lng") },
     };
     await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));
+    const isAwaited = panel.isCurrent();
     panel.close();
-    await onAdded(event);
+    if (isAwaited) await onAdded(event);
+    // whoever has gone on meanwhile is left where he is
+    else window.dispatchEvent(new Event("quilba-calendar-changed"));
   });
 }

@@ -1,4 +1,4 @@
-import { elementOf, fill, html, type Markup } from "../kit/html";
+import { elementOf, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import type { App } from "../shell/app";
@@ -10,31 +10,29 @@ const minuteMs = 60_000;
 export function openSection({ api, getOwner }: App): object {
   const badge = elementOf(html`<button id="calendarNotice" type="button" data-route="calendar" hidden></button>`);
   document.querySelector(".header-actions")?.before(badge);
-  let shown: string | undefined;
   let checkedAt = 0;
 
-  /** Null when there is nothing to say. */
-  async function readNotice(owner: string): Promise<Markup | null> {
+  /** Empty when there is nothing to say. */
+  async function readNotice(owner: string): Promise<string> {
     const preferences = await api("calendar-preferences", undefined, owner);
-    if (!isRecord(preferences) || preferences.enabled !== true) return null;
+    if (!isRecord(preferences) || preferences.enabled !== true) return "";
     const today = localDay();
     const kinds = readEntries(await api("events", undefined, owner)).flatMap((entry) =>
       "day" in entry && entry.day === today ? entry.kind : [],
     );
-    if (kinds.length === 0) return null;
+    if (kinds.length === 0) return "";
     const arrivals = kinds.filter((kind) => kind === "checkin").length;
-    return html`<span>Сегодня: заездов ${arrivals},</span> <span>выездов ${kinds.length - arrivals}</span>`;
+    return `Сегодня: заездов ${arrivals}, выездов ${kinds.length - arrivals}`;
   }
 
   const refresh = createRounds(async () => {
     const owner = getOwner();
     if (!owner || document.hidden) return;
     checkedAt = performance.now();
-    const notice = await readNotice(owner);
-    if (getOwner() !== owner || notice?.text === shown) return;
-    shown = notice?.text;
-    fill(badge, notice ?? html``);
-    badge.hidden = !notice;
+    const text = await readNotice(owner);
+    if (getOwner() !== owner || text === badge.textContent) return;
+    badge.textContent = text;
+    badge.hidden = !text;
   });
 
   /** Without an answer it goes on saying what it said. */

@@ -65,7 +65,7 @@ function wayOn(entry: CalendarEntry, hasNotebook: boolean): Markup | false {
 
 const entryCard = (entry: CalendarEntry, today: string, hasNotebook: boolean): Markup =>
   html`<article class="card event" data-entry="${entry.id}" data-icon="${icons[entry.kind]}"><h3 dir="auto">${cutText(entry.title, 120)}</h3><p>${timeOf(entry, today)}</p>${
-    entry.city && html`<small>${entry.city} · ${entry.district}</small>`
+    entry.city && html`<small>${entry.city}${entry.district && ` · ${entry.district}`}</small>`
   }${wayOn(entry, hasNotebook)}</article>`;
 
 export interface CalendarPageOptions {
@@ -150,7 +150,7 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
 
     /** Goes to what has just been written into the calendar. */
     async showNew({ title, start }: NewEvent): Promise<void> {
-      await refresh();
+      await refresh().catch(() => notice("Событие сохранено. Оно появится здесь, когда вернётся связь."));
       const added = entries?.find((entry) => entry.kind === "own" && entry.start === start && entry.title === title);
       if (added && common.isCurrent()) cards.reveal(added);
     },
