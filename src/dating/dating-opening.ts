@@ -133,6 +133,7 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
       const view = opening.takeView();
       if (!view.isCurrent() || !place) return view;
       fill(place, content);
+      app.main.scrollTop = 0;
       for (const [id, act] of Object.entries(actions)) bind(id, act);
       return view;
     },
