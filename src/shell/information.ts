@@ -34,7 +34,7 @@ const sections: Tile[] = [
 ];
 
 const working: Tile[] = [
-  ["chats", "chats", "Переписка", "Личные чаты, группы и каналы"],
+  ["chats", "chats", "Переписка и голосовые", "Сообщения, фото, видео, запись с микрофона"],
   ["market", "shop", "Объявления и заявки", "Публикация, поиск, отклики, выбор исполнителя"],
   ["groups", "groups", "Группы и каналы", "Вступление по запросу, одобрение создателем"],
   ["vb", "feed", "Лента и сторис", "Посты, рилсы, лайки, комментарии"],
@@ -51,6 +51,8 @@ const tile = ([route, icon, title, subtitle, glyph]: Tile): Markup =>
 /** Pages of their own: the same row on both screens. */
 const helpers = html`<nav class="tiles joined" aria-label="Помощники и общие дела">
   <a class="tile" href="/interactive.html?tab=adult" data-icon="assistant"><span class="glyph" aria-hidden="true">✦</span><b>KVI-помощник</b></a>
+  <a class="tile" href="/interactive.html?tab=kids" data-icon="smile"><span class="glyph" aria-hidden="true">☺</span><b>KVI Kids</b></a>
+  <a class="tile" href="/interactive.html?tab=magic" data-icon="magic"><span class="glyph" aria-hidden="true">✧</span><b>Zuru zer</b></a>
   <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
 
 export function openSection(app: App) {
@@ -94,8 +96,9 @@ export function openSection(app: App) {
         fill(
           app.main,
           html`${head("Возможности Квилба")}
-            <nav class="tiles joined" aria-label="Контакты">
-              <a class="tile" href="/contacts.html" data-icon="contact"><b>Контакты</b></a></nav>
+            <nav class="tiles joined" aria-label="Контакты и план">
+              <a class="tile" href="/contacts.html" data-icon="contact"><span class="glyph" aria-hidden="true">♧</span><b>Контакты</b></a>
+              <a class="tile" href="/launch-plan.html" data-icon="tasks"><span class="glyph" aria-hidden="true">▤</span><b>План запуска</b></a></nav>
             <p class="lead">Возможности QUILBA и состояние подключений.</p>
             ${helpers}
             <div class="tiles joined">${tiles(working)}</div>
