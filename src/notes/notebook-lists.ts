@@ -21,6 +21,8 @@ interface SeenNotes {
   server: ServerList<readonly Note[]>;
 }
 
+const pathOf = (notebook: string, state: NoteView) => `notes?${new URLSearchParams({ notebook, state })}`;
+
 export function createNotebookLists({ api, owner, isCurrent, onChange }: NotebookListsOptions) {
   const own = createOwnChanges<readonly Note[]>();
   const seen = new Map<string, SeenNotes>();
@@ -53,10 +55,15 @@ export function createNotebookLists({ api, owner, isCurrent, onChange }: Noteboo
 
   return {
     topics,
+    /** On a slow line the list may be a copy that is older than the note. */
+    async findNew(notebook: string, id: string): Promise<Note | undefined> {
+      const reply = await api(pathOf(notebook, "active"), undefined, owner, { serverFirst: true });
+      return readNotes(reply).find((note) => note.id === id);
+    },
     /** Null: they are on their way. */
     notebooks: () => notebooks,
     notesOf(notebook: string, state: NoteView): SeenNotes {
-      const path = `notes?${new URLSearchParams({ notebook, state })}`;
+      const path = pathOf(notebook, state);
       return seen.get(path) ?? open(path);
     },
   };

@@ -8,7 +8,7 @@ import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
 import { notesChanged, queuedNotes } from "./note-queue-controller";
 import { isImportant, type Notebook } from "./note-records";
-import { createNotebookLists } from "./notebook-lists";
+import type { NotebookLists } from "./notebook-lists";
 import { type NoteView, notebookFrame, topicTab } from "./notebook-markup";
 
 /** What somebody has chosen stays chosen as long as the app is open. */
@@ -19,6 +19,8 @@ export interface NotebookChoice {
 
 export interface NotebookPageOptions {
   owner: string;
+  /** They outlive the screen, and call its `draw`. */
+  lists: NotebookLists;
   choice: NotebookChoice;
   /** Where to begin. */
   topic: string | null;
@@ -31,14 +33,16 @@ export interface NotebookPageOptions {
 const isWaiting = ({ status }: NoteOperation) => status === "pending";
 
 /** The screen of the notebook. Brought up to date it keeps its place, the search and the focus. */
-export function openNotebookPage(app: App, { owner, choice, topic, isImportantMeant, place }: NotebookPageOptions) {
-  const { api, main, notice } = app;
+export function openNotebookPage(app: App, options: NotebookPageOptions) {
+  const { owner, lists, choice, isImportantMeant } = options;
+  let { topic, place } = options;
+  const { main, notice } = app;
   const life = createLifetime();
   const root = elementOf(notebookFrame(choice.view, choice.onlyFavorites, app.hasScreen("calendar")));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [heading, tabs, viewField] = [part("h1"), part(".chat-filters"), part<HTMLSelectElement>("select")];
+  const search = part<HTMLInputElement>("[type=search]");
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
-  const lists = createNotebookLists({ api, owner, isCurrent, onChange: draw });
   let operations: readonly NoteOperation[] = [];
 
   main.replaceChildren(root);
@@ -76,20 +80,19 @@ export function openNotebookPage(app: App, { owner, choice, topic, isImportantMe
     if (isCurrent()) draw();
   }
 
-  /** The notes of the topic; those of another one when it turns out that there is no such topic. */
   async function readNotes(): Promise<void> {
-    const asked = topic;
-    if (asked) await lists.notesOf(asked, choice.view).server.refresh();
+    if (topic) await lists.notesOf(topic, choice.view).server.refresh();
   }
 
-  async function read(): Promise<void> {
+  async function readAll(): Promise<void> {
     const asked = topic;
     await Promise.all([lists.topics.refresh(), readOperations(), readNotes()]);
+    // only now one knows where to begin
     if (topic !== asked) await readNotes();
   }
 
   /** The newest that the service has. Its failure is told in the place of the notes, as long as there are none. */
-  async function refresh(): Promise<void> {
+  async function refresh(read = readAll): Promise<void> {
     try {
       await read();
     } catch (error) {
@@ -103,12 +106,17 @@ export function openNotebookPage(app: App, { owner, choice, topic, isImportantMe
   }
 
   /** Another topic, another view: seen at once as far as it is known. */
-  async function turn(next: { topic?: string | null; view?: NoteView }): Promise<void> {
-    if (next.topic) topic = next.topic;
-    if (next.view) choice.view = next.view;
-    viewField.value = choice.view;
+  async function turn(next: { topic?: string; view?: NoteView }): Promise<void> {
+    const isOther = (next.topic ?? topic) !== topic || (next.view ?? choice.view) !== choice.view;
+    if (isOther) {
+      topic = next.topic ?? topic;
+      choice.view = next.view ?? choice.view;
+      viewField.value = choice.view;
+      search.value = "";
+      main.scrollTop = 0;
+    }
     draw();
-    await refresh();
+    await refresh(readNotes);
   }
 
   life.listen(viewField, "change", () =>
@@ -120,14 +128,15 @@ export function openNotebookPage(app: App, { owner, choice, topic, isImportantMe
     await readOperations();
     const isStill = ({ operation }: NoteOperation) =>
       operations.some((one) => one.operation === operation && isWaiting(one));
-    if (isCurrent() && before.some((one) => isWaiting(one) && !isStill(one))) await refresh().catch(() => undefined);
+    if (isCurrent() && before.some((one) => isWaiting(one) && !isStill(one))) await readNotes().catch(() => undefined);
   });
 
   return {
-    ...{ owner, life, isCurrent, root, lists, list, choice, refresh, turn, draw },
+    ...{ owner, life, isCurrent, root, lists, list, choice, turn, draw },
     topic: () => topic,
     operations: () => operations,
     readOperations,
+    refresh: () => refresh(),
   };
 }
 

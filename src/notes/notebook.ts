@@ -3,20 +3,31 @@ import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { createNotebookActions } from "./notebook-actions";
+import { createNotebookLists, type NotebookLists } from "./notebook-lists";
 import { type NotebookChoice, type NotebookPage, type NotebookPageOptions, openNotebookPage } from "./notebook-page";
 
 type Beginning = Pick<NotebookPageOptions, "topic" | "isImportantMeant" | "place">;
 
 /** The screen of the notebook, and the ways into it from other screens. */
 export function openSection(app: App) {
-  const { state, main, notice, route } = app;
+  const { state, api, main, notice, route } = app;
   const { act, edit, openImportant } = createNotebookActions(app);
   const choice: NotebookChoice = { view: "active", onlyFavorites: false };
   let page: NotebookPage | null = null;
+  /** What was seen of whose notebook: whoever comes back needn't wait. */
+  let seen: { owner: string; lists: NotebookLists } | null = null;
   /** Where it was left. */
   let left: Beginning | null = null;
   /** Where the next screen begins. */
   let wanted: Beginning | null = null;
+
+  function listsOf(owner: string): NotebookLists {
+    if (seen?.owner !== owner) {
+      const isCurrent = () => page?.isCurrent() === true;
+      seen = { owner, lists: createNotebookLists({ api, owner, isCurrent, onChange: () => page?.draw() }) };
+    }
+    return seen.lists;
+  }
 
   function leave(): void {
     const standing = page;
@@ -44,7 +55,7 @@ export function openSection(app: App) {
         if (!stays) {
           page?.life.end();
           const beginning = wanted || (isReturn && left) || { topic: null, place: 0 };
-          page = openNotebookPage(app, { owner, choice, ...beginning });
+          page = openNotebookPage(app, { owner, lists: listsOf(owner), choice, ...beginning });
         }
         wanted = null;
         // what stands there can still be read
@@ -63,9 +74,10 @@ export function openSection(app: App) {
 
       /** With `data-notebook`, the topic that it stands in. */
       async openNote(id: string, { dataset }: HTMLButtonElement): Promise<void> {
-        const opened = await openActive({ topic: dataset.notebook ?? null });
-        const note = opened?.list.find(id);
-        if (opened && note) edit(opened, note);
+        const notebook = dataset.notebook ?? "";
+        const opened = await openActive({ topic: notebook });
+        const note = opened?.list.find(id) ?? (await opened?.lists.findNew(notebook, id).catch(() => undefined));
+        if (opened?.isCurrent() && note) edit(opened, note);
       },
     },
   };
