@@ -84,14 +84,17 @@ export function createNotebookActions(app: App) {
   }
 
   /** A new one gets its id from the service. */
-  async function saveTopic(page: NotebookPage, topic: Notebook, request: Record<string, unknown>): Promise<void> {
-    const saved = { ...topic };
+  async function saveTopic(
+    page: NotebookPage,
+    { id, title }: Notebook,
+    request: Record<string, unknown>,
+  ): Promise<void> {
+    const reply = await api("notebooks", request, page.owner);
+    const saved = { id: (isRecord(reply) && textOf(reply.id)) || id, title };
+    // an answer that set off earlier is without it
     await page.lists.topics.change(
-      (all) => (saved.id ? withTopic(all, saved) : all),
-      async () => {
-        const reply = await api("notebooks", request, page.owner);
-        if (isRecord(reply)) saved.id = textOf(reply.id) || saved.id;
-      },
+      (all) => withTopic(all, saved),
+      async () => undefined,
     );
     if (page.isCurrent()) page.turn({ topic: saved.id }).catch((error: unknown) => notice(messageOf(error)));
   }
