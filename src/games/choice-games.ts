@@ -44,8 +44,8 @@ export const playFind = choice({
     ["🌳", "дерево"],
     ["⚽", "мяч"],
   ],
-  task: ([picture, name]) => html`Найди ${name}: ${picture}`,
-  button: ([picture]) => html`<button type="button">${picture}</button>`,
+  task: ([picture, name]) => html`Найди ${name}: <span class="picture">${picture}</span>`,
+  button: ([picture]) => html`<button type="button"><span class="picture">${picture}</span></button>`,
   right: "Нашлось!",
   wrong: "Посмотри ещё раз.",
 });

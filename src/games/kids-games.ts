@@ -1,4 +1,5 @@
 import { html } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
 import { playColors, playFind, playShapes } from "./choice-games";
 import { renderConnect } from "./connect-game";
 import { renderCups } from "./cups-game";
@@ -6,7 +7,7 @@ import { drawGame } from "./game-screen";
 import { renderMaze } from "./maze-game";
 import { playMemory } from "./memory-game";
 import { playOrder } from "./order-game";
-import { smallGame } from "./small-game";
+import { type SmallGame, smallGame } from "./small-game";
 import { playTiles } from "./tiles-game";
 import { playLetter, playWord } from "./word-games";
 
@@ -14,6 +15,11 @@ import { playLetter, playWord } from "./word-games";
 
 /** Draws a game into `root`; answers what ends it. `back` leads to the menu. */
 type RenderGame = (root: HTMLElement, back: () => void, title: string) => () => void;
+
+function showCartoons({ ask, draw }: SmallGame): void {
+  ask(html`Откройте нашу библиотеку — просмотр внутри QUILBA.`);
+  draw(html`<a class="primary" href="/cartoons.html"><span class="glyph">▶ </span>Открыть библиотеку мультфильмов</a>`);
+}
 
 const games: [id: string, icon: string, title: string, ages: string, render: RenderGame][] = [
   ["connect", "🔴", "Четыре в ряд", "6–15 · вдвоём", renderConnect],
@@ -27,6 +33,7 @@ const games: [id: string, icon: string, title: string, ages: string, render: Ren
   ["find", "🔎", "Найди предмет", "2–6", smallGame("find", playFind)],
   ["letter", "А", "Пропущенная буква", "5–9", smallGame("letter", playLetter)],
   ["word", "✎", "Угадай слово", "7–15", smallGame("word", playWord)],
+  ["cartoons", "▶", "Мультфильмы", "Со взрослым", smallGame("cartoons", showCartoons)],
 ];
 
 const menuScreen = html`
@@ -62,7 +69,13 @@ export function renderKids(root: HTMLElement): () => void {
     }
   }
 
+  const life = createLifetime();
+  life.own(leave);
+  // a key held down repeats itself: nobody has made these moves
+  life.listen(root, "keydown", (event: KeyboardEvent) => {
+    if (event.repeat && event.key === "Enter") event.preventDefault();
+  });
   window.quilbaBack = async () => (endGame ? menu() : location.replace("/#chats"));
   menu();
-  return leave;
+  return life.end;
 }

@@ -14,9 +14,9 @@ export function playMemory({ ask, draw, tell, onPress }: SmallGame): void {
 
   function drawCards(): void {
     const card = (picture: string, place: number) => {
-      if (found.has(picture)) return html`<button type="button" disabled>${picture}</button>`;
-      if (open.includes(place)) return html`<button type="button">${picture}</button>`;
-      return html`<button class="face-down" type="button">?</button>`;
+      const isFound = found.has(picture);
+      if (!isFound && !open.includes(place)) return html`<button class="face-down" type="button">?</button>`;
+      return html`<button type="button"${isFound && html` disabled`}><span class="picture">${picture}</span></button>`;
     };
     draw(html`${cards.map(card)}`);
   }

@@ -7,7 +7,7 @@ const side = 4;
 const solved: Tiles = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 0];
 
 /** Above, below, left and right, inside the board. */
-const neighbours = (place: number): number[] => [
+export const neighbours = (place: number): number[] => [
   ...(place >= side ? [place - side] : []),
   ...(place < side * (side - 1) ? [place + side] : []),
   ...(place % side > 0 ? [place - 1] : []),
