@@ -35,7 +35,9 @@ const isWaiting = ({ status }: NoteOperation) => status === "pending";
 /** The screen of the notebook. Brought up to date it keeps its place, the search and the focus. */
 export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const { owner, lists, choice, isImportantMeant } = options;
-  let { topic, place } = options;
+  /** What is to be shown as soon as there is such a topic. */
+  let wanted = options.topic;
+  let { place } = options;
   const { main, notice } = app;
   const life = createLifetime();
   const root = elementOf(notebookFrame(choice.view, choice.onlyFavorites, app.hasScreen("calendar")));
@@ -44,32 +46,40 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   const search = part<HTMLInputElement>("[type=search]");
   const isCurrent = () => !life.ended && root.isConnected && app.getOwner() === owner;
   let operations: readonly NoteOperation[] = [];
+  let drawnTopic = topic();
+  let turning: Promise<void> | undefined;
 
   main.replaceChildren(root);
   const list = mountNoteList({ root, scroller: main, life });
   draw();
 
-  function drawTopics(notebooks: readonly Notebook[]): void {
-    if (!notebooks.some(({ id }) => id === topic))
-      topic = ((isImportantMeant && notebooks.find(isImportant)) || notebooks[0])?.id ?? null;
-    const title = topic && isImportant({ id: topic }) ? "Важное" : "Блокнот";
+  /** A list that is older than the wanted topic shows another one meanwhile. */
+  function topic(): string | null {
+    const notebooks = lists.notebooks();
+    if (!notebooks || notebooks.some(({ id }) => id === wanted)) return wanted;
+    return ((isImportantMeant && notebooks.find(isImportant)) || notebooks[0])?.id ?? null;
+  }
+
+  function drawTopics(notebooks: readonly Notebook[], shown: string | null): void {
+    const title = shown && isImportant({ id: shown }) ? "Важное" : "Блокнот";
     if (heading.textContent !== title) heading.textContent = title;
-    patchList(
-      tabs,
-      notebooks,
-      "data-topic",
-      ({ id }) => id,
-      (notebook) => topicTab(notebook, notebook.id === topic),
-    );
-    for (const tool of root.querySelectorAll<HTMLElement>(".of-topic")) tool.hidden = topic === null;
+    const tab = (notebook: Notebook) => topicTab(notebook, notebook.id === shown);
+    patchList(tabs, notebooks, "data-topic", ({ id }) => id, tab);
+    for (const tool of root.querySelectorAll<HTMLElement>(".of-topic")) tool.hidden = shown === null;
   }
 
   function draw(): void {
     const notebooks = lists.notebooks();
-    if (notebooks) drawTopics(notebooks);
+    const shown = topic();
+    if (notebooks) drawTopics(notebooks, shown);
     const { view, onlyFavorites } = choice;
-    const notes = topic ? lists.notesOf(topic, view).notes : notebooks && [];
-    list.show({ topic: topic ?? "", view, notes, operations, onlyFavorites });
+    const notes = shown ? lists.notesOf(shown, view).notes : notebooks && [];
+    list.show({ topic: shown ?? "", view, notes, operations, onlyFavorites });
+    if (shown !== drawnTopic) {
+      drawnTopic = shown;
+      turning = refresh(readNotes);
+      turning.catch(() => undefined);
+    }
     if (!notes || !place) return;
     main.scrollTop = place;
     place = 0;
@@ -81,14 +91,14 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   }
 
   async function readNotes(): Promise<void> {
-    if (topic) await lists.notesOf(topic, choice.view).server.refresh();
+    const shown = topic();
+    if (shown) await lists.notesOf(shown, choice.view).server.refresh();
   }
 
   async function readAll(): Promise<void> {
-    const asked = topic;
     await Promise.all([lists.topics.refresh(), readOperations(), readNotes()]);
     // only now one knows where to begin
-    if (topic !== asked) await readNotes();
+    await turning;
   }
 
   /** The newest that the service has. Its failure is told in the place of the notes, as long as there are none. */
@@ -96,7 +106,8 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     try {
       await read();
     } catch (error) {
-      const hasNotes = topic !== null && lists.notesOf(topic, choice.view).notes !== null;
+      const shown = topic();
+      const hasNotes = shown !== null && lists.notesOf(shown, choice.view).notes !== null;
       if (hasNotes || !isCurrent()) throw error;
       showListFailure(list.giveWay(), error, () => {
         draw();
@@ -107,14 +118,15 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
 
   /** Another topic, another view: seen at once as far as it is known. */
   async function turn(next: { topic?: string; view?: NoteView }): Promise<void> {
-    const isOther = (next.topic ?? topic) !== topic || (next.view ?? choice.view) !== choice.view;
-    if (isOther) {
-      topic = next.topic ?? topic;
-      choice.view = next.view ?? choice.view;
-      viewField.value = choice.view;
+    const shown = topic();
+    wanted = next.topic ?? shown;
+    if (wanted !== shown || (next.view ?? choice.view) !== choice.view) {
       search.value = "";
       main.scrollTop = 0;
     }
+    choice.view = next.view ?? choice.view;
+    viewField.value = choice.view;
+    drawnTopic = wanted;
     draw();
     await refresh(readNotes);
   }
@@ -133,7 +145,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
 
   return {
     ...{ owner, life, isCurrent, root, lists, list, choice, turn, draw },
-    topic: () => topic,
+    topic,
     operations: () => operations,
     readOperations,
     refresh: () => refresh(),

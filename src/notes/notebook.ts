@@ -72,10 +72,11 @@ export function openSection(app: App) {
         if (opened) await openImportant(opened);
       },
 
-      /** With `data-notebook`, the topic that it stands in. */
+      /** With `data-notebook`, the topic that it stands in. Without an id that topic alone. */
       async openNote(id: string, { dataset }: HTMLButtonElement): Promise<void> {
         const notebook = dataset.notebook ?? "";
         const opened = await openActive({ topic: notebook });
+        if (!id) return;
         const note = opened?.list.find(id) ?? (await opened?.lists.findNew(notebook, id).catch(() => undefined));
         if (opened?.isCurrent() && note) edit(opened, note);
       },
