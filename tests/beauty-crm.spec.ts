@@ -261,3 +261,42 @@ test("a branch whose answer was lost is founded once, also after a reload", asyn
   await expect(page.locator("#branch option", { hasText: "Сосна" })).toHaveCount(1);
   await network.close();
 });
+
+test("a visit is changed among those of all branches: it keeps whom it is about, though they have left, and its branch's prices", async ({
+  page,
+  browser,
+  service,
+}) => {
+  const vera = await service.signIn(await browser.newContext(), "Вера");
+  const start = Date.now();
+  const visit = { client: "maria", service: "cut", staff: vera, start, end: start + 3_600_000, price: 150_000 };
+  service.change(({ run }) => {
+    run("insert into beauty_members values ('salon', ?, 'master', 'revoked')", vera);
+    for (const [id, branch, kind, archived, payload] of [
+      ["maria", "", "client", 1, { name: "Мария", phone: "", note: "", marketingConsent: false }],
+      ["galina", "", "client", 0, { name: "Галина", phone: "", note: "", marketingConsent: false }],
+      ["cut", "", "catalog", 0, { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" }],
+      ["colour", "", "catalog", 0, { title: "Окраска", type: "service", price: 500_000, duration: 90, category: "" }],
+      ["own", "mira", "override", 0, { item: "colour", price: 420_050 }],
+      ["visit", "mira", "appointment", 0, { ...visit, status: "confirmed" }],
+    ] as const)
+      run(
+        "insert into crm_records (id, org, branch, kind, version, archived, payload) values (?, 'salon', ?, ?, 1, ?, ?)",
+        ...[id, branch, kind, archived, JSON.stringify(payload)],
+      );
+  });
+  await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);
+  await expect(rows(page)).toHaveText(/Мария.*Стрижка.*Вера/);
+  await page.getByRole("button", { name: "Изменить" }).click();
+  const form = page.locator("form[data-kind=appointment]");
+  await form.getByLabel("Услуга").selectOption("Окраска");
+  await expect(form.getByLabel("Цена")).toHaveValue("4200.5");
+  await saveForm(page);
+  await expect(status(page)).toHaveText("Сохранено на сервере");
+  await expect(rows(page)).toHaveText(/Мария.*Окраска.*Вера.*4\s200,50/);
+  const saved = service.change(({ one }) =>
+    one<{ branch: string; payload: string }>("select branch, payload from crm_records where id = 'visit'"),
+  );
+  expect(saved?.branch).toBe("mira");
+  expect(JSON.parse(saved?.payload ?? "")).toMatchObject({ client: "maria", staff: vera, service: "colour" });
+});

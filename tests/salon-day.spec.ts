@@ -212,6 +212,16 @@ test("two clients and the administrator reach for one hour, and all sums of the 
   await expect(boris.locator("#content")).toContainText("39.5 г");
   // 60.5 g for 2.50 ₽ each
   await expect(boris.locator("#content")).toContainText("151,25 ₽");
+  // the next one pays with a certificate
+  await section(boris, "Клиенты");
+  await write(
+    boris,
+    "create-wallet",
+    { kind: "certificate", title: "Новогодний", initial: "1500.3", expires: "2099-12-31" },
+    "Выпуск сохранён",
+  );
+  await write(boris, "wallet-move", { quantity: "1500.05", reason: "Стрижка" }, "Операция сохранена");
+  await expect(boris.locator("#content")).toContainText("Сертификат · Новогодний0,25 ₽");
   await anna.goto(`${service.address}/beauty-crm.html#salary`);
   await anna.locator("#month").fill(day.slice(0, 7));
   await expect(rows(anna)).toContainText("30 540,00 ₽");
