@@ -176,3 +176,15 @@ test("a branch gets its materials once, and a visit there uses up what its norm 
   await expect(norm).toHaveCount(0);
   await network.close();
 });
+
+test("on a phone Back folds the form of a movement first, then leads to where one was", async ({ service, page }) => {
+  await page.setViewportSize({ width: 390, height: 844 });
+  await openSalon(service, page);
+  await page.getByRole("heading", { name: "Движение", exact: true }).click();
+  await expect(button(page)).toBeVisible();
+  const back = () => page.evaluate(() => void window.quilbaBack?.());
+  await back();
+  await expect(button(page)).toBeHidden();
+  await back();
+  await expect(page).toHaveURL(/\/app/);
+});

@@ -29,7 +29,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   document.body.append(place);
   fill(
     place,
-    html`<details><summary>Добавить</summary><form data-kind="client"><label>Имя<input name="name" value="${prior ? "Вера" : ""}"></label>
+    html`<details><summary>Добавить</summary><form data-kind="client"><label>Имя<input name="name" value="${prior ? String(prior.payload.name) : ""}"></label>
       <p data-form-draft-status></p><div class="draft-offer"></div></form></details>`,
   );
   const form = place.querySelector("form") as HTMLFormElement;
@@ -52,6 +52,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
 }
 
 const saved = "Черновик сохранён на этом устройстве";
+const target = { business: "salon", branch: "", kind: "client", id: "vera", variant: "" } as const;
 const restored = "Черновик восстановлен на этом устройстве";
 
 test("what was typed comes back with the id under which it may have been sent, until the server has it", async () => {
@@ -112,6 +113,14 @@ test("a draft of an older version of the record is shown apart", async () => {
   const newer = openForm(client(2));
   await vi.waitFor(() => expect(newer.status()).toBe("Запись изменилась. Старый черновик сохранён отдельно."));
   expect(newer.field.value).toBe("Вера");
+});
+
+test("what a record has got from a page that was killed is no draft any more", async () => {
+  await openForm(client(1)).type("Вера Ким");
+  const reopened = openForm({ ...client(2), payload: { name: "Вера Ким" } });
+  await reopened.binding.prepare();
+  expect(reopened.status()).toBe(saved);
+  expect(await createBeautyFormDrafts(device).read("anna", target)).toHaveLength(1);
 });
 
 test("what somebody has emptied isn't offered to him again", async () => {

@@ -7,6 +7,7 @@ import { isEditedField } from "../kit/edited-forms";
 import { elementOf, fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -77,6 +78,7 @@ export function createBeautyFormBinding({
     const offer = form.querySelector(".draft-offer") as HTMLElement;
     const copies = elementOf(html`<button class="text-button" type="button" hidden></button>`);
     offer.after(copies);
+    const drawn = readFields(form);
     let pendingId = uuid();
     let epoch: number | undefined;
     let token: string | null = null;
@@ -177,7 +179,11 @@ export function createBeautyFormBinding({
     async function open(): Promise<void> {
       const claimed = await claimDeviceOfForm(device, owner, () => !document.body.hidden);
       if (claimed === null) throw accountChanged();
-      const [newest] = await drafts.read(owner, target);
+      const found = await drafts.read(owner, target);
+      // sent by a page that didn't live to hear of it: the record has it
+      const arrived = found.filter(({ value }) => prior !== null && sameData(value.fields, drawn));
+      for (const { revision } of arrived) await drafts.clear(owner, revision, claimed);
+      const [newest] = found.filter((draft) => !arrived.includes(draft));
       epoch = claimed;
       if (!newest) return;
       if (isTouched || newest.value.baseVersion !== (context.prior?.version ?? 0)) showOffer(newest);

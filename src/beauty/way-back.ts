@@ -1,3 +1,5 @@
+import { foldOpenForm } from "../forms/kept-content";
+
 /**
  * Back leads to where one was, as it stood there: to a search with all that it has found. `home` is for whoever has come from
  * outside.
@@ -7,7 +9,9 @@ export function leadBack(home: string): void {
     if (document.referrer.startsWith(location.origin) && history.length > 1) history.back();
     else location.replace(home);
   }
-  window.quilbaBack = goBack;
+  window.quilbaBack = async () => {
+    if (!foldOpenForm()) await goBack();
+  };
   document.querySelector(".top > [data-icon=back]")?.addEventListener("click", (event) => {
     event.preventDefault();
     void goBack();
