@@ -41,6 +41,8 @@ function openPlayer(film: Film): void {
     // what has come to its end begins anew
     for (const animation of animations) animation.play();
     mark(true);
+    // what is read aloud stands below the picture
+    card.querySelector(".film-words")?.scrollIntoView({ block: "nearest" });
   }
 
   clock.onfinish = pause;
