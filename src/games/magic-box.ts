@@ -27,8 +27,8 @@ const screen = html`
   </form>
   <div id="magicReading" aria-live="polite"></div>`;
 
-/** "31.01.2000" or "31/01/2000" as "2000-01-31"; any other text stays as it is. */
-const toIso = (text: string): string => text.replace(/^(\d{2})[./](\d{2})[./](\d{4})$/, "$3-$2-$1");
+/** "31.01.2000", "31/01/2000" or "31012000" (an iPhone's number pad has no dot) as "2000-01-31"; other texts stay. */
+const toIso = (text: string): string => text.replace(/^(\d{2})[./]?(\d{2})[./]?(\d{4})$/, "$3-$2-$1");
 const toDisplay = (text: string): string => text.replace(/^(\d{4})-(\d{2})-(\d{2})$/, "$3.$2.$1");
 
 function isCalendarDate(text: string): boolean {

@@ -51,6 +51,8 @@ async function show(tab: string): Promise<void> {
   const life = createLifetime();
   shown = life;
   for (const button of buttons) button.ariaPressed = String(button.dataset.tab === tab);
+  // a narrow phone has no room for all of them
+  buttons.find((button) => button.dataset.tab === tab)?.scrollIntoView({ block: "nearest", inline: "nearest" });
   try {
     const draw = await tabs[tab]?.();
     if (draw && !life.ended) life.own(draw());
