@@ -136,3 +136,25 @@ test("an event of a conversation is opened from the calendar, which follows the 
   await anna.goBack();
   await expect(anna.getByText("Календарь пуст")).toBeVisible();
 });
+
+test("a dated note that was written without a network comes into the open calendar once it has arrived", async ({
+  anna,
+  service,
+}) => {
+  await post(anna, "notebooks", { title: "Дела" });
+  await openApp(anna, service, "#notebook");
+  const write = anna.locator("[data-note-action=new-note]");
+  await expect(write).toBeVisible();
+  await prepare(anna);
+  await anna.context().setOffline(true);
+  await write.click();
+  await anna.getByLabel("Текст").fill("Собрать рюкзак");
+  await anna.getByLabel("Добавить в календарь").check();
+  await anna.getByLabel("Дата и время").fill(local(Date.now() + hour));
+  await anna.getByRole("button", { name: "Сохранить", exact: true }).click();
+  await expect(anna.locator(".unsent")).toContainText("Собрать рюкзак");
+  await anna.getByRole("button", { name: "Календарь", exact: true }).click();
+  await expect(anna.locator(".calendar")).toBeVisible();
+  await anna.context().setOffline(false);
+  await expect(entry(anna, "Собрать рюкзак")).toContainText("Заметка", { timeout: 40_000 });
+});

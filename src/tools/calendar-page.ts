@@ -7,8 +7,10 @@ import { date } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
 import { head, showEmpty } from "../kit/screen-parts";
+import { notesChanged } from "../notes/note-queue-controller";
 import type { App } from "../shell/app";
 import { type CalendarEntry, localDay, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
@@ -137,9 +139,11 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
   async function refresh(): Promise<void> {
     await Promise.all([list.refresh(), reminders.refresh()]);
   }
+  const again = createRounds(refresh);
   // what stands there can still be read
-  const follow = () => void refresh().catch(() => undefined);
-  life.listen(window, "quilba-calendar-changed", follow);
+  const follow = () => void again().catch(() => undefined);
+  // a note that has waited for the network may have a date
+  for (const event of ["quilba-calendar-changed", notesChanged]) life.listen(window, event, follow);
   life.listen(document, "visibilitychange", () => document.hidden || follow());
 
   return {
