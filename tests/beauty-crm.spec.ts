@@ -157,6 +157,16 @@ test("two windows write in one form: each saves its own client", async ({ page, 
     await expect(status(window)).toHaveText("Сохранено на сервере");
   }
   await expect(rows(other)).toHaveText([/Вера/, /Марат/]);
+
+  // at a desk the next client follows by the keyboard alone
+  await other.setViewportSize({ width: 1280, height: 800 });
+  await other.getByLabel("Имя").focus();
+  for (const [index, name] of ["Галина", "Дина"].entries()) {
+    await other.keyboard.type(name);
+    await other.keyboard.press("Enter");
+    await expect(rows(other)).toHaveCount(3 + index);
+    await expect(other.getByLabel("Имя")).toBeFocused();
+  }
 });
 
 test("of two who change one client the second keeps his words, and brings them into the newer record", async ({

@@ -141,7 +141,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     button.disabled = false;
     // whoever makes one thing may go on with the next
     const isFree = document.activeElement === document.body;
-    if (isFree && form.hasAttribute("data-once") && focused instanceof HTMLElement && form.contains(focused))
+    if (isFree && form.matches("[data-once], [data-kind]") && focused instanceof HTMLElement && form.contains(focused))
       focused.focus({ preventScroll: true });
   }
 
