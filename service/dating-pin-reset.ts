@@ -56,7 +56,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     const pausedMs = (last?.paused_until ?? 0) - now();
     if (pausedMs > 0) throw tooManyTries(pausedMs);
     const waitMs = (last?.created ?? 0) + requestPauseMs - now();
-    if (waitMs > 0) throw pause("Повторный код можно запросить", waitMs);
+    if (last && waitMs > 0) {
+      if (last.is_used) throw pause("Повторный код можно запросить", waitMs);
+      // the answer was lost, or he has left the form: the code that he has still counts
+      return { challenge: last.challenge, maskedPhone: maskOf(phone) };
+    }
     const challenge = randomBytes(24).toString("base64url");
     const code = String(randomInt(1_000_000)).padStart(6, "0");
     run(

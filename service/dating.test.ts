@@ -39,7 +39,7 @@ test("the choice of a protection is asked for until it is made, and a second ena
 
   await dating("setup", { adult: true, pin: "1234" });
   expect(await status()).toMatchObject({ has_pin: true, pin_required: true });
-  expect((await dating("open", { pin: "" })).status).toBe(400);
+  expect((await dating("open", { pin: "" })).body.error).toBe("Раздел закрыт PIN. Откройте его заново.");
   await dating("disable-pin", { pin: "1234" });
   expect(await status()).toMatchObject({ has_pin: false, pin_required: false });
 });
@@ -104,7 +104,9 @@ test("a code lives for 5 minutes, and a new one gives no new tries", async () =>
   const tryWrong = async (challenge: string) =>
     (await reset({ action: "reset", challenge, code: wrong, new_pin: "4321" })).status;
   for (let count = 0; count < 4; count += 1) expect(await tryWrong(ticket.challenge)).toBe(400);
-  expect((await reset({ action: "request" })).status).toBe(429);
+  // the answer was lost, and the button is pressed again: the code that has come still counts
+  expect((await reset({ action: "request" })).body.challenge).toBe(ticket.challenge);
+  expect(world.codeFor(phone)).toBe(ticket.code);
   world.clock.now += 300_001;
   expect((await reset({ action: "reset", ...ticket, new_pin: "4321" })).status).toBe(400);
   const { challenge } = (await reset({ action: "request" })).body;

@@ -72,11 +72,15 @@ const locked = (ms: number) =>
     retryAfterMs: ms,
   });
 
+const closed = () => new Refusal(403, "Раздел закрыт PIN. Откройте его заново.");
+
 /** Returns when the PIN is right, or when there is none. */
 function checkPin(service: Service, account: string, pin: unknown): void {
   const { run, now } = service;
   const profile = needProfile(service, account);
   if (!hasPin(profile)) return;
+  // a device that knows of no PIN yet guesses nothing
+  if (!pin) throw closed();
   const { wrong, locked_until } = profile;
   if (locked_until > now()) throw locked(locked_until - now());
   if (isRightPin(profile, pin)) {
@@ -147,7 +151,7 @@ const actions = {
 
   "without-pin"(service, account, { adult }) {
     needAge(adult);
-    if (hasPin(needProfile(service, account))) throw new Refusal(403, "Раздел закрыт PIN. Откройте его заново.");
+    if (hasPin(needProfile(service, account))) throw closed();
     service.run("update dating_profiles set is_chosen = 1 where account = ?", account);
     return done;
   },

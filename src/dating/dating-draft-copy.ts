@@ -12,6 +12,8 @@ export function readDatingFields(value: unknown): DatingFields {
 /** The server has said no, which an offline draft can't get around. Whatever else fails is the line. */
 export const isRefusal = (error: unknown): boolean => statusOf(error) > 0 && statusOf(error) < 500;
 
+const isLockedOut = (error: unknown): boolean => [403, 429].includes(statusOf(error));
+
 /** The PIN that is asked for now isn't the one that closes the draft, or the draft is locked. */
 const isClosed = (error: unknown): boolean =>
   isRecord(error) && ["PIN_MISMATCH", "PIN_REQUIRED", "LOCAL_LOCKED"].includes(textOf(error.code));
@@ -148,12 +150,17 @@ export function createDraftCopy(opening: DatingOpening) {
       return opening.localRecord?.value ?? null;
     },
 
-    /** Somebody comes back to this window: what another one has written since takes the place of a text that was stored. */
+    /**
+     * Somebody comes back to this window: what another one has written since takes the place of a text that was stored.
+     * Where the other one has deleted the profile, or has set or switched off its PIN, the section opens anew.
+     */
     async follow(): Promise<void> {
       const text = readForm();
       const { localRecord: record, localError } = opening;
       if (!text || !record || localError || localSaving || !sameData(text, record.value)) return;
-      if ((await drafts.inspect(owner)).token === record.token) return;
+      const { token, exists, protected: isProtected } = await drafts.inspect(owner);
+      if (token === record.token) return;
+      if (!exists || isProtected !== opening.protectedMode) return opening.reopen();
       const newer = await drafts.read(owner, closingPin(), { ignoresLock: true });
       // he may have begun to type
       if (!newer.value || opening.localRecord !== record || !sameData(readForm(), text)) return;
@@ -183,7 +190,13 @@ export function createDraftCopy(opening: DatingOpening) {
         if (failure) throw failure.error;
         return;
       }
-      await opening.request({ action: "save", ...value, pin: opening.pin });
+      try {
+        await opening.request({ action: "save", ...value, pin: opening.pin });
+      } catch (error) {
+        // another window or device has set or changed the PIN: the text goes on behind the new one
+        if (isLockedOut(error)) await opening.reopen(value);
+        throw error;
+      }
       opening.localChanged = !sameData(readForm() ?? value, value);
       await confirm(value).catch(() => undefined);
     },

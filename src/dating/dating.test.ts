@@ -311,6 +311,32 @@ test("a PIN that was changed on another device also opens on a slow line; the ol
   expect((await other().inspect(owner)).retained).toHaveLength(1);
 });
 
+test("a PIN that was set or changed elsewhere closes this window, too, and the text comes along", async () => {
+  const name = field("Отдельное имя / псевдоним");
+  const { route } = openPage();
+  await route("dating");
+  await name.fill("Лиса");
+  await expect.poll(() => stored()).toBe("Лиса");
+  server.pin = "2714";
+  await other().changeProtection(owner, null, "2714", async () => ({ ok: true }));
+  window.dispatchEvent(new Event("focus"));
+  await unlock("2714");
+  await expect.element(name).toHaveValue("Лиса");
+
+  server.pin = "1111";
+  await name.fill("Лисица");
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices.at(-1)).toBe("Неверный PIN.");
+  await unlock("1111");
+  await expect.element(name).toHaveValue("Лисица");
+
+  server.enabled = false;
+  const { token, epoch } = await other().inspect(owner);
+  await other().clear(owner, token, epoch);
+  window.dispatchEvent(new Event("focus"));
+  await expect.element(button("Создать черновик")).toBeVisible();
+});
+
 test("a device that keeps nothing is told of, and the text still reaches the server", async () => {
   const name = field("Отдельное имя / псевдоним");
   const { route, state } = openPage();

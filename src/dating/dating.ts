@@ -51,23 +51,23 @@ export function openSection(app: App) {
   /** It is known that there is a profile: a lock asks for its PIN. Before that it closes the whole opening. */
   let isOpen = false;
   /** What the next opening begins with, when this one leads to it. */
-  let next: { text: DatingFields | null } | null = null;
+  let next: { text: DatingFields | null; localError: string } | null = null;
 
   async function open(life: Lifetime, owner: string): Promise<void> {
-    const { text = null } = next ?? {};
+    const { text = null, localError = "" } = next ?? {};
     const isPatient = next !== null;
     next = null;
     isOpen = false;
     const current = createDatingOpening({
       ...{ app, owner, drafts },
       async openAnew(unsaved) {
-        next = { text: unsaved };
+        // a text that the device couldn't keep is asked about on the way out
+        next = { text: unsaved, localError: unsaved ? current.localError : "" };
         await app.route("dating");
       },
     });
     opening = current;
-    current.draft = text;
-    current.localChanged = text !== null;
+    Object.assign(current, { draft: text, localChanged: text !== null, localError });
     life.own(() => {
       current.life.end();
       // the next screen may be long on its way
