@@ -99,3 +99,12 @@ test("Back leads out of a game to the menu, where the game has the focus", async
   await window.quilbaBack?.();
   expect(document.activeElement).toBe(part('[data-game="tiles"]'));
 });
+
+test("a double press goes one screen on, and presses nothing there", () => {
+  press(part('[data-game="order"]'));
+  press(buttons()[0], 2);
+  expect(textOf("#kidsFeedback")).toBe("");
+  press(part("#kidsBack"));
+  press(part('[data-game="order"]'), 2);
+  expect(part(".game")).toBeNull();
+});

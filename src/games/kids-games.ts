@@ -71,6 +71,16 @@ export function renderKids(root: HTMLElement): () => void {
 
   const life = createLifetime();
   life.own(leave);
+  let pressedIn: (() => void) | null = null;
+  const dropHalfPress = (event: MouseEvent) => {
+    if (event.detail < 2) pressedIn = endGame;
+    else if (endGame !== pressedIn) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+    }
+  };
+  // the second half of a double press would fall on whatever the next screen has there
+  life.listen(document, "click", dropHalfPress, { capture: true });
   // a key held down repeats itself: nobody has made these moves
   life.listen(root, "keydown", (event: KeyboardEvent) => {
     if (event.repeat && event.key === "Enter") event.preventDefault();
