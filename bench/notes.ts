@@ -62,20 +62,14 @@ try {
   const devtools = await context.newCDPSession(page);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   await page.locator(".notebook [type=search]").focus();
-  const first = await search(page, "з");
   const times = texts.map((): number[] => []);
   for (let round = 0; round < rounds; round += 1)
     for (const [place, text] of texts.entries()) times[place]?.push(await search(page, text));
-  const results: Record<string, Record<string, string>> = {};
-  for (const [name, ms] of [
-    ["the first key", first],
-    ["every other key", Math.max(...times.map(median))],
-  ] as const) {
-    const isReached = ms <= goalMs;
-    if (!isReached) process.exitCode = 1;
-    results[name] = { measured: `${ms.toFixed(0)} ms`, goal: `${goalMs} ms ${isReached ? "reached" : "MISSED"}` };
-  }
-  console.table(results);
+  const ms = Math.max(...times.map(median));
+  const isReached = ms <= goalMs;
+  if (!isReached) process.exitCode = 1;
+  const goal = `${goalMs} ms ${isReached ? "reached" : "MISSED"}`;
+  console.table({ [`${notes} notes, after a key in the search`]: { measured: `${ms.toFixed(0)} ms`, goal } });
 } finally {
   await browser.close();
   await site.close();

@@ -54,6 +54,12 @@ test.describe("on a narrow phone", () => {
           anna,
           { word: longWord },
         );
+        own.run("insert into notebooks (id, owner, title, created) values ('book', ?, ?, 0)", anna, longWord);
+        own.run(
+          `insert into notes (id, owner, notebook, body, due_at, state, source, created, updated)
+           select state, @anna, 'book', @word, 4e12, state, @word, 0, 0 from (select 'active' as state union select 'trash')`,
+          { anna, word: longWord },
+        );
         own.run(
           `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
            select 'b1', id, ?, date(), date('now', '1 day'), 'confirmed', 0 from listings where owner <> ? limit 1`,
@@ -78,10 +84,16 @@ test.describe("on a narrow phone", () => {
         ["market", "Rozo-vozide"],
         ["jobs", "Работа рядом"],
         ["calendar", "Личный календарь"],
+        ["notebook", "Блокнот"],
       ] as const) {
         await page.goto(`${service.address}/app#${route}`);
         await expect(page.locator("#main h1")).toHaveText(title);
         expect(await cutOff(page), route).toEqual([]);
+      }
+      for (const view of ["active", "trash"]) {
+        await page.getByLabel("Меню блокнота").selectOption(view);
+        await expect(page.locator(`[data-note=${view}]`)).toBeVisible();
+        expect(await cutOff(page), `notebook: ${view}`).toEqual([]);
       }
       await page.goto(`${service.address}/app#groups`);
       const community = page.locator(".community", { hasText: longTitle });

@@ -157,7 +157,8 @@ test("a save link of a message leads to the viewer in the shell, and stays a dow
   for (const [address, expected] of [
     [`${file}&download=1`, viewer],
     ["/api/chat-file?scope=chat&target=c", null],
-    ["/api/chat-file?note=1", null],
+    ["/api/chat-file?note=1&download=1", `/file-viewer.html?source=${encodeURIComponent("/api/chat-file?note=1")}`],
+    ["/api/chat-file?post=1", null],
     [`https://elsewhere.example${file}`, null],
     ["/api/me", null],
   ] as const)

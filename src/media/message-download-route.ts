@@ -1,7 +1,7 @@
 import { supportsNativeDocumentSave } from "./native-saver";
 
 /**
- * The Android shell has no downloads. There a save link of a message opens the file viewer, which checks the account and
+ * The Android shell has no downloads. There a save link of a message or a note opens the file viewer, which checks the account and
  * hands the bytes to the shell.
  */
 
@@ -19,7 +19,8 @@ export function nativeAttachmentViewer(
   const fields = url.searchParams;
   const isFile = url.origin === origin && url.pathname === "/api/chat-file";
   const hasScope = fields.get("scope") === "chat" || fields.get("scope") === "group";
-  if (!isFile || !hasScope || !fields.get("target") || !fields.get("message")) return null;
+  const isOfMessage = hasScope && fields.get("target") && fields.get("message");
+  if (!isFile || !(isOfMessage || fields.get("note"))) return null;
   fields.delete("download");
   return fileViewerPage(url.pathname + url.search);
 }

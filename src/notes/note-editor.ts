@@ -1,3 +1,4 @@
+import { watchCutText } from "../forms/cut-text-notice";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
@@ -53,7 +54,9 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
   box.addEventListener("change", showDue);
   showDue();
   const draft = bindNoteDraft({ form, owner, note, notebook, getOwner: app.getOwner, life: panel.life });
-  if (!note) form.querySelector("textarea")?.focus();
+  const text = form.querySelector("textarea") as HTMLTextAreaElement;
+  watchCutText(text, app.notice, "заметку");
+  if (!note) text.focus();
 
   createFormRun(app.notice)("#noteForm", async () => {
     if (box.checked && Number.isNaN(Date.parse(due.value))) throw new FieldError("Выберите дату и время", due);

@@ -76,7 +76,8 @@ export function createNotebookActions(app: App) {
         // the screen hears of what arrives
         queuedNotes.sync(page.owner).catch(() => undefined);
         if (!page.isCurrent()) return;
-        // a new note stands in no archive
+        // a new note stands in no archive, and is nobody's favourite yet
+        if (!note) page.choice.onlyFavorites = false;
         const view = note ? page.choice.view : "active";
         page.turn({ topic: chosen, view }).catch((error: unknown) => notice(messageOf(error)));
       },
@@ -114,9 +115,8 @@ export function createNotebookActions(app: App) {
       if (topic)
         renameTopic({ app, owner: page.owner, topic, save: (renamed) => saveTopic(page, renamed, { ...renamed }) });
     },
-    favorites: (page, button) => {
+    favorites(page) {
       page.choice.onlyFavorites = !page.choice.onlyFavorites;
-      button.ariaPressed = String(page.choice.onlyFavorites);
       page.draw();
     },
     search: (page) => page.root.querySelector<HTMLElement>("[type=search]")?.focus(),

@@ -10,15 +10,11 @@ export type NoteView = "active" | "archive" | "trash";
 const views: Record<NoteView, string> = { active: "Заметки", archive: "Архив", trash: "Корзина" };
 
 /** Without a topic there is nothing to write into. */
-export const notebookFrame = (
-  view: NoteView,
-  onlyFavorites: boolean,
-  hasCalendar: boolean,
-): Markup => html`<div class="notebook">
+export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => html`<div class="notebook">
   <div class="page-head"><h1>Блокнот</h1><button class="icon-only" data-icon="plus" data-note-action="new-topic" type="button" aria-label="Добавить тему" title="Добавить тему">＋ Тема</button></div>
   <div class="note-tools">
     ${hasCalendar && html`<button class="icon-only" data-icon="calendar" type="button" data-route="calendar" aria-label="Календарь" title="Календарь">▦</button>`}
-    <button class="icon-only" data-icon="star" data-note-action="favorites" type="button" aria-label="Избранное" title="Избранное" aria-pressed="${String(onlyFavorites)}">☆</button>
+    <button class="icon-only" data-icon="star" data-note-action="favorites" type="button" aria-label="Избранное" title="Избранное">☆</button>
     <button class="icon-only of-topic" data-icon="search" data-note-action="search" type="button" aria-label="Поиск" title="Поиск" hidden>⌕</button>
     <select aria-label="Меню блокнота" autocomplete="off">${Object.entries(views).map(
       ([name, title]) => html`<option value="${name}"${name === view && html` selected`}>${title}</option>`,

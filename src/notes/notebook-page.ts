@@ -40,7 +40,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   let { place } = options;
   const { main, notice } = app;
   const life = createLifetime();
-  const root = elementOf(notebookFrame(choice.view, choice.onlyFavorites, app.hasScreen("calendar")));
+  const root = elementOf(notebookFrame(choice.view, app.hasScreen("calendar")));
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
   const [heading, tabs, viewField] = [part("h1"), part(".chat-filters"), part<HTMLSelectElement>("select")];
   const search = part<HTMLInputElement>("[type=search]");
@@ -73,6 +73,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     const shown = topic();
     if (notebooks) drawTopics(notebooks, shown);
     const { view, onlyFavorites } = choice;
+    part("[data-note-action=favorites]").ariaPressed = String(onlyFavorites);
     const notes = shown ? lists.notesOf(shown, view).notes : notebooks && [];
     list.show({ topic: shown ?? "", view, notes, operations, onlyFavorites });
     if (shown !== drawnTopic) {
