@@ -90,7 +90,7 @@ test("the arrow keys lead the fox home through all mazes, and nothing else moves
 test.describe("on a turned phone", () => {
   test.use({ viewport: { width: 640, height: 360 }, hasTouch: true, isMobile: true });
 
-  test("a finger leads the fox home, and the keys go on from there", async ({ play }) => {
+  test("a finger leads the fox home by buttons that all stand on the screen", async ({ play }) => {
     const page = await play("Лабиринт");
     const way = await wayHome(page);
     for (const arrow of way) {

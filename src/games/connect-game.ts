@@ -58,7 +58,7 @@ function drawMatch({ board, turn, last }: Match): Markup {
   const isFull = !board.includes(0);
   const drops = Array.from({ length: columns }, (_, column) => {
     const isClosed = winner !== 0 || board[column] !== 0;
-    return html`<button type="button" data-column="${column}" aria-label="Опустить фишку в столбец ${column + 1}"${isClosed && html` disabled`}>↓</button>`;
+    return html`<button type="button" data-column="${column}" style="grid-column:${column + 1}/${column + 2}" aria-label="Опустить фишку в столбец ${column + 1}"${isClosed && html` disabled`}>↓</button>`;
   });
   const discs = board.map(
     (disc, place) =>
@@ -70,7 +70,7 @@ function drawMatch({ board, turn, last }: Match): Markup {
       ? "Ничья!"
       : `Ход: ${names[turn]}`;
   return html`<section class="game connect">
-  <h2>Четыре в ряд · вдвоём</h2>
+  <h1>Четыре в ряд · вдвоём</h1>
   <p>Играйте вдвоём на одном экране. Нажми стрелку над столбцом: фишка падает вниз. Собери четыре своего цвета по горизонтали, вертикали или диагонали.</p>
   <div class="game-board">${drops}${discs}</div>
   <p role="status" data-disc="${winner || (isFull ? 0 : turn)}">${status}</p>

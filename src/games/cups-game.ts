@@ -67,7 +67,7 @@ function drawPlay({ level, glasses, selected, history }: Play): Markup {
   const hint = selected === null ? "выбери стакан" : "выбери, куда перелить";
   return html`<section class="game cups">
   <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Начать заново">↻ Начать заново</button><button class="secondary" type="button" data-icon="reply"><span class="glyph">↶ </span>Отменить ход</button>
-  <h2>Переливай цвета · уровень ${level + 1}</h2>
+  <h1>Переливай цвета · уровень ${level + 1}</h1>
   <p>Нажми стакан, затем другой. Перелить можно в пустой стакан или поверх такого же цвета. Собери каждый цвет в отдельном полном стакане.</p>
   <div class="game-board">${glasses.map(
     (glass, index) =>

@@ -88,7 +88,7 @@ function drawWalk(walk: Walk): Markup {
     return html`<i data-walls="${closedSides}">${guest}</i>`;
   });
   return html`<section class="game maze">
-  <h2>Лабиринт · уровень ${level + 1}</h2>
+  <h1>Лабиринт · уровень ${level + 1}</h1>
   <p>Проведи лисёнка к домику. Стены нельзя пересекать. Нажимай стрелки под полем или на клавиатуре.</p>
   <div class="game-board" style="--size:${size}">${cells}</div>
   <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Новый">↻ Новый</button>

@@ -26,7 +26,7 @@ export const smallGame =
       drawGame(
         root,
         html`<section class="game ${kind}">
-          <header><button id="kidsBack" data-icon="back" type="button">← Игры</button><h2>${title}</h2><button id="kidsRestart" data-icon="refresh" type="button" title="Заново">↻ Заново</button></header>
+          <header><button id="kidsBack" data-icon="back" type="button">← Игры</button><h1>${title}</h1><button id="kidsRestart" data-icon="refresh" type="button" title="Заново">↻ Заново</button></header>
           <p id="kidsInstruction"></p>
           <div id="kidsBoard" class="game-board"></div>
           <p id="kidsFeedback" role="status"></p>
