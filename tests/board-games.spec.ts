@@ -12,8 +12,7 @@ const test = base.extend<{ play: (game: string) => Promise<Page> }>({
   },
 });
 
-const column = (page: Page, number: number) =>
-  page.getByRole("button", { name: `Опустить фишку в столбец ${number}` });
+const column = (page: Page, number: number) => page.getByRole("button", { name: `Опустить фишку в столбец ${number}` });
 const glass = (page: Page, number: number | string) => page.getByRole("button", { name: `Стакан ${number}` });
 const said = (page: Page) => page.getByRole("status");
 const discs = (page: Page) => page.locator("i:is([data-disc='1'], [data-disc='2'])");
@@ -42,7 +41,9 @@ async function wayHome(page: Page): Promise<Arrow[]> {
   return ways.get(cells.length - 1) ?? [];
 }
 
-test("two play four in a row by keyboard: each press is one disc, and they go on where they stand", async ({ play }) => {
+test("two play four in a row by keyboard: each press is one disc, and they go on where they stand", async ({
+  play,
+}) => {
   const page = await play("Четыре в ряд");
   await column(page, 1).focus();
   await page.keyboard.down("Enter");
