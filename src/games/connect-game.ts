@@ -51,8 +51,6 @@ function drop({ board, turn }: Match, column: number): Match {
   return { board: board.map((disc, place) => (place === last ? turn : disc)), turn: turn === 1 ? 2 : 1, last };
 }
 
-const names = { 1: "красные", 2: "жёлтые" };
-
 function drawMatch({ board, turn, last }: Match): Markup {
   const winner = connectWinner(board);
   const isFull = !board.includes(0);
@@ -68,7 +66,7 @@ function drawMatch({ board, turn, last }: Match): Markup {
     ? `${winner === 1 ? "Красные" : "Жёлтые"} победили!`
     : isFull
       ? "Ничья!"
-      : `Ход: ${names[turn]}`;
+      : `Ход: ${turn === 1 ? "красные" : "жёлтые"}`;
   return html`<section class="game connect">
   <h1>Четыре в ряд · вдвоём</h1>
   <p>Играйте вдвоём на одном экране. Нажми стрелку над столбцом: фишка падает вниз. Собери четыре своего цвета по горизонтали, вертикали или диагонали.</p>

@@ -3,9 +3,9 @@ import { createLifetime } from "../kit/lifetime";
 import { drawGame } from "./game-screen";
 
 /** Layers of colour in a glass, from the bottom to the top. */
-export type Glass = number[];
+type Glass = number[];
 
-export const glassCapacity = 3;
+const glassCapacity = 3;
 
 /** Pours all layers of the top colour that fit. Refuses, and changes nothing, where the colours or the room don't allow it. */
 export function pour(bottles: Glass[], from: number, to: number, capacity = glassCapacity): boolean {

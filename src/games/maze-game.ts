@@ -10,7 +10,7 @@ export const steps = {
   left: { right: -1, down: 0, wall: 8, opposite: 2 },
 } as const;
 
-export type Direction = keyof typeof steps;
+type Direction = keyof typeof steps;
 
 const closed = 15;
 
