@@ -193,7 +193,8 @@ test("every tile opens its section, and a section whose file is missing offers a
   const page = await context.newPage();
   await service.signIn(context, "Анна");
   await openApp(page, service, "#more");
-  const tiles = page.locator(".tile[data-route]");
+  // she has not said how old she is: some tiles stay hidden
+  const tiles = page.locator(".tile[data-route]:visible");
   for (const route of await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("data-route")))) {
     if (route === "people") await page.route("**/people.js", (request) => request.abort());
     await page.locator(`.tile[data-route="${route}"]`).click();
