@@ -67,9 +67,9 @@ async function deleteProfile(opening: DatingOpening): Promise<void> {
   const view = opening.takeView();
   const isAgreed = await ask({
     ...{ title: "Удалить отдельную анкету знакомств?", text: "Основной профиль останется." },
-    ...{ yes: "Удалить", isHarmful: true },
+    ...{ yes: "Удалить", isHarmful: true, isCurrent: view.isCurrent },
   });
-  if (!isAgreed || !view.isCurrent()) return;
+  if (!isAgreed) return;
   needServer(opening, "Для удаления анкеты подключитесь к интернету");
   await copy.settle();
   const commit = () => opening.request({ action: "delete", pin });

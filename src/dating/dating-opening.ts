@@ -3,11 +3,12 @@ import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { failureText, readFailed } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
 import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
-import { createDraftCopy, type DraftCopy } from "./dating-draft-copy";
+import { createDraftCopy, type DraftCopy, isRefusal } from "./dating-draft-copy";
 import type { DatingDraftRead, DatingDraftStore, DatingFields, RetainedEntry } from "./dating-draft-records";
 import { enter } from "./dating-entering";
 import { showUnlock } from "./dating-unlock";
@@ -143,12 +144,18 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
     async request(body) {
       check();
       if (!navigator.onLine) throw new Error("Нет сети");
-      return app.api("dating", body, owner);
+      const isRead = body.action === "status" || body.action === "open";
+      return app.api("dating", body, owner).catch((error: unknown) => {
+        if (isRefusal(error) || body.action === "save") throw error;
+        throw new Error(isRead ? readFailed : failureText(error));
+      });
     },
 
     async resetRequest(body) {
       check();
-      return app.api("dating-pin-reset", body, owner);
+      return app.api("dating-pin-reset", body, owner).catch((error: unknown) => {
+        throw isRefusal(error) ? error : new Error(failureText(error));
+      });
     },
 
     showUnlock: () => showUnlock(opening),

@@ -84,9 +84,9 @@ export async function disablePin(opening: DatingOpening): Promise<void> {
   const view = opening.takeView();
   const isAgreed = await ask({
     ...{ title: "Отключить PIN для всего раздела знакомств?", text: "Анкета останется и будет открываться без кода." },
-    yes: "Отключить PIN",
+    ...{ yes: "Отключить PIN", isCurrent: view.isCurrent },
   });
-  if (!isAgreed || !view.isCurrent()) return;
+  if (!isAgreed) return;
   await copy.saveCurrent();
   needServer(opening);
   await copy.flush();

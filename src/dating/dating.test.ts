@@ -42,7 +42,7 @@ function openServer() {
     if (!isRecord(body) || typeof body.action !== "string") return {};
     server.calls.push(body.action);
     if (server.delayMs > 0) await new Promise((done) => setTimeout(done, server.delayMs));
-    if (server.isDown) throw new Error("Не удалось связаться с сервером.");
+    if (server.isDown) throw new ApiError("Подтверждение отправки не получено. Текст остаётся в черновике.", 503);
     const answer = act(body.action, body);
     await server.meanwhile(body.action);
     return answer;
@@ -137,9 +137,12 @@ test("a new profile is closed by a PIN, which is asked for as soon as the page w
   await button("Использовать с PIN").click();
 
   await about.fill("Люблю горы");
+  await button("Отключить PIN").click();
   hidePage(true);
   expect(document.body.innerHTML).not.toContain("горы");
   hidePage(false);
+  // the question went with what it was about
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
   await unlock("0000");
   await expect.element(page.getByText("Неверный PIN.")).toBeVisible();
   await unlock("2714");
@@ -188,7 +191,7 @@ test("without the server the draft goes on behind its PIN, and a press finds the
 
   server.isDown = true;
   await button("Проверить соединение").click();
-  await expect.poll(() => notices.at(-1)).toBe("Не удалось связаться с сервером.");
+  await expect.poll(() => notices.at(-1)).toBe("Не удалось связаться с сервером. Проверьте интернет и повторите.");
   await expect.element(field("Отдельное имя / псевдоним")).toHaveValue("Лисица");
   server.isDown = false;
   await button("Проверить соединение").click();
@@ -262,7 +265,7 @@ test("after another window has written, nobody leaves with an unsaved text; a pr
   expect(state.route).toBe("dating");
   expect(notices.at(-1)).toMatch(/^Локальная копия недоступна\..* Не закрывайте форму\.$/);
   await button("Сохранить закрытый черновик").click();
-  await expect.element(page.getByText("Не удалось связаться с сервером.")).toBeVisible();
+  await expect.element(page.getByText("Подтверждение отправки не получено.")).toBeVisible();
   expect(await stored()).toBe("Лисица");
   await route("chats");
   expect(state.route).toBe("chats");

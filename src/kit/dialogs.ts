@@ -71,10 +71,20 @@ export interface Question {
   isHarmful?: boolean;
   /** What has to be found out first: until it stands there, nobody can agree. */
   finding?: { waiting: string; text: Promise<string> };
+  /** What is asked about may be gone before the answer: the question then goes, too. */
+  isCurrent?: () => boolean;
 }
 
 /** One question at a time. Whatever closes it but the button that agrees means no. */
-export async function ask({ title, text, yes, no = "Отмена", isHarmful, finding }: Question): Promise<boolean> {
+export async function ask({
+  title,
+  text,
+  yes,
+  no = "Отмена",
+  isHarmful,
+  finding,
+  isCurrent,
+}: Question): Promise<boolean> {
   if (document.querySelector(".question")) return false;
   const dialog = openDialog(html`<dialog class="question" aria-label="${title}">
     <h2>${title}</h2>
@@ -82,6 +92,7 @@ export async function ask({ title, text, yes, no = "Отмена", isHarmful, fi
     ${finding && html`<p role="status">${finding.waiting}</p>`}
     <form method="dialog" class="dialog-actions"><button class="secondary" value="">${no}</button><button class="primary${isHarmful && html` danger`}" value="yes"${finding && html` disabled`}>${yes}</button></form>
   </dialog>`);
+  if (isCurrent) closeWhenGone(dialog, isCurrent);
   void finding?.text.then((found) => {
     dialog.querySelector("[role=status]")?.replaceChildren(found);
     dialog.querySelector("[disabled]")?.removeAttribute("disabled");
