@@ -80,6 +80,8 @@ test("an event is written down once, though its answer was lost on a slow line; 
   await write("Зубной", tomorrow);
   const error = anna.locator("#eventForm .form-error");
   await expect(error).not.toBeEmpty();
+  // the server has it
+  await expect(entry(anna, "Зубной")).toHaveCount(1);
   // the phone was put away meanwhile
   await anna.getByRole("button", { name: "Закрыть" }).click();
   await anna.getByRole("button", { name: "Событие" }).click();
@@ -95,6 +97,20 @@ test("an event is written down once, though its answer was lost on a slow line; 
   await anna.getByLabel("Конец").fill(local(tomorrow + 2 * hour));
   await anna.getByRole("button", { name: "Сохранить", exact: true }).click();
   await expect(anna.locator(".event h3")).toHaveText(["Зубной", "Каток"]);
+});
+
+test("a wish to be reminded that didn't get through is sent by the next press", async ({ anna, network, service }) => {
+  await openApp(anna, network, "#calendar");
+  const box = anna.getByLabel("Напоминать о сегодняшних заездах и выездах");
+  const save = anna.getByRole("button", { name: "Сохранить уведомления" });
+  await box.check();
+  network.next("POST /api/calendar-preferences", "outage");
+  await save.click();
+  await expect(anna.locator("#calendarPrefs .form-error")).not.toBeEmpty();
+  await expect(box).toBeChecked();
+  await save.click();
+  await expect(anna.locator("#notice")).toHaveText("Настройки уведомлений сохранены");
+  expect(service.change(({ all }) => all("select enabled from calendar_preferences"))).toEqual([{ enabled: 1 }]);
 });
 
 test("an event of a conversation is opened from the calendar, which follows the answer there", async ({

@@ -35,17 +35,24 @@ export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<vo
   );
   forms.keep(form, "");
 
+  const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
   createFormRun(app.notice)("#eventForm", async () => {
     const event = {
       ...{ title: textIn("title"), start: timeOf("start"), end: timeOf("end") },
       ...{ country: textIn("country"), city: textIn("city"), district: textIn("district") },
       ...{ lat: coordinateOf("lat"), lng: coordinateOf("lng") },
     };
-    await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));
+    try {
+      await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));
+    } catch (error) {
+      // the server may have it all the same: the calendar behind the form shows that
+      changed();
+      throw error;
+    }
     const isAwaited = panel.isCurrent();
     panel.close();
     if (isAwaited) await onAdded(event);
     // whoever has gone on meanwhile is left where he is
-    else window.dispatchEvent(new Event("quilba-calendar-changed"));
+    else changed();
   });
 }

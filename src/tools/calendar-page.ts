@@ -128,10 +128,16 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
 
   async function savePreferences({ channel }: FormRecord): Promise<void> {
     const enabled = box.checked;
-    await reminders.change(
-      () => enabled,
-      () => api("calendar-preferences", { enabled, channel }, owner),
-    );
+    try {
+      await reminders.change(
+        () => enabled,
+        () => api("calendar-preferences", { enabled, channel }, owner),
+      );
+    } catch (error) {
+      // whoever presses again means the same
+      box.checked = enabled;
+      throw error;
+    }
     notice("Настройки уведомлений сохранены");
     window.dispatchEvent(new Event("quilba-calendar-changed"));
   }
