@@ -92,10 +92,6 @@ export function renderConnect(root: HTMLElement, back: () => void): () => void {
     // the second half of a double press would be the other player's move
     else if (column && detail < 2) show(drop(match, Number(column)));
   });
-  // so would each repetition of a key held down
-  life.listen(root, "keydown", (event: KeyboardEvent) => {
-    if (event.repeat && event.key === "Enter") event.preventDefault();
-  });
   show(match);
   return life.end;
 }

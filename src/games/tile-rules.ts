@@ -26,8 +26,8 @@ export function moveTile(tiles: Tiles, place: number): Tiles {
 export const isSolved = (tiles: Tiles): boolean => tiles.every((tile, place) => tile === solved[place]);
 
 /** Made by moves alone, so it can be solved. */
-export function scrambledTiles(random?: () => number): Tiles {
+export function scrambledTiles(): Tiles {
   let tiles = solved;
-  for (let move = 0; move < 120; move++) tiles = moveTile(tiles, pick(neighbours(tiles.indexOf(0)), random));
+  for (let move = 0; move < 120; move++) tiles = moveTile(tiles, pick(neighbours(tiles.indexOf(0))));
   return tiles;
 }
