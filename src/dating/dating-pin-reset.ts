@@ -1,14 +1,14 @@
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
-import { pinField } from "./dating-pin-field";
+import { backButton, pinField } from "./dating-parts";
 
 /** A forgotten PIN: a code that goes to the owner's confirmed phone sets a new one. */
 
-const backToPin = html`<button id="datingResetBack" class="text-button" data-icon="back" type="button">Назад к PIN</button>`;
-
 function show(opening: DatingOpening, content: Markup) {
-  return opening.show(html`${content}${backToPin}`, { datingResetBack: opening.showUnlock });
+  return opening.show(html`${content}${backButton("datingResetBack", "Назад к PIN")}`, {
+    datingResetBack: opening.showUnlock,
+  });
 }
 
 export async function showPinReset(opening: DatingOpening): Promise<void> {

@@ -2,7 +2,7 @@ import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { DatingOpening } from "./dating-opening";
-import { pinField } from "./dating-pin-field";
+import { backButton, pinField } from "./dating-parts";
 
 /** With a PIN or without one: chosen at the beginning, and changed from the draft. */
 
@@ -29,7 +29,7 @@ export async function changeOnServer(opening: DatingOpening, change: () => Promi
 
 const adult = html`<label><input type="checkbox" name="adult" required><span>Мне исполнилось 18 лет</span></label>`;
 
-const choice = (canReturn: boolean): Markup => html`<h2>Защита раздела</h2>
+const protectionChoice = (canReturn: boolean): Markup => html`<h2>Защита раздела</h2>
   <form id="datingSetup" class="card" data-draft>
     ${pinField("pin", "PIN из четырёх цифр")}
     ${pinField("repeat", "Повторите PIN")}
@@ -42,12 +42,12 @@ const choice = (canReturn: boolean): Markup => html`<h2>Защита разде�
     <p class="hint">Можно пользоваться разделом без дополнительного кода. Позже PIN можно включить.</p>
     <p class="form-error" role="alert"></p>
     <button class="secondary" type="submit">Использовать без PIN</button></form>
-  ${canReturn && html`<button id="datingReturn" class="text-button" data-icon="back" type="button">Вернуться к анкете</button>`}`;
+  ${canReturn && backButton("datingReturn", "Вернуться к анкете")}`;
 
 export function showPinChoice(opening: DatingOpening, { canReturn = false } = {}): void {
   const { drafts, owner, formRun } = opening;
   opening.recoveryActive = false;
-  const view = opening.show(choice(canReturn), {
+  const view = opening.show(protectionChoice(canReturn), {
     // the answer to a PIN may have been lost, and it holds
     datingReturn: () => opening.enter("").catch(() => opening.reopen()),
   });

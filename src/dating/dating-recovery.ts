@@ -2,12 +2,9 @@ import { clock, shortDate } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { DatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
-import { pinField } from "./dating-pin-field";
+import { backButton, pinField } from "./dating-parts";
 
 /** Texts that an earlier PIN closes: copies to read, and a draft to take over into the section as it is closed now. */
-
-const back = (id: string, label: string): Markup =>
-  html`<button id="${id}" class="text-button" data-icon="back" type="button">${label}</button>`;
 
 const preview = ({ name, about, country, city }: DatingFields): Markup =>
   html`<label>Старая копия · можно выделить и скопировать текст<textarea readonly rows="8" autocomplete="off">${[name, about, country, city].filter(Boolean).join("\n")}</textarea></label>
@@ -28,7 +25,7 @@ export async function showRetainedCopies(opening: DatingOpening): Promise<void> 
         <p class="form-error" role="alert"></p>
         <button type="submit">Открыть сохранённую копию</button></form>
       <div id="datingRetainedPreview"></div>
-      ${back("datingRetainedBack", "Назад к текущему черновику")}`,
+      ${backButton("datingRetainedBack", "Назад к текущему черновику")}`,
     { datingRetainedBack: () => opening.enter(opening.pin) },
   );
   if (!view.isCurrent()) return;
@@ -51,7 +48,7 @@ export function showLocalRecovery(opening: DatingOpening): void {
         ${pinField("pin", "Прежний PIN")}
         <p class="form-error" role="alert"></p>
         <button type="submit">Восстановить локальную копию</button></form>
-      ${back("datingRecoveryBack", "Назад к анкете")}`,
+      ${backButton("datingRecoveryBack", "Назад к анкете")}`,
     { datingRecoveryBack: () => opening.enter(opening.pin) },
   );
   if (!view.isCurrent()) return;

@@ -1,6 +1,6 @@
 import { html } from "../kit/html";
 import type { DatingOpening } from "./dating-opening";
-import { pinField } from "./dating-pin-field";
+import { pinField } from "./dating-parts";
 import { showPinReset } from "./dating-pin-reset";
 
 export const reconnectButton = html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button">Проверить соединение</button>`;
