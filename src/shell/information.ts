@@ -56,6 +56,9 @@ const helpers = html`<nav class="tiles joined" aria-label="Помощники и
   <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
 
 export function openSection(app: App) {
+  /** Who was an adult last time. A tile that appears late pushes the others away from under the finger. */
+  let adult: string | null | undefined;
+
   const tiles = (list: Tile[]): Markup[] => list.filter(([route]) => app.hasScreen(route)).map(tile);
 
   return {
@@ -84,8 +87,9 @@ export function openSection(app: App) {
         void fillVersionCard(app);
         const dating = app.main.querySelector<HTMLElement>('[data-route="dating"]');
         if (!dating) return;
-        dating.hidden = true;
+        dating.hidden = adult !== app.getOwner();
         followAdultAge(app, life, (isAdult) => {
+          adult = isAdult ? app.getOwner() : undefined;
           dating.hidden = !isAdult;
         });
       },

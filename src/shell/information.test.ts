@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { createLifetime } from "../kit/lifetime";
+import { testApp, testState } from "./app-testing";
+import { openSection } from "./information";
+
+test("who was an adult a moment ago finds no tile that moves the others when the answer comes", async () => {
+  const main = document.createElement("main");
+  const answers: unknown[] = [{ age: 30 }];
+  const api = async (path: string) => (path === "account-details" && answers.shift()) || new Promise(() => undefined);
+  const state = testState("anna");
+  const { more } = openSection(testApp({ state, main, api })).screens;
+  const isShown = () => main.querySelector<HTMLElement>("[data-route=dating]")?.hidden === false;
+
+  const visit = createLifetime();
+  more(visit);
+  expect(isShown()).toBe(false);
+  await expect.poll(isShown).toBe(true);
+  visit.end();
+  more(createLifetime());
+  expect(isShown()).toBe(true);
+  // another account has to wait for its own answer
+  state.me = { id: "boris", profile: null };
+  more(createLifetime());
+  expect(isShown()).toBe(false);
+});
