@@ -1,5 +1,6 @@
 import type { Browser, Page } from "@playwright/test";
 import { openFaultyNetwork } from "./faulty-network";
+import { prepare } from "./preparation";
 import { expect, openApp, type TestService, test } from "./service";
 
 const phone = { viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true };
@@ -100,4 +101,24 @@ test("three people share an affair: invited, taken, refused, finished and left, 
   await expect(anna.locator(".affair h2")).toHaveText("✓ Архив · Юбилей <b>бабушки</b>");
   await expect(anna.getByPlaceholder("Сообщение участникам")).toHaveCount(0);
   await network.close();
+});
+
+test("a message that found no network leaves with the next press, as soon as there is one", async ({
+  browser,
+  service,
+}) => {
+  const anna = await openAffairs(browser, service, "Анна");
+  await anna.locator("#create [name=title]").fill("Ремонт");
+  await anna.getByRole("button", { name: "Создать карточку" }).click();
+  await prepare(anna);
+  await anna.getByPlaceholder("Сообщение участникам").fill("Плитка приехала");
+  const send = anna.getByRole("button", { name: "Отправить" });
+  await anna.context().setOffline(true);
+  await send.click();
+  await expect(anna.locator("#status")).toContainText("Нет сети");
+  await anna.context().setOffline(false);
+  await expect(anna.locator("html")).not.toHaveClass(/quilba-offline/);
+  await send.click();
+  await expect(anna.locator(".thread .entry")).toContainText("Плитка приехала");
+  await expect(anna.locator("#status")).toHaveText("");
 });

@@ -36,10 +36,24 @@ export async function openPageAccount(): Promise<PageAccount> {
     if (statusOf(error) === 401) void departure.signedOut();
     if (statusOf(error) === 409) void departure.otherAccount();
   }
+  /** After a lost request the service worker refuses every write, until the server has answered a read that it handles. */
+  let isHeldUp = false;
+  window.addEventListener("quilba-online", () => {
+    isHeldUp = true;
+  });
+  async function openWay(): Promise<void> {
+    if (!isHeldUp && !isPageOffline()) return;
+    await readFresh("me", id, { timeoutMs: 3_000 }).then(
+      () => {
+        isHeldUp = false;
+      },
+      () => undefined,
+    );
+  }
+
   const api: Api = async (path, body, _, options) => {
     try {
-      // after a lost request every write is refused until the server has answered a read: who presses again asks for it
-      if (body !== undefined && isPageOffline()) await readFresh("me", id, { timeoutMs: 3_000 }).catch(() => undefined);
+      if (body !== undefined) await openWay();
       return await request(path, body, options);
     } catch (error) {
       follow(error);
