@@ -83,6 +83,23 @@ overBadLine("what is pressed again after a lost answer is done once", async ({ a
   await expect(note(anna, "Полить огурцы")).toBeVisible();
 });
 
+overBadLine("a delivered change stands in its row as soon as it waits no more", async ({ anna, network }) => {
+  await openApp(anna, network, "#notebook");
+  await addTopic(anna, "Дача");
+  await write(anna, "Полить огурцы");
+  await expect(anna.locator("[data-operation]")).toHaveCount(0);
+  network.delayMs = 1000;
+  await note(anna, "Полить")
+    .getByRole("button", { name: "Изменить" })
+    .click({ position: { x: 40, y: 20 } });
+  await anna.locator("#noteForm textarea").fill("Полить всё");
+  await anna.locator("#noteForm [type=submit]").click();
+  await anna.locator("[data-operation]").waitFor();
+  await anna.waitForFunction(() => !document.querySelector("[data-operation]"));
+  // an older row would offer an edit that conflicts with this one
+  expect(await notes(anna).innerText()).toContain("Полить всё");
+});
+
 test("the screen stays as its reader has left it", async ({ boris, context, service }) => {
   service.change(({ run, one }) => {
     const owner = one<{ id: string }>("select id from accounts where name = 'Борис'")?.id;

@@ -86,8 +86,15 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     place = 0;
   }
 
+  /** What has arrived waits on the screen until the list has it: an edit of the older row would be a conflict. */
   async function readOperations(): Promise<void> {
-    operations = await queuedNotes.queue.read(owner);
+    const next = await queuedNotes.queue.read(owner);
+    const stillWaits = ({ operation }: NoteOperation) =>
+      next.some((one) => one.operation === operation && isWaiting(one));
+    const hasArrived = operations.some((one) => isWaiting(one) && !stillWaits(one));
+    if (hasArrived) await readNotes().catch(() => undefined);
+    // something else may wait by now
+    operations = hasArrived ? await queuedNotes.queue.read(owner) : next;
     if (isCurrent()) draw();
   }
 
@@ -136,13 +143,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     turn({ view: viewField.value as NoteView }).catch((error: unknown) => notice(messageOf(error))),
   );
   // also what another window has done, and what has arrived by itself
-  life.listen(window, notesChanged, async () => {
-    const before = operations;
-    await readOperations();
-    const isStill = ({ operation }: NoteOperation) =>
-      operations.some((one) => one.operation === operation && isWaiting(one));
-    if (isCurrent() && before.some((one) => isWaiting(one) && !isStill(one))) await readNotes().catch(() => undefined);
-  });
+  life.listen(window, notesChanged, readOperations);
 
   return {
     ...{ owner, life, isCurrent, root, lists, list, choice, turn, draw },
