@@ -61,6 +61,25 @@ test("a stay that begins today is in the calendars of both and in the header, un
   await expect(boris.getByText("Календарь пуст")).toBeVisible();
 });
 
+test("whoever leaves the calendar open overnight sees who arrives on the new day", async ({ anna, service }) => {
+  service.change((all) => {
+    const people = all.all<{ id: string }>("select id from accounts where name in ('Анна', 'Борис') order by name");
+    const [guest = "", host = ""] = people.map(({ id }) => id);
+    const flat = addListing(all, host, { kind: "Аренда", rental_period: "daily", title: "Студия" });
+    all.run(
+      `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
+       values ('b1', ?, ?, ?, ?, 'confirmed', 0)`,
+      ...[flat, guest, day(0), day(1)],
+    );
+  });
+  await anna.clock.install();
+  await openApp(anna, service, "#calendar");
+  await expect(entry(anna, "Заезд")).toContainText("Сегодня");
+  await anna.clock.fastForward(24 * hour);
+  await expect(entry(anna, "Выезд")).toContainText("Сегодня");
+  await expect(entry(anna, "Заезд")).not.toContainText("Сегодня");
+});
+
 test("an event is written down once, though its answer was lost on a slow line; another one can't take its time", async ({
   anna,
   network,
@@ -134,6 +153,16 @@ test("an event of a conversation is opened from the calendar, which follows the 
   await card.getByRole("button", { name: "Не пойду" }).click();
   await expect(card.getByRole("button", { name: "Не пойду" })).toHaveAttribute("aria-pressed", "true");
   await boris.locator("#modal .dialog-actions button").click();
+  await expect(boris.getByText("Календарь пуст")).toBeVisible();
+
+  // another one is deleted while it stands in his calendar
+  await post(anna, "chat-events", { ...event, action: "create", id: "film", title: "Кино" });
+  await post(boris, "chat-events", { action: "respond", id: "film", status: "going" });
+  await boris.evaluate(() => void document.dispatchEvent(new Event("visibilitychange")));
+  const film = entry(boris, "Кино").getByRole("button");
+  await expect(film).toBeVisible();
+  await post(anna, "message-action", { scope: "chat", target, message: "film", action: "delete" });
+  await film.click();
   await expect(boris.getByText("Календарь пуст")).toBeVisible();
 
   // its organiser reads it without a network, and calls it off with one

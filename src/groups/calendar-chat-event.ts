@@ -17,6 +17,7 @@ function readEvent(reply: unknown) {
 /** An event of a conversation as somebody opens it from his calendar. */
 export function openSection(app: App) {
   const isThere = () => app.state.route === "calendar";
+  const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
 
   /** With the address of its conversation: without a network the device knows the events by that. */
   async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {
@@ -26,7 +27,13 @@ export function openSection(app: App) {
       const api = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
       return readEvent((await readEvents(api, address, [id])).find((event) => event.id === id));
     };
-    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, read);
+    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, read).catch(
+      (error: unknown) => {
+        // what has been deleted meanwhile leaves the calendar, too
+        changed();
+        throw error;
+      },
+    );
     if (!opened) return;
     const { panel, data } = opened;
     const change = async (body: object) => readEvent(await app.api("chat-events", { ...body, id }, owner));
@@ -51,7 +58,7 @@ export function openSection(app: App) {
     });
     // whoever doesn't go any more finds it gone, however he closes it
     panel.life.own(() => {
-      if (isThere() && app.getOwner() === owner) window.dispatchEvent(new Event("quilba-calendar-changed"));
+      if (isThere() && app.getOwner() === owner) changed();
     });
   }
 

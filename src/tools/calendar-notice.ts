@@ -1,4 +1,4 @@
-import { elementOf, html } from "../kit/html";
+import { elementOf, fill, html, type Markup } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import type { App } from "../shell/app";
@@ -11,28 +11,30 @@ export function openSection({ api, getOwner }: App): object {
   const badge = elementOf(html`<button id="calendarNotice" type="button" data-route="calendar" hidden></button>`);
   document.querySelector(".header-actions")?.before(badge);
   let checkedAt = 0;
+  let shown = "";
 
   /** Empty when there is nothing to say. */
-  async function readNotice(owner: string): Promise<string> {
+  async function readNotice(owner: string): Promise<Markup> {
     const preferences = await api("calendar-preferences", undefined, owner);
-    if (!isRecord(preferences) || preferences.enabled !== true) return "";
+    if (!isRecord(preferences) || preferences.enabled !== true) return html``;
     const today = localDay();
     const kinds = readEntries(await api("events", undefined, owner)).flatMap((entry) =>
       "day" in entry && entry.day === today ? entry.kind : [],
     );
-    if (kinds.length === 0) return "";
+    if (kinds.length === 0) return html``;
     const arrivals = kinds.filter((kind) => kind === "checkin").length;
-    return `Сегодня: заездов ${arrivals}, выездов ${kinds.length - arrivals}`;
+    return html`Сегодня: <span>заездов ${arrivals},</span> <span>выездов ${kinds.length - arrivals}</span>`;
   }
 
   const refresh = createRounds(async () => {
     const owner = getOwner();
     if (!owner || document.hidden) return;
     checkedAt = performance.now();
-    const text = await readNotice(owner);
-    if (getOwner() !== owner || text === badge.textContent) return;
-    badge.textContent = text;
-    badge.hidden = !text;
+    const notice = await readNotice(owner);
+    if (getOwner() !== owner || notice.text === shown) return;
+    shown = notice.text;
+    fill(badge, notice);
+    badge.hidden = !shown;
   });
 
   /** Without an answer it goes on saying what it said. */

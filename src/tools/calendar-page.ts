@@ -152,6 +152,17 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
   for (const event of ["quilba-calendar-changed", notesChanged]) life.listen(window, event, follow);
   life.listen(document, "visibilitychange", () => document.hidden || follow());
 
+  /** Whoever leaves the calendar open overnight sees the new day. */
+  function awaitMidnight(): void {
+    const turn = () => {
+      follow();
+      awaitMidnight();
+    };
+    const timer = setTimeout(turn, new Date().setHours(24, 0, 0, 0) - Date.now());
+    life.own(() => clearTimeout(timer));
+  }
+  awaitMidnight();
+
   return {
     owner,
     life,
