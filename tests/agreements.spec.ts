@@ -103,7 +103,7 @@ test("three people share an affair: invited, taken, refused, finished and left, 
   await network.close();
 });
 
-test("a message that found no network leaves with the next press, as soon as there is one", async ({
+test("a message that found no network leaves with the next press, as soon as there is one; more can follow", async ({
   browser,
   service,
 }) => {
@@ -121,4 +121,13 @@ test("a message that found no network leaves with the next press, as soon as the
   await send.click();
   await expect(anna.locator(".thread .entry")).toContainText("Плитка приехала");
   await expect(anna.locator("#status")).toHaveText("");
+
+  // what has been said doesn't push the line out of view
+  const line = anna.getByPlaceholder("Сообщение участникам");
+  for (let count = 2; count <= 10; count += 1) {
+    await line.pressSequentially("Клей\nтоже");
+    await send.click();
+    await expect(anna.locator(".thread .entry")).toHaveCount(count);
+    await expect(line).toBeInViewport({ ratio: 1 });
+  }
 });

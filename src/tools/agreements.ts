@@ -43,6 +43,8 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
   const drawings = new WeakMap<Element, (markup: Markup) => void>();
   /** Whoever writes in one card is not disturbed by what happens in the others. */
   function showCards(cards: AgreementCard[]): void {
+    const written = content.querySelector(".message-form :focus");
+    const { top, bottom } = written?.getBoundingClientRect() ?? { top: 0, bottom: 0 };
     const shells = content.querySelector("#cards") as HTMLElement;
     patchList(
       shells,
@@ -60,6 +62,8 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
       if (field && !field.onkeydown) bindWritingLine(field, status);
     }
     (content.querySelector(".empty") as HTMLElement).hidden = cards.length > 0;
+    // the message that was just sent pushes the line for the next one down
+    if (bottom > 0 && top < innerHeight) written?.scrollIntoView({ block: "nearest" });
   }
 
   page.forms({
