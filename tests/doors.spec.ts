@@ -4,43 +4,56 @@ import { expect, openApp, test } from "./service";
 
 test.use({ viewport: { width: 390, height: 844 }, hasTouch: true });
 
-test("every link and tile of the overviews, the menu and the foot of the page leads somewhere, and Back returns", async ({
-  page,
-  context,
-  service,
-}) => {
-  const anna = await service.signIn(context, "Анна");
-  service.change(({ run }) => run("update accounts set birth = '1990-05-01' where id = ?", anna));
-  const title = page.locator("#main h1");
-  const links = new Set<string>();
-  for (const [overview, heading] of [
-    ["more", "Ваш QUILBA"],
-    ["features", "Возможности Квилба"],
-  ] as const) {
-    await openApp(page, service, `#${overview}`);
-    await expect(title).toHaveText(heading);
-    if (overview === "more") await expect(page.locator('#main [data-route="dating"]')).toBeVisible();
-    const found = await page.locator("a[href^='/']").evaluateAll((all) => all.map((link) => link.getAttribute("href")));
-    for (const link of found) links.add(link ?? "");
-    const tiles = page.locator("#main .tile[data-route]");
-    for (const tile of await tiles.all()) {
-      const route = await tile.getAttribute("data-route");
-      await tile.click();
-      await expect(title, route ?? "").not.toHaveText(new RegExp(`^(${heading}|Не удалось загрузить)$`));
-      await page.goBack();
+test.describe(() => {
+  // the worker would have the file that is missing here
+  test.use({ serviceWorkers: "block" });
+
+  test("every link and tile of the overviews, the menu and the foot of the page leads somewhere, and Back returns", async ({
+    page,
+    context,
+    service,
+  }) => {
+    const anna = await service.signIn(context, "Анна");
+    service.change(({ run }) => run("update accounts set birth = '1990-05-01' where id = ?", anna));
+    const title = page.locator("#main h1");
+    const links = new Set<string>();
+    for (const [overview, heading] of [
+      ["more", "Ваш QUILBA"],
+      ["features", "Возможности Квилба"],
+    ] as const) {
+      await openApp(page, service, `#${overview}`);
       await expect(title).toHaveText(heading);
+      if (overview === "more") await expect(page.locator('#main [data-route="dating"]')).toBeVisible();
+      const found = await page
+        .locator("a[href^='/']")
+        .evaluateAll((all) => all.map((link) => link.getAttribute("href")));
+      for (const link of found) links.add(link ?? "");
+      for (const tile of await page.locator("#main .tile[data-route]").all()) {
+        const route = await tile.getAttribute("data-route");
+        const isMissing = overview === "more" && route === "people";
+        if (isMissing) await page.route("**/people.js", (request) => request.abort());
+        await tile.click();
+        if (isMissing) {
+          await expect(title).toHaveText("Не удалось загрузить");
+          await page.unroute("**/people.js");
+          await page.getByRole("button", { name: "Обновить страницу" }).click();
+        }
+        await expect(title, route ?? "").not.toHaveText(new RegExp(`^(${heading}|Не удалось загрузить)$`));
+        await page.goBack();
+        await expect(title).toHaveText(heading);
+      }
     }
-  }
-  expect(links.size).toBeGreaterThan(15);
-  for (const link of links) {
-    const { pathname, hash } = new URL(link, service.address);
-    const [isThere, text] = await page.evaluate(async (address) => {
-      const reply = await fetch(address);
-      return [reply.ok, await reply.text()] as const;
-    }, link);
-    expect(isThere, link).toBe(true);
-    if (hash && pathname !== "/app") expect(text, link).toContain(`id="${hash.slice(1)}"`);
-  }
+    expect(links.size).toBeGreaterThan(15);
+    for (const link of links) {
+      const { pathname, hash } = new URL(link, service.address);
+      const [isThere, text] = await page.evaluate(async (address) => {
+        const reply = await fetch(address);
+        return [reply.ok, await reply.text()] as const;
+      }, link);
+      expect(isThere, link).toBe(true);
+      if (hash && pathname !== "/app") expect(text, link).toContain(`id="${hash.slice(1)}"`);
+    }
+  });
 });
 
 test("games, cartoons and the fortune box open without a network, though nobody has been there before", async ({
@@ -92,4 +105,6 @@ test("games, cartoons and the fortune box open without a network, though nobody 
   }
   await page.goto(`${service.address}/launch-plan.html`);
   await expect(title).toHaveText("План запуска");
+  await back.click();
+  await expect(title).toHaveText("Возможности Квилба");
 });

@@ -184,35 +184,6 @@ test("the menu leads to the documents and to another account", async ({ page, co
   }
 });
 
-test("every tile opens its section, and a section whose file is missing offers a new page", async ({
-  browser,
-  service,
-}) => {
-  // the worker would have the file
-  const context = await browser.newContext({ serviceWorkers: "block" });
-  const page = await context.newPage();
-  await service.signIn(context, "Анна");
-  await openApp(page, service, "#more");
-  // she has not said how old she is: some tiles stay hidden
-  const tiles = page.locator(".tile[data-route]:visible");
-  for (const route of await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("data-route")))) {
-    if (route === "people") await page.route("**/people.js", (request) => request.abort());
-    await page.locator(`.tile[data-route="${route}"]`).click();
-    await expect(title(page)).not.toHaveText("Ваш QUILBA");
-    if (route === "people") {
-      await page.unroute("**/people.js");
-      await page.getByRole("button", { name: "Обновить страницу" }).click();
-      await expect(title(page)).toHaveText("Найти человека");
-    }
-    await expect(page.locator("#retry")).toHaveCount(0);
-    // the market has a bar of its own
-    const back = route === "market" ? page.getByRole("button", { name: "Назад" }) : tab(page, "more");
-    await back.click();
-    await expect(title(page)).toHaveText("Ваш QUILBA");
-  }
-  await context.close();
-});
-
 test("a part that loads behind the chat list is there when it is needed", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service, "#people");

@@ -54,7 +54,7 @@ export const openSection = ({ main }: App) => ({
       );
     },
 
-    async tariffs(life: Lifetime): Promise<void> {
+    tariffs(life: Lifetime): void {
       fill(
         main,
         html`${head("Тарифы и оплата")}
@@ -68,7 +68,7 @@ export const openSection = ({ main }: App) => ({
             <div class="card-actions">${wayTo("chats", "Вернуться к общению")}</div>`,
       );
       const place = main.querySelector(".price-list");
-      if (place) await fillBeautyPrices(place, life);
+      if (place) void fillBeautyPrices(place, life);
     },
   },
 });

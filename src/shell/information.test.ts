@@ -23,3 +23,19 @@ test("who was an adult a moment ago finds no tile that moves the others when the
   more(createLifetime());
   expect(isShown()).toBe(false);
 });
+
+test("without a network only the state of the connections is missing, and it comes with the network", async () => {
+  const main = document.createElement("main");
+  let isOffline = true;
+  const api = async () => {
+    if (isOffline) throw new Error("Нет сети");
+    return { push: true };
+  };
+  openSection(testApp({ main, api })).screens.features(createLifetime());
+  const connections = () => main.querySelector(".cards")?.textContent;
+  await expect.poll(connections).toContain("Что подключено, видно только при связи с сервером.");
+  expect(main.querySelector('[href="/launch-plan.html"]')).not.toBeNull();
+  isOffline = false;
+  window.dispatchEvent(new Event("quilba-online"));
+  await expect.poll(connections).toContain("Сервер уведомлений подключён.");
+});

@@ -55,6 +55,37 @@ const helpers = html`<nav class="tiles joined" aria-label="Помощники и
   <a class="tile" href="/interactive.html?tab=magic" data-icon="magic"><span class="glyph" aria-hidden="true">✧</span><b>Zuru zer</b></a>
   <a class="tile" href="/agreements.html" data-icon="tasks"><span class="glyph" aria-hidden="true">✓</span><b>Общие дела</b></a></nav>`;
 
+/** What is connected. The answer carries a key, so the device keeps no copy: without a network only this list is missing. */
+function followConnections({ api }: App, list: Element, life: Lifetime): void {
+  let isAnswered = false;
+
+  function show(content: Markup): void {
+    if (!life.ended && !isAnswered) fill(list, content);
+  }
+
+  async function ask(): Promise<void> {
+    show(html`<p class="lead" role="status">Загружаем…</p>`);
+    try {
+      const capabilities = integrationCapabilities(await api("integrations"));
+      show(
+        html`${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}`,
+      );
+      isAnswered = true;
+    } catch {
+      show(
+        html`<p class="lead" role="status">Что подключено, видно только при связи с сервером.</p>
+          <div class="card-actions"><button class="secondary" type="button">Повторить</button></div>`,
+      );
+      list.querySelector("button")?.addEventListener("click", ask);
+    }
+  }
+
+  life.listen(window, "quilba-online", () => {
+    if (!isAnswered) void ask();
+  });
+  void ask();
+}
+
 export function openSection(app: App) {
   /** Who was an adult last time. A tile that appears late pushes the others away from under the finger. */
   let adult: string | null | undefined;
@@ -94,9 +125,7 @@ export function openSection(app: App) {
         });
       },
 
-      async features(life: Lifetime): Promise<void> {
-        const capabilities = integrationCapabilities(await app.api("integrations"));
-        if (life.ended) return;
+      features(life: Lifetime): void {
         fill(
           app.main,
           html`${head("Возможности Квилба")}
@@ -107,8 +136,9 @@ export function openSection(app: App) {
             ${helpers}
             <div class="tiles joined">${tiles(working)}</div>
             <h2 class="section-title">Состояние подключений</h2>
-            <div class="cards joined">${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}</div>`,
+            <div class="cards joined"></div>`,
         );
+        followConnections(app, app.main.querySelector(".cards") as Element, life);
       },
     },
   };
