@@ -56,6 +56,11 @@ export function createDraftCopy(opening: DatingOpening) {
     line.dataset.state = state;
   }
 
+  function goOffline(): void {
+    opening.offlineMode = true;
+    app.main.querySelector("#datingReconnect")?.removeAttribute("hidden");
+  }
+
   async function saveAll(): Promise<void> {
     try {
       while (localPending && opening.localRecord) {
@@ -133,6 +138,8 @@ export function createDraftCopy(opening: DatingOpening) {
     store,
     confirm,
 
+    isSaving: () => localSaving !== null,
+
     /** Waits for a save that is on its way; whether it fails is told elsewhere. */
     settle: async (): Promise<void> => localSaving?.catch(() => undefined),
 
@@ -185,7 +192,7 @@ export function createDraftCopy(opening: DatingOpening) {
         () => null,
         (error: unknown) => ({ error }),
       );
-      if (!navigator.onLine && !failure) opening.offlineMode = true;
+      if (!navigator.onLine && !failure) goOffline();
       if (opening.offlineMode) {
         if (failure) throw failure.error;
         return;

@@ -38,7 +38,7 @@ function draftScreen(opening: DatingOpening, fields: DatingFields, isDifferent: 
   const { protectedMode, offlineMode, localError, retainedEntries } = opening;
   return html`
     <div class="private-tools">
-      ${offlineMode && reconnectButton}
+      ${reconnectButton(opening)}
       ${
         protectedMode
           ? html`<button id="datingLock" class="icon-only" data-icon="lock" type="button" title="Заблокировать раздел">🔒 Заблокировать раздел</button>

@@ -169,6 +169,6 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
   };
   const copy = createDraftCopy(opening);
   life.own(() => Object.assign(opening, { pin: "", draft: null }));
-  askBeforeLeaving(life, () => opening.localError !== "" && opening.localChanged);
+  askBeforeLeaving(life, () => copy.isSaving() || (opening.localError !== "" && opening.localChanged));
   return opening;
 }

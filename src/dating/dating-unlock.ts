@@ -1,9 +1,11 @@
-import { html } from "../kit/html";
+import { html, type Markup } from "../kit/html";
 import type { DatingOpening } from "./dating-opening";
 import { pinField } from "./dating-parts";
 import { showPinReset } from "./dating-pin-reset";
 
-export const reconnectButton = html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button">Проверить соединение</button>`;
+/** Stands there hidden with a connection: a save may find out that there is none. */
+export const reconnectButton = ({ offlineMode }: DatingOpening): Markup =>
+  html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button"${!offlineMode && html` hidden`}>Проверить соединение</button>`;
 
 /** The check has all the time of a request; until the server answers, the screen stays as it is. */
 export async function reconnect(opening: DatingOpening): Promise<void> {
@@ -28,7 +30,7 @@ export function showUnlock(opening: DatingOpening): void {
     <p class="form-error" role="alert"></p>
     <button type="submit">Открыть</button>
     <button id="datingForgotten" class="text-button" type="button">Забыли PIN?</button></form>
-    ${opening.offlineMode && reconnectButton}`;
+    ${reconnectButton(opening)}`;
   opening.show(content, {
     datingForgotten: () => showPinReset(opening),
     datingReconnect: () => reconnect(opening),
@@ -52,12 +54,10 @@ export function lock(opening: DatingOpening): void {
   const { app, copy, localChanged } = opening;
   if (!opening.isCurrent()) return;
   const text = copy.readForm();
-  if (text) {
-    if (localChanged) opening.draft = text;
-    copy.persist(text).catch(() => undefined);
-  }
+  if (text) copy.persist(text).catch(() => undefined);
   // where a PIN is just being chosen, nothing is to be hidden
   if (!opening.protectedMode || app.main.querySelector("#datingSetup")) return;
+  if (text && localChanged) opening.draft = text;
   opening.pin = "";
   if (!opening.recoveryActive) {
     showUnlock(opening);

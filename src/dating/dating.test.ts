@@ -378,6 +378,35 @@ test("a sign-out in another window during the check isn't undone", async () => {
   expect((await device.offlineIdentity()).owner).toBe(null);
 });
 
+test("a page that was hidden without a PIN keeps what is typed afterwards, also when a PIN is set", async () => {
+  const { route } = openPage();
+  await route("dating");
+  await about.fill("Люблю горы");
+  hidePage(true);
+  hidePage(false);
+  await about.fill("Люблю горы и лес");
+  await button("Включить PIN").click();
+  await field("PIN из четырёх цифр").fill("1111");
+  await field("Повторите PIN").fill("1111");
+  await page.getByLabelText("Мне исполнилось 18 лет").first().click();
+  await button("Использовать с PIN").click();
+  await expect.element(about).toHaveValue("Люблю горы и лес");
+});
+
+test("who saves without a network finds the way back to the server beside the text", async () => {
+  const { route } = openPage();
+  await route("dating");
+  await about.fill("Люблю горы");
+  const line = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => notices.at(-1)).toContain("Отправка на сервер доступна после подключения");
+  line.mockReturnValue(true);
+  await button("Проверить соединение").click();
+  await expect.element(button("Проверить соединение")).not.toBeInTheDocument();
+  await button("Сохранить закрытый черновик").click();
+  await expect.poll(() => server.text.about).toBe("Люблю горы");
+});
+
 test("the PIN is switched off and on again, also after a lost answer, and the text comes along", async () => {
   server.pin = "2714";
   const { route } = openPage();
