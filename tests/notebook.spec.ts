@@ -59,7 +59,28 @@ test("a message is kept in a topic and in «Важное», which opens without 
   await press(boris, "Чаты");
   await context.setOffline(true);
   await openImportant();
+  // no draft is spoken of where nobody has typed anything
+  await press(boris, "В избранное");
+  await expect(boris.locator("#notice")).toHaveText(/^Не удалось связаться с сервером/);
 });
+
+overBadLine(
+  "a private copy whose answer got lost is one, also when a new menu is asked for it",
+  async ({ anna, network, service }) => {
+    await anna.locator("#messageInput").fill("Код от подъезда 42");
+    await anna.locator("#sendForm [type=submit]").click();
+    const openMenu = () => anna.locator("[data-message-menu]").last().click();
+    await openMenu();
+    network.next("POST /api/message-action", "broken answer");
+    await press(anna, "Сохранить в «Важное»");
+    await expect(anna.locator("#notice")).toContainText("Нет подтверждения");
+    await press(anna, "Закрыть");
+    await openMenu();
+    await press(anna, "Сохранить в «Важное»");
+    await expect(anna.locator("#notice")).toHaveText("Личная копия сохранена в «Важное»");
+    expect(service.change(({ all }) => all("select body from notes"))).toHaveLength(1);
+  },
+);
 
 overBadLine("what is pressed again after a lost answer is done once", async ({ anna, network }) => {
   await openApp(anna, network, "#notebook");
@@ -104,9 +125,8 @@ test("the screen stays as its reader has left it", async ({ boris, context, serv
   service.change(({ run, one }) => {
     const owner = one<{ id: string }>("select id from accounts where name = 'Борис'")?.id;
     run(
-      "insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1), ('garden', ?, 'Дача', 2)",
-      owner,
-      owner,
+      "insert into notebooks (id, owner, title, created) values ('home', ?, ?, 1), ('garden', ?, 'Дача', 2)",
+      ...[owner, "Подарки родственникам ".repeat(3), owner],
     );
     for (let n = 0; n < 60; n += 1)
       run(
@@ -117,6 +137,9 @@ test("the screen stays as its reader has left it", async ({ boris, context, serv
   await boris.locator('.inbox-tools [data-route="notebook"]').click();
   await topics(boris).filter({ hasText: "Дача" }).click();
   await expect(note(boris, "Грядка 0")).toBeVisible();
+  // a long title doesn't push the others aside
+  const column = boris.getByRole("group", { name: "Темы" });
+  expect(await column.evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toBe(0);
 
   // a delivery leaves the search and the focus alone
   await context.setOffline(true);

@@ -108,6 +108,23 @@ test("and one that is thrown away right after its delivery waits for nothing", a
   await network.close();
 });
 
+test("and nothing else is told than that it is safe", async ({ browser, service }) => {
+  // without a worker the list can't be read at all
+  const context = await browser.newContext({ serviceWorkers: "block" });
+  const owner = await service.signIn(context, "Анна");
+  service.change(({ run }) =>
+    run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner),
+  );
+  const page = await context.newPage();
+  await openApp(page, service, "#notebook");
+  await expect(page.getByText("Заметок нет")).toBeVisible();
+  await context.setOffline(true);
+  await write(page, "Хлеб");
+  await expect(waiting(page)).toContainText("Ожидает отправки");
+  await expect(page.locator("#notice")).toHaveText("Изменение сохранено на устройстве и ожидает отправки");
+  await context.close();
+});
+
 test("and before an exit", async ({ context, page, service }) => {
   await openNotebook(context, service, service, page);
   await service.kill();

@@ -19,13 +19,26 @@ const questions = {
   hide: { title: "Удалить у себя?", text: "Сообщение исчезнет только из вашей переписки.", change: hidden },
 };
 
+/** Names the private copy of a message whose answer got lost: asked for again, also from a new menu, there is one. */
+const unconfirmedCopies = new Map<string, string>();
+
 /** What each entry of the menu does. */
 export function messageMenuActions(
   menu: MessageMenuContext,
 ): Record<MessageMenuAction, (isCurrent: IsCurrent) => void | Promise<void>> {
   const { app, dialog, formRun, copyText, conversation, blockPerson, message, show, bind, act, mark } = menu;
-  /** Of the copy that this menu makes: however often it is asked for, there is one. */
-  const requestId = uuid();
+
+  /** One in each topic, however often this menu is asked for it. */
+  const copyId = unconfirmedCopies.get(message.id) ?? uuid();
+  async function keepCopy(
+    isCurrent: IsCurrent,
+    place: { action: "important" } | { action: "notebook"; notebook: string },
+  ) {
+    unconfirmedCopies.set(message.id, copyId);
+    const requestId = place.action === "notebook" ? `${copyId}-${place.notebook}` : copyId;
+    await act(isCurrent, { ...place, requestId });
+    unconfirmedCopies.delete(message.id);
+  }
 
   function confirm(action: "delete" | "hide"): void {
     const { title, text, change } = questions[action];
@@ -80,12 +93,12 @@ export function messageMenuActions(
     forward: () => conversation.forwardMessage(message.id),
     external: () => externalMessageShare(app, conversation.openAddress, [message]),
     async important(isCurrent) {
-      await act(isCurrent, { action: "important", requestId });
+      await keepCopy(isCurrent, { action: "important" });
       app.notice("Личная копия сохранена в «Важное»");
     },
     async notebook() {
       const { saveInNotebook } = await onDemand(import("./message-notebook"));
-      await saveInNotebook(menu, requestId);
+      await saveInNotebook(menu, (isStill, notebook) => keepCopy(isStill, { action: "notebook", notebook }));
     },
     favorite() {
       const active = !message.favorite;

@@ -1,6 +1,7 @@
 import type { FormRun } from "../forms/form-run";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { failPlainly } from "../kit/request-json";
 import type { App } from "../shell/app";
 import type { ChatAddress } from "../store/chat-address";
 import type { ChatMessage } from "./chat-records";
@@ -47,7 +48,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
 
   const isThere = () => conversation.openAddress() === address;
   const send = (fields: Record<string, unknown>) =>
-    app.api("message-action", { ...address, message: message.id, ...fields }, owner);
+    app.api("message-action", { ...address, message: message.id, ...fields }, owner).catch(failPlainly);
 
   const menu: MessageMenuContext = {
     ...options,

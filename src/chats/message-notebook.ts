@@ -1,13 +1,14 @@
 import { html } from "../kit/html";
 import { recordsOf, textOf } from "../kit/records";
 import type { MessageMenuContext } from "./message-menu-dialog";
+import type { IsCurrent } from "./thread-dialog";
 
 const title = "Сохранить в блокнот";
 
-/** Asks for the topic in which a copy of the message will stand: one in each, however often it is sent. */
+/** Asks for the topic in which a copy of the message will stand. */
 export async function saveInNotebook(
-  { app, dialog, formRun, show, act }: MessageMenuContext,
-  requestId: string,
+  { app, dialog, formRun, show }: MessageMenuContext,
+  keepCopy: (isCurrent: IsCurrent, notebook: string) => Promise<void>,
 ): Promise<void> {
   const isOpen = show(title, html`<p class="hint" role="status">Открываем…</p>`);
   const topics = recordsOf(await app.api("notebooks", undefined, app.getOwner(), { serverFirst: true }));
@@ -33,7 +34,7 @@ export async function saveInNotebook(
       <p class="form-error" role="alert"></p><button type="submit">Сохранить</button></form>`,
   );
   formRun("#messageActionForm", async ({ notebook }) => {
-    await act(isCurrent, { action: "notebook", notebook, requestId: `${requestId}-${notebook}` });
+    await keepCopy(isCurrent, String(notebook));
     app.notice("Сохранено в блокноте");
   });
 }

@@ -26,6 +26,11 @@ export const readFailed = "Не удалось связаться с серве�
 /** For whoever has written no message: without a network the service worker speaks of those. */
 export const failureText = (error: unknown, fallback?: string): string =>
   statusOf(error) === 503 ? readFailed : messageOf(error, fallback);
+
+/** The same failure, in these words. */
+export function failPlainly(error: unknown): never {
+  throw new Error(failureText(error), { cause: error });
+}
 export const writeUnconfirmed = "Нет подтверждения от сервера. Проверьте результат перед повторной отправкой.";
 
 /** Answers whatever the status is: judging it is the caller's business. */

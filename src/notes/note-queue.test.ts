@@ -170,6 +170,21 @@ test("a conflict keeps both texts, and leaves when its copy has arrived", async 
   expect(await device.queue.copyConflict(owner, conflict?.operation ?? "")).toMatchObject({ serverId: "n3" });
 });
 
+test("a conflict leaves with its copy, also when that one was refused and thrown away", async () => {
+  await device.write("Хлеб", { id: "n1", revision: 0 });
+  await device.sync();
+  const [conflict] = await device.queue.read(owner);
+  const copy = await device.queue.copyConflict(owner, conflict?.operation ?? "");
+  server.troubles.set("Хлеб", json({ error: "Папка не найдена." }, 404));
+  await device.sync();
+  expect(await device.entries()).toEqual([
+    ["Хлеб", "resolved-copy"],
+    ["Хлеб", "rejected"],
+  ]);
+  await device.queue.dismiss(owner, copy.operation);
+  expect(await device.entries()).toEqual([]);
+});
+
 test("a text that ends in half an emoji leaves the queue like any other", async () => {
   const stored = (text: string) => new TextDecoder().decode(new TextEncoder().encode(text));
   server.onNote = (note) => Object.assign(note, { body: stored(note.body) });

@@ -181,8 +181,10 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       const identity = await captureIdentity(store, owner);
       if (!identity) throw accountChanged();
       const isMeant = (entry: NoteEntry) => entry.operation === operation && entry.status === "rejected";
+      // a conflict waits for its copy only
+      const isItsConflict = (entry: NoteEntry) => entry.status === "resolved-copy" && entry.copyOperation === operation;
       await list.update(owner, identity.epoch, (all) =>
-        all.some(isMeant) ? all.filter((entry) => !isMeant(entry)) : undefined,
+        all.some(isMeant) ? all.filter((entry) => !isMeant(entry) && !isItsConflict(entry)) : undefined,
       );
     },
 

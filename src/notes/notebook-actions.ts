@@ -1,5 +1,6 @@
 import { ask } from "../kit/dialogs";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { failPlainly } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { openNoteEditor } from "./note-editor";
 import { queuedNotes } from "./note-queue-controller";
@@ -79,7 +80,8 @@ export function createNotebookActions(app: App) {
         // a new note stands in no archive, and is nobody's favourite yet
         if (!note) page.choice.onlyFavorites = false;
         const view = note ? page.choice.view : "active";
-        page.turn({ topic: chosen, view }).catch((error: unknown) => notice(messageOf(error)));
+        // he was just told that it is safe: that the list couldn't be read anew says nothing about it
+        page.turn({ topic: chosen, view }).catch(() => undefined);
       },
     });
   }
@@ -113,7 +115,10 @@ export function createNotebookActions(app: App) {
     "rename-topic"(page) {
       const topic = page.lists.notebooks()?.find(({ id }) => id === page.topic());
       if (topic)
-        renameTopic({ app, owner: page.owner, topic, save: (renamed) => saveTopic(page, renamed, { ...renamed }) });
+        renameTopic({
+          ...{ app, owner: page.owner, topic },
+          save: (renamed) => saveTopic(page, renamed, { ...renamed }).catch(failPlainly),
+        });
     },
     favorites(page) {
       page.choice.onlyFavorites = !page.choice.onlyFavorites;
@@ -154,7 +159,13 @@ export function createNotebookActions(app: App) {
   };
 
   return {
-    act: async (page: NotebookPage, action: string, button: HTMLButtonElement) => actions[action]?.(page, button),
+    async act(page: NotebookPage, action: string, button: HTMLButtonElement): Promise<void> {
+      try {
+        await actions[action]?.(page, button);
+      } catch (error) {
+        failPlainly(error);
+      }
+    },
     edit,
 
     /** "Важное" is there since its first use; without a network it is the one that the device knows. */

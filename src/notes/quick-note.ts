@@ -4,7 +4,7 @@ import { localDateInput } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import { ApiError, failureText } from "../kit/request-json";
+import { ApiError, failPlainly } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { bindDictation, dictationSupportText } from "./dictation";
 import { attachmentFields, bindNoteAttachment } from "./note-attachment";
@@ -88,8 +88,7 @@ function openQuickNote(app: App, owner: string): void {
       return notebook;
     } catch (error) {
       if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
-      // there is no draft that the service worker could speak of
-      throw new Error(failureText(error), { cause: error });
+      return failPlainly(error);
     }
   }
 
