@@ -85,6 +85,9 @@ test("and a conflict keeps what both devices wrote", async ({ browser, context, 
   await onPhone.getByRole("button", { name: "Сохранить отдельной заметкой" }).click();
   await expect(waiting(onPhone)).toHaveCount(0);
   await expect(onPhone.locator("[data-note]")).toHaveCount(2);
+  // whoever comes back to his desk sees it there, too
+  await page.evaluate(() => void document.dispatchEvent(new Event("visibilitychange")));
+  await expect(page.locator("[data-note]")).toHaveCount(2);
   expect(arrived(service)).toEqual(["Хлеб и мёд", "Хлеб и чай"]);
   await phone.close();
 });

@@ -144,6 +144,8 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   );
   // also what another window has done, and what has arrived by itself
   life.listen(window, notesChanged, readOperations);
+  // and what he has noted on another device; without a network what stands there can still be read
+  life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(() => undefined)));
 
   return {
     ...{ owner, life, isCurrent, root, lists, list, choice, turn, draw },

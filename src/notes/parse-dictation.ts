@@ -76,7 +76,8 @@ function fullHour({ hour, rest }: Time, words: Set<string>): number {
 }
 
 export function parseDictation(text: string, now: number = Date.now()): DictationResult {
-  const lower = text.toLocaleLowerCase("ru");
+  // one o'clock is spoken, and written, without its number
+  const lower = text.toLocaleLowerCase("ru").replace(/(^|\s)в час(?=\s+(?:дня|ночи)(?!\p{L}))/u, "$1в 1 час");
   // whole words: breakfast is not tomorrow
   const words = new Set(lower.match(/\p{L}+/gu));
   const calendar = /календар|напомни|напоминание/.test(lower);
