@@ -91,8 +91,13 @@ test("the arrow keys lead the fox home through all mazes, and nothing else moves
 test.describe("on a turned phone", () => {
   test.use({ viewport: { width: 640, height: 360 }, hasTouch: true, isMobile: true });
 
-  test("a finger leads the fox home by buttons that all stand on the screen", async ({ play }) => {
+  test("a finger leads the fox home by buttons that all stand on the screen, though the text is large", async ({
+    play,
+  }) => {
     const page = await play("Лабиринт");
+    await page.evaluate(() => {
+      document.documentElement.style.fontSize = "130%";
+    });
     const way = await wayHome(page);
     for (const arrow of way) {
       const button = page.getByRole("button", { name: arrows[arrow].name });
@@ -135,4 +140,27 @@ test("colours are sorted through all levels, and each pour can be taken back", a
     await expect(said(page)).toHaveText(`Ходов: ${left} · выбери стакан`);
   }
   expect(await colours()).toBe(start);
+});
+
+test.describe("on a first visit over a slow line", () => {
+  // the worker would have the code of all tabs
+  test.use({ serviceWorkers: "block" });
+
+  test("a game that was left for another tab doesn't go on while that one loads", async ({ play }) => {
+    const page = await play("Лабиринт");
+    let answer = () => {};
+    const asked = new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    await page.route("**/magic-box.js", async (request) => {
+      await asked;
+      await request.continue();
+    });
+    await page.getByRole("button", { name: "← Игры" }).click();
+    await page.getByRole("button", { name: "Zuru zer" }).click();
+    await expect(said(page)).toHaveText("Загружаем…");
+    await expect(page.locator("[data-game]")).toHaveCount(0);
+    answer();
+    await expect(page.getByRole("heading").first()).toHaveText("Zuru zer · магическая шкатулка");
+  });
 });

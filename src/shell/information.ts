@@ -64,7 +64,7 @@ function followConnections({ api }: App, list: Element, life: Lifetime): void {
   }
 
   async function ask(): Promise<void> {
-    show(html`<p class="lead" role="status">Загружаем…</p>`);
+    show(html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`);
     try {
       const capabilities = integrationCapabilities(await api("integrations"));
       show(

@@ -43,6 +43,9 @@ const tabs: Record<string, () => Promise<() => () => void>> = {
   },
 };
 
+const loading = html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`;
+/** For so long nobody is told that he waits. */
+const patienceMs = 400;
 let shown = createLifetime();
 
 async function show(tab: string): Promise<void> {
@@ -53,12 +56,19 @@ async function show(tab: string): Promise<void> {
   for (const button of buttons) button.ariaPressed = String(button.dataset.tab === tab);
   // a narrow phone has no room for all of them
   buttons.find((button) => button.dataset.tab === tab)?.scrollIntoView({ block: "nearest", inline: "nearest" });
+  // the games of the tab before must not go on while this one loads
+  content.replaceChildren();
+  const late = setTimeout(() => {
+    if (!life.ended) fill(content, loading);
+  }, patienceMs);
   try {
     const draw = await tabs[tab]?.();
     if (draw && !life.ended) life.own(draw());
   } catch (error) {
     const text = messageOf(error, "Не удалось загрузить. Проверьте интернет и обновите страницу.");
     if (!life.ended) fill(content, html`<p class="form-error error" role="alert">${text}</p>`);
+  } finally {
+    clearTimeout(late);
   }
 }
 
