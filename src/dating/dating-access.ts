@@ -45,7 +45,7 @@ async function findStatus(
     const now = await opening.drafts.inspect(opening.owner).catch(() => null);
     if (!now?.exists) throw error;
     if (now.protectionPending) throw new Error("Для завершения смены защиты подключитесь к интернету");
-    opening.offlineMode = true;
+    opening.goOffline();
     return { enabled: true, has_pin: now.protected, pin_required: now.protected };
   }
 }

@@ -56,11 +56,6 @@ export function createDraftCopy(opening: DatingOpening) {
     line.dataset.state = state;
   }
 
-  function goOffline(): void {
-    opening.offlineMode = true;
-    app.main.querySelector("#datingReconnect")?.removeAttribute("hidden");
-  }
-
   async function saveAll(): Promise<void> {
     try {
       while (localPending && opening.localRecord) {
@@ -192,7 +187,7 @@ export function createDraftCopy(opening: DatingOpening) {
         () => null,
         (error: unknown) => ({ error }),
       );
-      if (!navigator.onLine && !failure) goOffline();
+      if (!navigator.onLine && !failure) opening.goOffline();
       if (opening.offlineMode) {
         if (failure) throw failure.error;
         return;

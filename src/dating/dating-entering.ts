@@ -14,7 +14,7 @@ async function readServer(opening: DatingOpening, pin: string): Promise<DatingFi
     const draft = await opening.drafts.inspect(opening.owner).catch(() => null);
     const isUsable = draft?.exists && !draft.protectionPending && draft.protected === opening.protectedMode;
     if (!isUsable) throw error;
-    opening.offlineMode = true;
+    opening.goOffline();
     return null;
   }
 }

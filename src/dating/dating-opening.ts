@@ -55,6 +55,8 @@ export interface DatingOpening {
   request(body: DatingRequest): Promise<unknown>;
   resetRequest(body?: Record<string, string>): Promise<unknown>;
 
+  /** Begins the offline mode, and shows the button that leads out of it. */
+  goOffline(): void;
   /** Asks for the PIN. */
   showUnlock(): void;
   /** Shows the draft behind the PIN; an empty one where there is none. */
@@ -156,6 +158,11 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
       return app.api("dating-pin-reset", body, owner).catch((error: unknown) => {
         throw isRefusal(error) ? error : new Error(failureText(error));
       });
+    },
+
+    goOffline() {
+      opening.offlineMode = true;
+      place?.querySelector("#datingReconnect")?.removeAttribute("hidden");
     },
 
     showUnlock: () => showUnlock(opening),

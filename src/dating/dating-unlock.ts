@@ -3,7 +3,7 @@ import type { DatingOpening } from "./dating-opening";
 import { pinField } from "./dating-parts";
 import { showPinReset } from "./dating-pin-reset";
 
-/** Stands there hidden with a connection: a save may find out that there is none. */
+/** Stands there hidden with a connection: whoever saves or types the PIN may find out that there is none. */
 export const reconnectButton = ({ offlineMode }: DatingOpening): Markup =>
   html`<button id="datingReconnect" class="text-button" data-icon="refresh" type="button"${!offlineMode && html` hidden`}>Проверить соединение</button>`;
 

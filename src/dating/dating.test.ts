@@ -407,6 +407,24 @@ test("who saves without a network finds the way back to the server beside the te
   await expect.poll(() => server.text.about).toBe("Люблю горы");
 });
 
+test("a line that breaks before the PIN is typed leaves a way back to the server, also after a wrong one", async () => {
+  server.pin = "2714";
+  const { route } = openPage();
+  await route("dating");
+  await unlock("2714");
+  await about.fill("Люблю горы");
+  await route("chats");
+  await route("dating");
+  server.isDown = true;
+  await unlock("0000");
+  await expect.element(page.getByText("Не удалось открыть локальный черновик с этим PIN")).toBeVisible();
+  server.isDown = false;
+  await button("Проверить соединение").click();
+  await expect.element(button("Проверить соединение")).not.toBeInTheDocument();
+  await unlock("2714");
+  await expect.element(about).toHaveValue("Люблю горы");
+});
+
 test("the PIN is switched off and on again, also after a lost answer, and the text comes along", async () => {
   server.pin = "2714";
   const { route } = openPage();
