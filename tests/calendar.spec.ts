@@ -119,8 +119,20 @@ test("an event is written down once, though its answer was lost on a slow line; 
 });
 
 test("a wish to be reminded that didn't get through is sent by the next press", async ({ anna, network, service }) => {
+  service.change(({ run }) => {
+    for (let days = 0; days < 60; days += 1)
+      run(
+        `insert into own_events (id, owner, title, starts_at, ends_at, country, city, district)
+         select ?, id, 'Занятие', @start, @start + 1, '', '', '' from accounts where name = 'Анна'`,
+        ...[`e${days}`, { start: Date.now() + days * 24 * hour }],
+      );
+  });
   await openApp(anna, network, "#calendar");
   const box = anna.getByLabel("Напоминать о сегодняшних заездах и выездах");
+  // below all those days
+  await expect(box).not.toBeInViewport();
+  await anna.getByRole("button", { name: "Уведомления", exact: true }).click();
+  await expect(box).toBeInViewport();
   const save = anna.getByRole("button", { name: "Сохранить уведомления" });
   await box.check();
   network.next("POST /api/calendar-preferences", "outage");

@@ -15,9 +15,10 @@ import type { App } from "../shell/app";
 import { type CalendarEntry, localDay, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
 
-const newEvent = html`<button id="newEvent" class="primary" type="button" data-icon="plus" data-new-event><span class="glyph">＋ </span>Событие</button>`;
+/** On a phone the settings stand below the days, and those may be many. */
+const buttons = html`<button class="icon-only" type="button" data-icon="bell" data-to-reminders aria-label="Уведомления" title="Уведомления"></button><button id="newEvent" class="primary" type="button" data-icon="plus" data-new-event><span class="glyph">＋ </span>Событие</button>`;
 
-const page = html`<div class="calendar">${head("Личный календарь", newEvent)}
+const page = html`<div class="calendar">${head("Личный календарь", buttons)}
   <form id="calendarPrefs" class="card">
     <label><input type="checkbox" name="enabled" autocomplete="off"><span>Напоминать о сегодняшних заездах и выездах</span></label>
     <label>Как уведомлять<select name="channel" autocomplete="off"><option value="in_app">В открытом Quilba</option><option disabled>Push — не подключён</option><option disabled>Email — не подключён</option><option disabled>SMS и мессенджеры — не подключены</option></select></label>
@@ -103,6 +104,10 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
     main.scrollTop = place;
     createFormRun(notice)("#calendarPrefs", savePreferences);
   }
+  part("[data-to-reminders]").onclick = () => {
+    part("#calendarPrefs").scrollIntoView({ block: "center" });
+    box.focus({ preventScroll: true });
+  };
 
   const common = { api, owner, isCurrent: () => !life.ended && app.getOwner() === owner };
   const list = createServerList<readonly CalendarEntry[]>({
