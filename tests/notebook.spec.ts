@@ -82,6 +82,54 @@ overBadLine(
   },
 );
 
+test("whoever opens «Важное» for the first time sees no other topic on the way", async ({
+  boris,
+  context,
+  service,
+}) => {
+  service.change(({ run, one }) => {
+    const owner = one<{ id: string }>("select id from accounts where name = 'Борис'")?.id;
+    run("insert into notebooks (id, owner, title, created) values ('home', ?, 'Дом', 1)", owner);
+    run(
+      "insert into notes (id, owner, notebook, body, source, created, updated) values ('n', ?, 'home', 'Соль', '', 1, 1)",
+      owner,
+    );
+  });
+  let answer = () => {};
+  const late = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await context.route("**/api/notebooks", async (route) => {
+    if (route.request().method() === "POST") await late;
+    await route.continue();
+  });
+  await press(boris, "Важное");
+  await expect(topics(boris)).toHaveText([/Дом/]);
+  await expect(boris.getByText("Загружаем заметки…")).toBeVisible();
+  await expect(notes(boris)).toHaveCount(0);
+  answer();
+  await expect(boris.getByRole("heading", { name: "Важное" })).toBeVisible();
+  await expect(boris.getByText("Заметок нет")).toBeVisible();
+});
+
+test("without a network, before its first use, the other topics are there instead", async ({
+  boris,
+  context,
+  service,
+}) => {
+  service.change(({ run }) =>
+    run(
+      "insert into notebooks (id, owner, title, created) select 'home', id, 'Дом', 1 from accounts where name = 'Борис'",
+    ),
+  );
+  await openApp(boris, service, "#notebook");
+  await press(boris, "Чаты");
+  await context.setOffline(true);
+  await press(boris, "Важное");
+  await expect(boris.locator("#notice")).toContainText("сервер");
+  await expect(shownTopic(boris)).toContainText("Дом");
+});
+
 overBadLine("what is pressed again after a lost answer is done once", async ({ anna, network }) => {
   await openApp(anna, network, "#notebook");
   await press(anna, "Добавить тему");

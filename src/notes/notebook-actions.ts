@@ -87,11 +87,11 @@ export function createNotebookActions(app: App) {
   }
 
   /** A new one gets its id from the service. */
-  async function saveTopic(
+  async function writeTopic(
     page: NotebookPage,
     { id, title }: Notebook,
     request: Record<string, unknown>,
-  ): Promise<void> {
+  ): Promise<Notebook> {
     const reply = await api("notebooks", request, page.owner);
     const saved = { id: (isRecord(reply) && textOf(reply.id)) || id, title };
     // an answer that set off earlier is without it
@@ -99,6 +99,11 @@ export function createNotebookActions(app: App) {
       (all) => withTopic(all, saved),
       async () => undefined,
     );
+    return saved;
+  }
+
+  async function saveTopic(page: NotebookPage, topic: Notebook, request: Record<string, unknown>): Promise<void> {
+    const saved = await writeTopic(page, topic, request);
     if (page.isCurrent()) page.turn({ topic: saved.id }).catch((error: unknown) => notice(messageOf(error)));
   }
 
@@ -145,12 +150,10 @@ export function createNotebookActions(app: App) {
     },
     async dismiss(page, button) {
       const isMeant = await ask({
-        ...{
-          title: "Убрать изменение?",
-          text: "Его текст удалится с этого устройства.",
-          yes: "Убрать",
-          isHarmful: true,
-        },
+        title: "Убрать изменение?",
+        text: "Его текст удалится с этого устройства.",
+        yes: "Убрать",
+        isHarmful: true,
       });
       if (!isMeant) return;
       await queuedNotes.queue.dismiss(page.owner, operationOf(button));
@@ -168,11 +171,16 @@ export function createNotebookActions(app: App) {
     },
     edit,
 
-    /** "Важное" is there since its first use; without a network it is the one that the device knows. */
-    async openImportant(page: NotebookPage): Promise<void> {
-      const known = page.lists.notebooks()?.find(isImportant);
-      if (known) await page.turn({ topic: known.id });
-      else await saveTopic(page, { id: "", title: "Важное" }, { system: "important" });
+    /** "Важное" is there since its first use. The page shows it, unless another topic was chosen meanwhile. */
+    async makeImportant(page: NotebookPage): Promise<void> {
+      if (page.lists.notebooks()?.some(isImportant)) return;
+      try {
+        await writeTopic(page, { id: "", title: "Важное" }, { system: "important" });
+      } catch (error) {
+        // at least the others are there
+        if (page.lists.notebooks()) await page.turn({}).catch(() => undefined);
+        failPlainly(error);
+      }
     },
   };
 }

@@ -24,7 +24,7 @@ export interface NotebookPageOptions {
   choice: NotebookChoice;
   /** Where to begin. */
   topic: string | null;
-  /** Otherwise "Важное" is meant, or else the first one. */
+  /** "Важное" instead, which may not be there yet. */
   isImportantMeant?: boolean;
   /** How far somebody had scrolled who comes back. */
   place: number;
@@ -34,10 +34,10 @@ const isWaiting = ({ status }: NoteOperation) => status === "pending";
 
 /** The screen of the notebook. Brought up to date it keeps its place, the search and the focus. */
 export function openNotebookPage(app: App, options: NotebookPageOptions) {
-  const { owner, lists, choice, isImportantMeant } = options;
+  const { owner, lists, choice } = options;
   /** What is to be shown as soon as there is such a topic. */
   let wanted = options.topic;
-  let { place } = options;
+  let { place, isImportantMeant = false } = options;
   const { main, notice } = app;
   const life = createLifetime();
   const root = elementOf(notebookFrame(choice.view, app.hasScreen("calendar")));
@@ -57,7 +57,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   function topic(): string | null {
     const notebooks = lists.notebooks();
     if (!notebooks || notebooks.some(({ id }) => id === wanted)) return wanted;
-    return ((isImportantMeant && notebooks.find(isImportant)) || notebooks[0])?.id ?? null;
+    return notebooks.find((notebook) => !isImportantMeant || isImportant(notebook))?.id ?? null;
   }
 
   function drawTopics(notebooks: readonly Notebook[], shown: string | null): void {
@@ -74,7 +74,8 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     if (notebooks) drawTopics(notebooks, shown);
     const { view, onlyFavorites } = choice;
     part("[data-note-action=favorites]").ariaPressed = String(onlyFavorites);
-    const notes = shown ? lists.notesOf(shown, view).notes : notebooks && [];
+    const isUnderWay = !notebooks || isImportantMeant;
+    const notes = shown ? lists.notesOf(shown, view).notes : isUnderWay ? null : [];
     list.show({ topic: shown ?? "", view, notes, operations, onlyFavorites });
     if (shown !== drawnTopic) {
       drawnTopic = shown;
@@ -127,6 +128,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   /** Another topic, another view: seen at once as far as it is known. */
   async function turn(next: { topic?: string; view?: NoteView }): Promise<void> {
     const shown = topic();
+    isImportantMeant = false;
     wanted = next.topic ?? shown;
     if (wanted !== shown || (next.view ?? choice.view) !== choice.view) {
       search.value = "";

@@ -11,7 +11,7 @@ type Beginning = Pick<NotebookPageOptions, "topic" | "isImportantMeant" | "place
 /** The screen of the notebook, and the ways into it from other screens. */
 export function openSection(app: App) {
   const { state, api, main, notice, route } = app;
-  const { act, edit, openImportant } = createNotebookActions(app);
+  const { act, edit, makeImportant } = createNotebookActions(app);
   const choice: NotebookChoice = { view: "active", onlyFavorites: false };
   let page: NotebookPage | null = null;
   /** What was seen of whose notebook: whoever comes back needn't wait. */
@@ -69,7 +69,7 @@ export function openSection(app: App) {
 
       async important(): Promise<void> {
         const opened = await openActive({ topic: null, isImportantMeant: true });
-        if (opened) await openImportant(opened);
+        if (opened) await makeImportant(opened);
       },
 
       /** With `data-notebook`, the topic that it stands in. Without an id that topic alone. */
