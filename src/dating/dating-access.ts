@@ -61,6 +61,20 @@ async function keepAccess({ app, owner }: DatingOpening, epoch: number): Promise
     throw new Error("Данные входа для офлайн-режима не сохранены");
 }
 
+/**
+ * The PIN was set or switched off elsewhere: the next entering closes the draft as the section is closed now. `seen` was
+ * read before the server was asked: what another window has closed since is closed right.
+ */
+async function markOtherProtection(
+  { owner, drafts }: DatingOpening,
+  seen: DatingDraftInfo | null,
+  { has_pin, pin_required }: DatingStatus,
+): Promise<void> {
+  if (!seen?.exists || seen.protectionPending || seen.protected === (has_pin || pin_required)) return;
+  const { exists, token } = await drafts.inspect(owner);
+  if (exists && token === seen.token) await drafts.commitProtectionWithoutRead(owner, async () => ({ ok: true }));
+}
+
 /** `isPatient`: the server has just answered, however slow it may be. */
 export async function findAccess(opening: DatingOpening, isPatient: boolean): Promise<DatingStatus> {
   const { owner, drafts } = opening;
@@ -71,14 +85,8 @@ export async function findAccess(opening: DatingOpening, isPatient: boolean): Pr
   if (opening.offlineMode || !opening.isCurrent()) return status;
   await keepAccess(opening, epoch);
   await drafts.followProfile(owner, seen, status);
+  await markOtherProtection(opening, seen, status);
   return status;
-}
-
-/** The PIN was set or switched off elsewhere: the next entering closes the draft as the section is closed now. */
-export async function markOtherProtection({ owner, drafts, protectedMode }: DatingOpening): Promise<void> {
-  const draft = await drafts.inspect(owner).catch(() => null);
-  if (draft?.exists && !draft.protectionPending && draft.protected !== protectedMode)
-    await drafts.commitProtectionWithoutRead(owner, async () => ({ ok: true }));
 }
 
 export async function isAdult({ app, owner, drafts }: DatingOpening): Promise<boolean> {

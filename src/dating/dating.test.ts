@@ -407,6 +407,23 @@ test("who saves without a network finds the way back to the server beside the te
   await expect.poll(() => server.text.about).toBe("Люблю горы");
 });
 
+test("a PIN that another window sets during the check doesn't lock that window out of its draft", async () => {
+  const { route } = openPage();
+  await route("dating");
+  await about.fill("Люблю горы");
+  await route("chats");
+  server.meanwhile = async (action) => {
+    if (action !== "status" || server.pin) return;
+    server.pin = "2714";
+    await other().changeProtection(owner, null, "2714", async () => ({ ok: true }));
+  };
+  await route("dating");
+  expect(await other().inspect(owner)).toMatchObject({ protected: true, protectionPending: false });
+  await button("Попробовать снова").click();
+  await unlock("2714");
+  await expect.element(about).toHaveValue("Люблю горы");
+});
+
 test("a line that breaks before the PIN is typed leaves a way back to the server, also after a wrong one", async () => {
   server.pin = "2714";
   const { route } = openPage();

@@ -4,7 +4,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import type { App } from "../shell/app";
-import { findAccess, isAdult, markOtherProtection } from "./dating-access";
+import { findAccess, isAdult } from "./dating-access";
 import type { DatingFields } from "./dating-draft-records";
 import { createDatingDurableDrafts } from "./dating-durable-drafts";
 import { createDatingOpening, type DatingOpening } from "./dating-opening";
@@ -93,8 +93,6 @@ export function openSection(app: App) {
 
     current.protectedMode = pin_required || has_pin;
     isOpen = true;
-    if (!current.offlineMode) await markOtherProtection(current);
-    if (!current.isCurrent()) return;
     if (has_pin) current.showUnlock();
     else if (current.protectedMode) showPinChoice(current);
     else await current.enter("");
