@@ -1,6 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
-import { drawGame } from "./game-screen";
+import { bandButtons, playBoard } from "./board-game";
 
 /** Four in a row, for two at one screen. The board has 7 columns and 6 rows, its places are counted row by row from the top. */
 
@@ -72,26 +71,17 @@ function drawMatch({ board, turn, last }: Match): Markup {
   <p>Играйте вдвоём на одном экране. Нажми стрелку над столбцом: фишка падает вниз. Собери четыре своего цвета по горизонтали, вертикали или диагонали.</p>
   <div class="game-board">${drops}${discs}</div>
   <p role="status" data-disc="${winner || (isFull ? 0 : turn)}">${status}</p>
-  <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Новая партия">↻ Новая партия</button>
+  ${bandButtons("Новая партия")}
 </section>`;
 }
 
-export function renderConnect(root: HTMLElement, back: () => void): () => void {
-  const life = createLifetime();
-  let match = newMatch();
-
-  function show(next: Match): void {
-    match = next;
-    drawGame(root, drawMatch(match));
-  }
-
-  life.listen(root, "click", ({ target, detail }: MouseEvent) => {
-    const { icon, column } = (target as Element).closest("button")?.dataset ?? {};
-    if (icon === "back") back();
-    else if (icon === "refresh") show(newMatch());
-    // the second half of a double press would be the other player's move
-    else if (column && detail < 2) show(drop(match, Number(column)));
-  });
-  show(match);
-  return life.end;
-}
+export const renderConnect = (root: HTMLElement, back: () => void): (() => void) =>
+  playBoard(root, back, {
+    first: newMatch(),
+    draw: drawMatch,
+    press(match, { command, column }, { detail }) {
+      if (command === "again") return newMatch();
+      // the second half of a double press would be the other player's move
+      return column && detail < 2 ? drop(match, Number(column)) : match;
+    },
+  }).life.end;

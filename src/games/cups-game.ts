@@ -1,6 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
-import { drawGame } from "./game-screen";
+import { bandButtons, playBoard } from "./board-game";
 
 /** Layers of colour in a glass, from the bottom to the top. */
 type Glass = number[];
@@ -47,7 +46,7 @@ const isSorted = (glasses: readonly Glass[]) =>
   glasses.every((glass) => glass.length === 0 || (glass.length === glassCapacity && new Set(glass).size === 1));
 
 /** Takes a glass in the hand, or pours the one in the hand into it. */
-function press(play: Play, glass: number): Play {
+function pressGlass(play: Play, glass: number): Play {
   const { selected, history } = play;
   if (selected === null) return { ...play, selected: play.glasses[glass]?.length ? glass : null };
   const glasses = structuredClone(play.glasses);
@@ -66,7 +65,7 @@ function drawPlay({ level, glasses, selected, history }: Play): Markup {
   const layers = Array.from({ length: glassCapacity }, (_, layer) => glassCapacity - 1 - layer);
   const hint = selected === null ? "выбери стакан" : "выбери, куда перелить";
   return html`<section class="game cups">
-  <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Начать заново">↻ Начать заново</button><button class="secondary" type="button" data-icon="reply"><span class="glyph">↶ </span>Отменить ход</button>
+  ${bandButtons("Начать заново")}<button class="secondary" type="button" data-command="undo" data-icon="reply"><span class="glyph">↶ </span>Отменить ход</button>
   <h1>Переливай цвета · уровень ${level + 1}</h1>
   <p>Нажми стакан, затем другой. Перелить можно в пустой стакан или поверх такого же цвета. Собери каждый цвет в отдельном полном стакане.</p>
   <div class="game-board">${glasses.map(
@@ -74,27 +73,18 @@ function drawPlay({ level, glasses, selected, history }: Play): Markup {
       html`<button type="button" data-glass="${index}" aria-label="Стакан ${index + 1}" aria-pressed="${index === selected}">${layers.map((layer) => html`<i data-colour="${glass[layer]}"></i>`)}</button>`,
   )}</div>
   <p role="status">${sorted ? `Уровень пройден! Ходов: ${history.length}` : `Ходов: ${history.length} · ${hint}`}</p>
-  ${sorted && html`<button class="primary" type="button" data-next>${isLast ? "Все уровни пройдены — играть снова" : "Следующий уровень"}</button>`}
+  ${sorted && html`<button class="primary" type="button" data-command="next">${isLast ? "Все уровни пройдены — играть снова" : "Следующий уровень"}</button>`}
 </section>`;
 }
 
-export function renderCups(root: HTMLElement, back: () => void): () => void {
-  const life = createLifetime();
-  let play = startLevel(0);
-
-  function show(next: Play): void {
-    play = next;
-    drawGame(root, drawPlay(play));
-  }
-
-  life.listen(root, "click", ({ target }: MouseEvent) => {
-    const { icon, glass, next } = (target as Element).closest("button")?.dataset ?? {};
-    if (icon === "back") back();
-    else if (icon === "refresh") show(startLevel(play.level));
-    else if (icon === "reply") show(undo(play));
-    else if (glass) show(press(play, Number(glass)));
-    else if (next !== undefined) show(startLevel((play.level + 1) % levels.length));
-  });
-  show(play);
-  return life.end;
-}
+export const renderCups = (root: HTMLElement, back: () => void): (() => void) =>
+  playBoard(root, back, {
+    first: startLevel(0),
+    draw: drawPlay,
+    press(play, { command, glass }) {
+      if (command === "again") return startLevel(play.level);
+      if (command === "undo") return undo(play);
+      if (command === "next") return startLevel((play.level + 1) % levels.length);
+      return glass ? pressGlass(play, Number(glass)) : play;
+    },
+  }).life.end;

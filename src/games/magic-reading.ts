@@ -55,7 +55,7 @@ const signs: List<readonly [sign: string, nextFrom: number]> = [
   ["Стрелец", 22],
 ];
 
-const pick = <Item>(list: List<Item>, turn: number): Item => list[turn % list.length] ?? list[0];
+const inTurn = <Item>(list: List<Item>, turn: number): Item => list[turn % list.length] ?? list[0];
 
 /** FNV-1a over the first 16-bit unit of each character. */
 function hash(text: string): number {
@@ -66,8 +66,8 @@ function hash(text: string): number {
 
 function signOf(birth: string): string {
   const [, month = 1, day = 1] = birth.split("-").map(Number);
-  const [, nextFrom] = pick(signs, month - 1);
-  return pick(signs, day < nextFrom ? month - 1 : month)[0];
+  const [, nextFrom] = inTurn(signs, month - 1);
+  return inTurn(signs, day < nextFrom ? month - 1 : month)[0];
 }
 
 /** The digits added up until one is left. */
@@ -91,9 +91,9 @@ export function drawSymbols({ birth, period, question }: Omit<MagicQuestion, "is
   return {
     sign: signOf(birth),
     number: numberOf(birth),
-    card: pick(cards, seed),
-    rune: pick(runes, Math.floor(seed / 7)),
-    image: pick(images, Math.floor(seed / 31)),
+    card: inTurn(cards, seed),
+    rune: inTurn(runes, Math.floor(seed / 7)),
+    image: inTurn(images, Math.floor(seed / 31)),
   };
 }
 
@@ -123,7 +123,7 @@ export function readMagic(asked: MagicQuestion): (readonly [heading: string, tex
     ],
     [
       `Нумерология · ${number}`,
-      `Это число получается, если складывать цифры даты рождения, пока не останется одна. Тема числа ${number} — ${pick(numberThemes, number - 1)}. Это не научная черта характера. Заметьте, какие привычки помогают, а какие утомляют, и проведите в выбранный период небольшой безопасный опыт.`,
+      `Это число получается, если складывать цифры даты рождения, пока не останется одна. Тема числа ${number} — ${inTurn(numberThemes, number - 1)}. Это не научная черта характера. Заметьте, какие привычки помогают, а какие утомляют, и проведите в выбранный период небольшой безопасный опыт.`,
     ],
     [
       `Интуиция и образ · ${imageName}`,

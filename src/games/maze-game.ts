@@ -1,6 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import { createLifetime } from "../kit/lifetime";
-import { drawGame } from "./game-screen";
+import { bandButtons, playBoard } from "./board-game";
 
 /** The ways out of a cell. `wall` is its bit in the cell's mask, `opposite` the bit of the same wall seen from beyond. */
 export const steps = {
@@ -91,38 +90,30 @@ function drawWalk(walk: Walk): Markup {
   <h1>Лабиринт · уровень ${level + 1}</h1>
   <p>Проведи лисёнка к домику. Стены нельзя пересекать. Нажимай стрелки под полем или на клавиатуре.</p>
   <div class="game-board" style="--size:${size}">${cells}</div>
-  <button type="button" data-icon="back">← Игры</button><button type="button" data-icon="refresh" title="Новый">↻ Новый</button>
+  ${bandButtons("Новый")}
   ${arrows.map(([direction, sign, name]) => html`<button class="arrow" type="button" data-step="${direction}" aria-label="${name}"${home && html` disabled`}>${sign}</button>`)}
   <p role="status">${home && "Домик найден! "}Ходов: ${moves}</p>
-  ${home && html`<button class="primary" type="button" data-next>Следующий лабиринт</button>`}
+  ${home && html`<button class="primary" type="button" data-command="next">Следующий лабиринт</button>`}
 </section>`;
 }
 
 export function renderMaze(root: HTMLElement, back: () => void): () => void {
-  const life = createLifetime();
-  let walk = startLevel(0);
-
-  function show(next: Walk): void {
-    if (next === walk) return;
-    walk = next;
-    drawGame(root, drawWalk(walk));
-  }
-
-  life.listen(root, "click", ({ target }: MouseEvent) => {
-    const { icon, step, next } = (target as Element).closest("button")?.dataset ?? {};
-    if (icon === "back") back();
-    else if (icon === "refresh") show(startLevel(walk.level));
-    else if (step) show(walkOn(walk, step as Direction));
-    else if (next !== undefined) show(startLevel((walk.level + 1) % sizes.length));
+  const { life, move } = playBoard(root, back, {
+    first: startLevel(0),
+    draw: drawWalk,
+    press(walk, { command, step }) {
+      if (command === "again") return startLevel(walk.level);
+      if (command === "next") return startLevel((walk.level + 1) % sizes.length);
+      return step ? walkOn(walk, step as Direction) : walk;
+    },
   });
   life.listen(root, "keydown", (event: KeyboardEvent) => {
     const direction = keys[event.key];
     // with these the arrows mean something to the browser
     if (!direction || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
-    show(walkOn(walk, direction));
+    move((walk) => walkOn(walk, direction));
   });
-  drawGame(root, drawWalk(walk));
   root.focus({ preventScroll: true });
   return life.end;
 }

@@ -1,0 +1,35 @@
+import { html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import { drawGame } from "./game-screen";
+
+/** A game whose whole screen follows from its state. */
+interface BoardGame<State> {
+  first: State;
+  draw: (state: State) => Markup;
+  /** What a press on a button with this data leads to: the same state, where it is no move. */
+  press: (state: State, button: DOMStringMap, event: MouseEvent) => State;
+}
+
+/** The buttons on the band: out of the game, and once more from the beginning. */
+export const bandButtons = (again: string): Markup =>
+  html`<button type="button" data-command="back" data-icon="back">← Игры</button><button type="button" data-command="again" data-icon="refresh" title="${again}">↻ ${again}</button>`;
+
+/** `move` is for moves that are no press on a button; the game ends with `life`. */
+export function playBoard<State>(root: HTMLElement, back: () => void, { first, draw, press }: BoardGame<State>) {
+  const life = createLifetime();
+  let state = first;
+
+  function move(next: (state: State) => State): void {
+    const before = state;
+    state = next(before);
+    if (state !== before) drawGame(root, draw(state));
+  }
+
+  life.listen(root, "click", (event: MouseEvent) => {
+    const button = (event.target as Element).closest("button")?.dataset;
+    if (button?.command === "back") back();
+    else if (button) move((now) => press(now, button, event));
+  });
+  drawGame(root, draw(state));
+  return { life, move };
+}
