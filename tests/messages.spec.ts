@@ -120,7 +120,7 @@ test("on a slow line a press is heard at once, and taken back when it was in vai
   network.delayMs = 0;
   network.closed = "POST /api/message-action";
   await choose(anna, "Исправлено", '[data-reaction="👎"]');
-  await expect(anna.locator("#notice")).toContainText(/Нет подтверждения|Подтверждение отправки не получено/);
+  await expect(anna.locator("#notice")).toContainText(/Нет подтверждения|Не удалось связаться с сервером/);
   await expect(bubble(anna, "Исправлено").locator(".message-reaction-summary")).toHaveText("❤️ 1");
   await network.close();
 });
