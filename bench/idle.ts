@@ -17,7 +17,8 @@ import { openApp, TestService } from "../tests/service";
 import { addConversations, addMessage } from "./_conversations";
 import { addListing } from "./_listings";
 
-const seconds = Number(process.argv[2] ?? 60);
+/** About once a minute the browser notes what was used, in up to 40 KB: a single minute may have that twice. */
+const seconds = Number(process.argv[2] ?? 180);
 const sizes = [200, 2000];
 /** KB a minute. What is written counts beside an empty page. */
 const goals = { network: 60, written: 100 };
