@@ -73,8 +73,8 @@ function followConnections({ api }: App, list: Element, life: Lifetime): void {
       isAnswered = true;
     } catch {
       show(
-        html`<p class="lead" role="status">Что подключено, видно только при связи с сервером.</p>
-          <div class="card-actions"><button class="secondary" type="button">Повторить</button></div>`,
+        html`<article class="card"><p role="status">Что подключено, видно только при связи с сервером.</p>
+          <div class="card-actions"><button class="secondary" type="button">Повторить</button></div></article>`,
       );
       list.querySelector("button")?.addEventListener("click", ask);
     }
