@@ -19,7 +19,7 @@ test("a child watches films: none begins by itself, one plays at a time, and eac
   await expect(second).toBeVisible();
   expect(await running(page)).toBe(0);
 
-  await first.getByRole("button", { name: "Смотреть" }).click();
+  await first.getByRole("button", { name: "Смотреть" }).dblclick();
   await expect.poll(() => time(first)).toBeGreaterThan(200);
   await first.getByRole("button", { name: "Пауза" }).press("Enter");
   const pausedAt = await time(first);

@@ -35,6 +35,13 @@ test("the box says the same on another device, something new after midnight, and
   await press(page, "Открыть шкатулку");
   await expect(page.locator("#magicReading h2").first()).toHaveText("Игровой гороскоп на месяц");
 
+  // a word without an end, say an address, pushes nothing off the screen
+  await page.getByLabel("Вопрос для размышления").fill("далеко".repeat(100));
+  await press(page, "Гороскоп на месяц");
+  await expect(page.locator("#magicReading")).toContainText("далекодалеко");
+  const beyond = await page.locator("#content").evaluate((content) => content.scrollWidth - content.clientWidth);
+  expect(beyond).toBe(0);
+
   await page.reload();
   await expect(birth(page)).toHaveValue("14.06.1991");
   await press(page, "Забыть введённые данные");

@@ -46,7 +46,11 @@ function openPlayer(film: Film): void {
   }
 
   clock.onfinish = pause;
-  screen.onclick = () => (clock.playState === "running" ? pause() : play());
+  screen.onclick = ({ detail }) => {
+    if (clock.playState !== "running") play();
+    // the second half of a double press would stop what has just begun
+    else if (detail < 2) pause();
+  };
   (card.querySelector("[data-icon=refresh]") as HTMLButtonElement).onclick = () => {
     for (const animation of animations) animation.currentTime = 0;
     play();
