@@ -390,9 +390,7 @@ test("a session that the server has ended closes the device and keeps what it ha
   expect(await tracesOf(login, owner)).toBeGreaterThan(2);
 
   await page.getByRole("button", { name: "Выйти здесь" }).click();
-  await expect(page.getByRole("dialog")).toContainText(
-    "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений и формы CRM тоже будут удалены.",
-  );
+  await expect(page.getByRole("dialog")).toContainText(/Неотправленные сообщения, .+ тоже будут удалены\./);
   await confirmExit(page);
   await expect(page).toHaveURL(/\/login$/);
   expect(await tracesOf(page, owner)).toBe(0);

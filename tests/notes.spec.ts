@@ -105,7 +105,8 @@ test("and one that is thrown away right after its delivery waits for nothing", a
   await expect(waiting(page)).toContainText("Доставлено");
   service.change(({ run }) => run("update notes set state = 'trash', revision = 1"));
   network.heal();
-  await page.locator("[data-note-action=send]").click();
+  // it may have gone out by itself, and its button with it
+  await page.locator("[data-note-action=send]").evaluateAll(([button]) => (button as HTMLElement | undefined)?.click());
   await expect(waiting(page)).toHaveCount(0);
   await expect(page.locator("[data-note]")).toHaveCount(0);
   await network.close();

@@ -114,11 +114,15 @@ test("an open window goes to the conversation: what was typed stays, what isn't 
       const { PushEvent } = self as unknown as Worker;
       dispatchEvent(new PushEvent("push", { data }));
     }, JSON.stringify(push));
+    // a browser that is asked for its notifications while it puts one up forgets that one
+    await boris.waitForTimeout(1000);
     await expect.poll(() => readShown(context, "sw")).toEqual(["Привет"]);
     // no new window opens
     expect(await press(context, "sw")).toBeNull();
   }
   await boris.goto(`${service.address}/`);
+  // one that is still being installed shows nothing
+  await boris.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
   await boris.locator(".chat-row", { hasText: "Собеседник 0" }).click();
   await boris.locator("#messageInput").fill("Черновик");
   // he has put a call aside
