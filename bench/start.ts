@@ -38,7 +38,13 @@ try {
   const { page, devtools, loaded } = await openSlowLine(context);
   await devtools.send("Emulation.setCPUThrottlingRate", { rate: 4 });
   const firstScreen = await openUntilShown(page, service.address, "[data-quilba-first-screen-ms]");
-  const needed = [...loaded];
+  // What comes behind the list isn't needed for it, though the smallest files of that may be there before its first frame.
+  const late = await page.evaluate(() => {
+    const files = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
+    const answered = files.find(({ name }) => name.endsWith("/api/inbox"))?.responseEnd ?? Number.POSITIVE_INFINITY;
+    return files.filter(({ startTime }) => startTime > answered).map(({ name }) => name);
+  });
+  const needed = loaded.filter(({ url }) => !late.includes(url));
   const scripts = needed.filter(({ type }) => type === "Script");
   const sum = (files: Loaded[]) => files.reduce((total, { bytes }) => total + bytes, 0);
 

@@ -186,9 +186,11 @@ test("a poll that comes back for another account is dropped; a failed one keeps 
 });
 
 test("what changed is told as the server has it, whatever was read here meanwhile", async () => {
-  const told: number[][] = [];
-  const note = ({ detail }: WindowEventMap["quilba-inbox-changed"]) =>
-    told.push([detail.before, detail.after].map((rows) => rows[1]?.unread ?? -1));
+  const told: string[] = [];
+  const note = ({ detail: { before, after } }: WindowEventMap["quilba-inbox-changed"]) =>
+    told.push(
+      `${before.map(({ id, unread }) => `${id} ${unread}`)} → ${after.map(({ id, unread }) => `${id} ${unread}`)}`,
+    );
   window.addEventListener("quilba-inbox-changed", note);
   const list = createList();
   await list.chats();
@@ -199,10 +201,7 @@ test("what changed is told as the server has it, whatever was read here meanwhil
   inbox = [row("one", { unread: 1 }), row("two", { unread: 1 })];
   await list.pollInbox();
   window.removeEventListener("quilba-inbox-changed", note);
-  expect(told).toEqual([
-    [0, 1],
-    [1, 1],
-  ]);
+  expect(told).toEqual(["two 0 → two 1", "one 0 → one 1"]);
 });
 
 test("the badge counts each conversation once, and the missed calls", async () => {

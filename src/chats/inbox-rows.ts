@@ -1,4 +1,5 @@
 import type { ApiCallOptions, App } from "../shell/app";
+import { findChangedRows } from "./changed-rows";
 import { type InboxRow, isInboxRow } from "./chat-records";
 import { type DemoFavoriteChats, demoFavoriteChats } from "./demo-favorite-chats";
 import { ownRow } from "./own-row";
@@ -46,7 +47,7 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       const [before, after] = [answered, reply.filter(isInboxRow)];
       answered = after;
       if (loadedFor === owner)
-        window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: { before, after } }));
+        window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: findChangedRows(before, after) }));
       const rows = favorites.apply(owner, [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
       const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;

@@ -15,8 +15,6 @@ import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
-import { bindFileDownloads } from "../media/file-download";
-import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createAccountDeparture } from "../offline/account-departure";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
@@ -280,8 +278,6 @@ const press = bindButtonActions(
 );
 messageMenu.bindGesture();
 chatList.bindGesture();
-bindNativeAttachmentDownloads();
-bindFileDownloads(notice);
 
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";

@@ -33,7 +33,7 @@ interface WindowEventMap {
   "quilba-calendar-changed": Event;
   /** The account has a new photo, information line or birth date. */
   "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
-  /** The server has another chat list for this account than before: what it sent then, and now. */
+  /** The server has another chat list for this account than before: the conversations in which something has happened, as it sent them then, and now. */
   "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../chats/chat-records").InboxRow[]>>;
 }
 
