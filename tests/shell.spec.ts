@@ -213,6 +213,8 @@ test.describe("on a phone", () => {
       await send("touchMove", to, 0.1);
       await send("touchEnd", null, 0.15);
     };
+    // what listens to swipes comes behind the list, and so does this entry
+    await page.locator('.header-menu [data-icon="melody"]').waitFor({ state: "attached" });
     await swipe(300, 100, 400);
     await expect(title(page)).toHaveText("Статусы");
     // over the title: buttons keep their touches

@@ -15,6 +15,8 @@ import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
+import { bindFileDownloads } from "../media/file-download";
+import { bindNativeAttachmentDownloads } from "../media/message-download-route";
 import { createAccountDeparture } from "../offline/account-departure";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
@@ -34,7 +36,6 @@ import { createPendingNotification } from "./pending-notification";
 import { createRouter } from "./router";
 import { createSections } from "./section";
 import { sections as sectionList } from "./sections";
-import { setupSwipeNavigation } from "./swipe-navigation";
 
 /**
  * The UI root puts the house together and does nothing else. First the controllers, in the order in which they need each
@@ -252,7 +253,6 @@ const queueTriggers = outbox.bind();
 setupNearbyLocation(getOwner);
 bindScreenLifecycle({ document, events: window, save: () => departure.hasBegun() || screenResume.save() });
 router.bindHistory();
-setupSwipeNavigation({ main, state, route: router.route, hasScreen: router.hasScreen });
 $("#brand").onclick = () => (getOwner() ? router.route("chats") : boot());
 const press = bindButtonActions(
   document,
@@ -278,6 +278,8 @@ const press = bindButtonActions(
 );
 messageMenu.bindGesture();
 chatList.bindGesture();
+bindNativeAttachmentDownloads();
+bindFileDownloads(notice);
 
 window.addEventListener("quilba-account-context-changed", () => {
   $("#profileButton").textContent = state.me?.profile?.name || "Заполнить профиль";

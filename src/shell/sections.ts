@@ -54,6 +54,7 @@ export const sections = [
     style: "calendar",
     load: () => import("../tools/calendar"),
   }),
+  section({ early: true, load: () => import("./swipe-navigation") }),
   section({ early: true, load: () => import("../tools/calendar-notice") }),
   section({
     actions: ["calendarChatEvent"],
@@ -106,7 +107,6 @@ export const sections = [
     style: "call-device-test",
     load: () => import("../calls/call-device-test"),
   }),
-  section({ early: true, load: () => import("../media/save-links") }),
   section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
   section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
   section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),

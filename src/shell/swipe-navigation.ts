@@ -1,3 +1,4 @@
+import type { App } from "./app";
 import { phoneLayout } from "./phone-layout";
 
 const swipedTabs = ["chats", "stories", "calls", "more"];
@@ -28,17 +29,8 @@ export function swipeDestination(
 const ownGestures =
   "input,select,textarea,button,a,video,audio,canvas,[contenteditable],.message-form,.chat-filters,.chat-space,.map-area";
 
-export function setupSwipeNavigation({
-  main,
-  state,
-  route,
-  hasScreen,
-}: {
-  main: HTMLElement;
-  state: { route: string; chat: string | null };
-  route: (name: string) => Promise<void>;
-  hasScreen: (name: string) => boolean;
-}): void {
+/** On a phone a swipe leads to the tab beside this one. */
+export function openSection({ main, state, route, hasScreen }: Pick<App, "main" | "state" | "route" | "hasScreen">) {
   const tabs = swipedTabs.filter(hasScreen);
   let start: { x: number; y: number; at: number } | null = null;
   let swallowUntil = 0;
@@ -98,4 +90,5 @@ export function setupSwipeNavigation({
     },
     { capture: true },
   );
+  return {};
 }
