@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Page } from "@playwright/test";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, type TestService, test } from "./service";
 
 /** A conversation of many messages between two people, the newest a minute old. */
@@ -108,4 +109,35 @@ test("a place in the middle of 3000 messages is found again, with the newer ones
   await page.getByRole("button", { name: "К новым сообщениям" }).click();
   await expect(page.locator("#messages")).toContainText("Ты ещё читаешь?");
   await other.close();
+});
+
+test("a group that is opened for the first time while the line is broken shows its messages once there is one", async ({
+  context,
+  page,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  const anna = await service.signIn(context, "Анна");
+  service.change(({ run }) => {
+    const now = Date.now();
+    run(
+      "insert into chats (id, scope, title, owner, format, created) values ('hike', 'group', 'Поход', ?, 'Чат', ?)",
+      anna,
+      now,
+    );
+    run("insert into members (chat, account) values ('hike', ?)", anna);
+    run(
+      "insert into messages (id, chat, sender, body, created) values ('m', 'hike', ?, 'Едем в субботу', ?)",
+      anna,
+      now,
+    );
+  });
+  network.closed = "GET /api/thread";
+  await openApp(page, network);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  await page.locator('[data-chat="hike"]').click();
+  await expect(page.locator("#syncStatus")).toContainText("Подключитесь для проверки прав");
+  network.heal();
+  await expect(page.locator(".message-text")).toHaveText("Едем в субботу");
+  await network.close();
 });

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { elementOf, fill, html } from "../kit/html";
+import { ApiError, unconfirmedAccess } from "../kit/request-json";
 import type { ChatMessage, ThreadPage } from "./chat-records";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { readPosition, type ThreadPageRequest } from "./reading-position";
@@ -251,6 +252,19 @@ for (const [status, rowsLeft] of [
     expect(session.canAcknowledge()).toBe(rowsLeft > 0);
   });
 }
+
+test("a group that the device can't vouch for opens as soon as the server answers; what the server has closed doesn't", async () => {
+  for (const [code, isOpen] of [
+    [unconfirmedAccess, true],
+    ["", false],
+  ] as const) {
+    outage = new ApiError("Доступ к переписке закрыт.", 403, code);
+    const session = startSession();
+    expect(await session.open()).toBe(false);
+    outage = null;
+    expect(await session.refresh()).toBe(isOpen);
+  }
+});
 
 test("an empty neighbour is the end of the history", async () => {
   const session = startSession();

@@ -1,4 +1,5 @@
 import { statusOf } from "../kit/records";
+import { ApiError, unconfirmedAccess } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
 import type { ThreadPage, ThreadWindow } from "./chat-records";
 import { createReadingPlace } from "./reading-place";
@@ -178,6 +179,8 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
       if (statusOf(error) === 401 || statusOf(error) === 403) {
         shown = null;
         settled = false;
+        // only the server's own word is final
+        if (error instanceof ApiError && error.code === unconfirmedAccess) missed = wanted;
         await render(null, { denied: true });
       } else if (wanted.preserve && settled && shown) ready = true;
       else if (!isRefusal(error)) missed = wanted;

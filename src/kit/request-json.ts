@@ -22,6 +22,9 @@ export class ApiError extends Error {
   }
 }
 
+/** The code of a refusal that is the device's own: it can't ask the server now whether something may still be read. */
+export const unconfirmedAccess = "access-unconfirmed";
+
 export const readFailed = "Не удалось связаться с сервером. Проверьте интернет и повторите.";
 /** For whoever has written no message: without a network the service worker speaks of those. */
 export const failureText = (error: unknown, fallback?: string): string =>

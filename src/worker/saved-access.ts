@@ -1,3 +1,4 @@
+import { unconfirmedAccess } from "../kit/request-json";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import { type CrmAccessCapture, createCrmOfflineAccess } from "./crm-offline-access";
@@ -79,7 +80,7 @@ export function createSavedAccess(store: AccessStore) {
       if (isBroken) return offlineError(brokenText);
       try {
         if (await threads.denied(owner, url))
-          return refuse(403, "Доступ к переписке закрыт. Подключитесь для проверки прав.");
+          return refuse(403, "Доступ к переписке закрыт. Подключитесь для проверки прав.", unconfirmedAccess);
       } catch {
         return offlineError("Не удалось проверить доступ к сохранённой переписке.");
       }

@@ -20,5 +20,5 @@ export const conversationOfRead = ({ owner, epoch, url }: Pick<SavedRead, "epoch
 export const isGranted = ({ ok, status }: Response): boolean => ok || status === 304;
 
 /** A refusal that the device makes itself. */
-export const refuse = (status: 403 | 409, error: string): Response =>
-  new Response(JSON.stringify({ error }), { status, headers: { "content-type": "application/json" } });
+export const refuse = (status: 403 | 409, error: string, code?: string): Response =>
+  new Response(JSON.stringify({ error, code }), { status, headers: { "content-type": "application/json" } });
