@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { choiceOf, idOf, neededText, readBody, wholeOf } from "./body";
+import { choiceOf, idOf, lastTime, neededText, readBody, wholeOf } from "./body";
 import { once } from "./once";
 import { isApart, isBlocked } from "./privacy";
 import { Refusal } from "./refusal";
@@ -212,7 +212,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const body = {
         title: neededText(form.title, 120, "Название"),
         scenario: choiceOf(form.scenario, scenarios),
-        due: due === null ? null : wholeOf(due, 0, 8.64e15, "Проверьте срок."),
+        due: due === null ? null : wholeOf(due, 0, lastTime, "Проверьте срок."),
       };
       make(body, () => {
         const id = randomUUID();

@@ -3,7 +3,7 @@ import type { Hono } from "hono";
 import { isPublicService, worksIn } from "./beauty-business";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, isFree, takeTime } from "./beauty-times";
-import { choiceOf, idOf, readBody, wholeOf } from "./body";
+import { choiceOf, idOf, lastTime, readBody, wholeOf } from "./body";
 import { once } from "./once";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
@@ -148,7 +148,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const key = idOf(id);
     const body = {
       service: idOf(form.service, () => new Refusal(400, "Выберите услугу.")),
-      start: wholeOf(form.start, 0, 8.64e15, "Укажите начало."),
+      start: wholeOf(form.start, 0, lastTime, "Укажите начало."),
     };
     const made = once(service, { account, call: "beauty-slot", key, body }, () => {
       openTime(key, account, body);

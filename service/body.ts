@@ -61,6 +61,9 @@ export function pointOf({ lat, lng }: Record<string, unknown>): { lat: number | 
 }
 
 /** A whole number that the user has typed. */
+/** The last moment that a date can name, in ms. */
+export const lastTime = 8.64e15;
+
 export function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
   if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
   return Number(value);

@@ -1,6 +1,6 @@
 import type { CrmPayload, RecordKind } from "../src/beauty/crm-records";
 import { worksIn } from "./beauty-business";
-import { choiceOf, dayOf, neededText, textOf, wholeOf } from "./body";
+import { choiceOf, dayOf, lastTime, neededText, textOf, wholeOf } from "./body";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 
@@ -8,8 +8,6 @@ import type { Service } from "./service";
 
 export const mostKopecks = 100_000_000_000;
 const noClient = "Выберите клиента из списка.";
-
-export const lastTime = 8_640_000_000_000_000;
 
 /** Texts stay as they were typed. `old` stands in the record so far: it keeps whom it mentions, also who has left. */
 export function readPayload(

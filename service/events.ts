@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "./body";
+import { choiceOf, idOf, lastTime, neededText, pointOf, readBody, textOf, wholeOf } from "./body";
 import { isVisible } from "./inbox";
 import { once } from "./once";
 import { isApart } from "./privacy";
@@ -54,8 +54,6 @@ interface Stay {
 }
 
 const dayMs = 86_400_000;
-/** No calendar goes further. */
-const lastTime = 8.64e15;
 
 const timed = <Row extends Timed>(row: Row): Entry => ({ from: row.start, to: row.end, row });
 
@@ -75,11 +73,8 @@ function daysOf({ arrival, departure, isOwner, title, ...stay }: Stay): Entry[] 
   return [day("checkin", arrival), day("checkout", departure)];
 }
 
-function timeOf(value: unknown, name: string): number {
-  if (!Number.isInteger(value) || Math.abs(Number(value)) > lastTime)
-    throw new Refusal(400, `Укажите ${name} события.`);
-  return Number(value);
-}
+const timeOf = (value: unknown, name: string): number =>
+  wholeOf(value, -lastTime, lastTime, `Укажите ${name} события.`);
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { choiceOf, idOf, neededText, readBody, textOf } from "./body";
+import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "./body";
 import { once } from "./once";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -45,9 +45,6 @@ interface Note extends Content {
   revision: number;
   state: string;
 }
-
-/** The last moment that a date can name. */
-const latestDue = 8.64e15;
 
 /** The system notebook of an account, made at the first need. */
 export function importantNotebook({ one, run, now }: Service, account: string): string {
@@ -97,9 +94,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const body = textOf(form.body, 4000, () => new Refusal(400, "Заметка: не больше 4000 знаков.")).trim();
     if (!body && !media) throw new Refusal(400, "Напишите текст заметки.");
     const due = form.due_at ?? null;
-    if (due !== null && !(Number.isSafeInteger(due) && Number(due) > 0 && Number(due) <= latestDue))
-      throw new Refusal(400, "Неверная дата.");
-    return { notebook: idOf(form.notebook), body, due_at: due as number | null, pinned: form.pinned ? 1 : 0, media };
+    const due_at = due === null ? null : wholeOf(due, 1, lastTime, "Неверная дата.");
+    return { notebook: idOf(form.notebook), body, due_at, pinned: form.pinned ? 1 : 0, media };
   }
 
   function findNote(account: string, id: unknown): Note {

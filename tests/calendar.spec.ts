@@ -2,7 +2,7 @@ import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
 import { prepare } from "./preparation";
 import { expect, openApp } from "./service";
-import { overBadLine as test } from "./two-people";
+import { post, overBadLine as test } from "./two-people";
 
 /** As the fields of a form have it: the time of this device. */
 const local = (ms: number) => new Date(ms - new Date(ms).getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
@@ -10,16 +10,6 @@ const day = (days: number) => local(Date.now() + days * 86_400_000).slice(0, 10)
 const hour = 3_600_000;
 
 const entry = (page: Page, text: string) => page.locator(".event", { hasText: text });
-const post = (page: Page, path: string, body: object) =>
-  page.evaluate(
-    async ([path, text]) => {
-      const options = { method: "POST", headers: { "content-type": "application/json" }, body: text };
-      const reply = await fetch(`/api/${path}`, options);
-      if (!reply.ok) throw new Error(await reply.text());
-      return reply.json();
-    },
-    [path, JSON.stringify(body)] as const,
-  );
 
 test("a stay that begins today is in the calendars of both and in the header, until it is called off", async ({
   anna,

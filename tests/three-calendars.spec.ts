@@ -1,24 +1,13 @@
 import type { Page } from "@playwright/test";
 import { addListing } from "../bench/_listings";
 import { expect, openApp } from "./service";
-import { test } from "./two-people";
+import { post, test } from "./two-people";
 
 const hour = 3_600_000;
 const tomorrow = Date.now() + 24 * hour;
 /** As the fields of a form have it: the browsers live in Moscow. */
 const local = (ms: number) => new Date(ms + 3 * hour).toISOString().slice(0, 16);
 const day = (days: number) => local(Date.now() + days * 24 * hour).slice(0, 10);
-
-const post = (page: Page, path: string, body: object) =>
-  page.evaluate(
-    async ([path, text]) => {
-      const options = { method: "POST", headers: { "content-type": "application/json" }, body: text };
-      const reply = await fetch(`/api/${path}`, options);
-      if (!reply.ok) throw new Error(await reply.text());
-      return reply.json();
-    },
-    [path, JSON.stringify(body)] as const,
-  );
 
 const go = (page: Page, route: string) =>
   page.evaluate((name) => {

@@ -45,3 +45,15 @@ export const overBadLine = test.extend<{ network: FaultyNetwork }>({
   },
   line: async ({ network }, use) => use(network),
 });
+
+/** A request of the person whose page it is. Answers what the service does, or fails with it. */
+export const post = (page: Page, path: string, body: object) =>
+  page.evaluate(
+    async ([path, text]) => {
+      const options = { method: "POST", headers: { "content-type": "application/json" }, body: text };
+      const reply = await fetch(`/api/${path}`, options);
+      if (!reply.ok) throw new Error(await reply.text());
+      return reply.json();
+    },
+    [path, JSON.stringify(body)] as const,
+  );

@@ -1,4 +1,4 @@
-import type { Choice } from "../forms/long-choices";
+import type { Choice } from "../forms/choice-field";
 import { html } from "../kit/html";
 import { textOf } from "../kit/records";
 import { actions, choice, deeds, fact, input, longTable, mainForms, row, state, table, what } from "./crm-parts";

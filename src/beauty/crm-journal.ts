@@ -1,6 +1,7 @@
-import type { Choice } from "../forms/long-choices";
+import type { Choice } from "../forms/choice-field";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { localDateInput } from "../kit/local-time";
 import { textOf } from "../kit/records";
 import {
   actions,
@@ -32,7 +33,6 @@ import {
   staffOptions,
   sumOf,
 } from "./crm-view";
-import { localTime } from "./record-fields";
 
 /** The visits of a month, and who works when. */
 
@@ -144,7 +144,7 @@ export const journal: CrmPart = {
       const start = new Date(field("start").value).getTime();
       const end = field("end");
       if (!start || (name === "start" && end.value && end.value !== reckoned.get(form))) return;
-      end.value = localTime(start + Number(service.payload.duration) * 60_000);
+      end.value = localDateInput(start + Number(service.payload.duration) * 60_000);
       reckoned.set(form, end.value);
     });
   },

@@ -1,4 +1,4 @@
-import type { Choice } from "../forms/long-choices";
+import type { Choice } from "../forms/choice-field";
 import { shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";

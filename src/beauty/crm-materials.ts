@@ -1,5 +1,6 @@
+import type { Choice } from "../forms/choice-field";
 import { emptyFields, fillFields } from "../forms/form-fields";
-import { type Choice, needChoice } from "../forms/long-choices";
+import { needChoice } from "../forms/long-choices";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { isRecord, recordsOf, textOf } from "../kit/records";

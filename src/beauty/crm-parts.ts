@@ -1,4 +1,5 @@
-import { type Choice, selectOf } from "../forms/long-choices";
+import type { Choice } from "../forms/choice-field";
+import { selectOf } from "../forms/long-choices";
 import { tableOf } from "../forms/long-tables";
 import { clock, shortDate } from "../kit/formats";
 import { html, type Markup } from "../kit/html";

@@ -1,4 +1,4 @@
-import type { Choice } from "../forms/long-choices";
+import type { Choice } from "../forms/choice-field";
 import { textOf } from "../kit/records";
 import type { CrmDetails, CrmPayload, CrmRecord, CrmState, RecordKind } from "./crm-records";
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { fieldsOfPayload, localTime, payloadOf } from "./record-fields";
+import { localDateInput } from "../kit/local-time";
+import { fieldsOfPayload, payloadOf } from "./record-fields";
 
 test.each([
   ["0.29", 29],
@@ -13,6 +14,6 @@ test.each([
 
 test("a time is that of the device, to the minute", () => {
   const start = new Date(2026, 11, 24, 9, 5).getTime();
-  expect(localTime(start)).toBe("2026-12-24T09:05");
+  expect(localDateInput(start)).toBe("2026-12-24T09:05");
   expect(payloadOf(fieldsOfPayload({ start, marketingConsent: true }))).toEqual({ start, marketingConsent: true });
 });

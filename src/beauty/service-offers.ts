@@ -1,7 +1,7 @@
 import { openMemberChat } from "../contacts/member-chat";
 import { sendingFailure } from "../forms/form-draft";
 import { ask } from "../kit/dialogs";
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
@@ -77,7 +77,7 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
       const start = times.get(service)?.find(({ id }) => id === slot)?.start ?? 0;
       const isSure = await ask({
         title: "Подтвердить запись на выбранное время?",
-        text: `${title} · ${shortDate(start)}, ${clock(start)} · ${money(price)}`,
+        text: `${title} · ${shortDateTime(start)} · ${money(price)}`,
         yes: "Записаться",
       });
       if (!isSure) return undefined;

@@ -1,7 +1,7 @@
 import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
 import { openDialog } from "../kit/dialogs";
-import { clock, initials, shortDate } from "../kit/formats";
+import { initials, shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
@@ -29,7 +29,7 @@ const avatar = (peer: string, name: string): Markup =>
 function historyRow({ peer, name, mode, status, created }: CallHistoryItem): Markup {
   const kind = mode === "video" ? "video" : "audio";
   const seconds = String(new Date(created).getSeconds()).padStart(2, "0");
-  const time = `${shortDate(created)}, ${clock(created)}:${seconds}`;
+  const time = `${shortDateTime(created)}:${seconds}`;
   const line = [kind === "video" ? "Видео" : "Аудио", time, statuses[status] ?? status].join(" · ");
   const attribute = kind === "video" ? html`data-video-call="${peer}"` : html`data-audio-call="${peer}"`;
   return html`<div class="call-person">${avatar(peer, name)}<b dir="auto">${name}</b><small>${line}</small><button type="button" data-call-status="${status}" data-call-created="${created}" ${attribute} data-call-name="${name}" aria-label="Позвонить ${name}">${callIcon(kind)}</button></div>`;

@@ -1,4 +1,4 @@
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isAbort, messageOf } from "../kit/records";
@@ -26,7 +26,7 @@ const card = (item: StarredMessage, owner: string): Markup => {
   const { id, body, created, chatId } = item;
   const kind = kindOf(item);
   return html`<article class="post" data-starred="${chatId}/${id}"><h3 dir="auto">${heading(item, owner)}</h3><time>${
-    Number.isFinite(created) ? `${shortDate(created)}, ${clock(created)}` : "Дата неизвестна"
+    Number.isFinite(created) ? shortDateTime(created) : "Дата неизвестна"
   }</time>${kind && html`<small>${kind}</small>`}${body && html`<p dir="auto">${body}</p>`}<button class="icon-only" data-icon="next" type="button" data-close data-chat="${chatId}" data-history-jump="${id}">К исходному сообщению</button></article>`;
 };
 

@@ -1,4 +1,4 @@
-import { clock, initials, shortDate } from "../kit/formats";
+import { initials, shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isRecord, messageOf } from "../kit/records";
@@ -103,7 +103,7 @@ const isSameFound = (one: FoundView, other: FoundView): boolean =>
 const statusLine = (text: string): Markup => html`<p class="count" role="status">${text}</p>`;
 
 const hitRow = ({ chatId, chatName, messageId, body, created }: InboxHistoryHit): Markup =>
-  html`<button type="button" data-chat="${chatId}" data-reply-jump="${messageId}"><b dir="auto">${chatName}</b><span class="glyph"> · </span><time>${shortDate(created)}, ${clock(created)}</time><span class="glyph"> — </span><span dir="auto">${body.slice(0, 180)}</span></button>`;
+  html`<button type="button" data-chat="${chatId}" data-reply-jump="${messageId}"><b dir="auto">${chatName}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><span class="glyph"> — </span><span dir="auto">${body.slice(0, 180)}</span></button>`;
 
 function statusText({ hits, searching, complete, error, catalogSearching, catalogError }: InboxSearchState): string {
   const found = `Сообщений найдено: ${hits.length}${complete ? "" : " · история проверена не полностью"}`;

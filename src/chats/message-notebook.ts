@@ -1,5 +1,6 @@
+import { choiceField } from "../forms/choice-field";
 import { html } from "../kit/html";
-import { recordsOf, textOf } from "../kit/records";
+import { readNotebooks } from "../notes/note-records";
 import type { MessageMenuContext } from "./message-menu-dialog";
 import type { IsCurrent } from "./thread-dialog";
 
@@ -11,7 +12,7 @@ export async function saveInNotebook(
   keepCopy: (isCurrent: IsCurrent, notebook: string) => Promise<void>,
 ): Promise<void> {
   const isOpen = show(title, html`<p class="hint" role="status">Открываем…</p>`);
-  const topics = recordsOf(await app.api("notebooks", undefined, app.getOwner(), { serverFirst: true }));
+  const topics = readNotebooks(await app.api("notebooks", undefined, app.getOwner(), { serverFirst: true }));
   if (!isOpen()) return;
   if (topics.length === 0) {
     show(
@@ -27,9 +28,11 @@ export async function saveInNotebook(
   }
   const isCurrent = show(
     title,
-    html`<form id="messageActionForm"><label>Папка<select name="notebook" autocomplete="off">${topics.map(
-      (topic) => html`<option value="${textOf(topic.id)}">${textOf(topic.title)}</option>`,
-    )}</select></label>
+    html`<form id="messageActionForm">${choiceField(
+      "Папка",
+      "notebook",
+      topics.map(({ id, title }) => [id, title] as const),
+    )}
       <p class="hint">Личная копия текста и вложения сохранится, даже если оригинал удалят.</p>
       <p class="form-error" role="alert"></p><button type="submit">Сохранить</button></form>`,
   );

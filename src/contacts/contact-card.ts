@@ -1,4 +1,4 @@
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { signsOf } from "../kit/signs";
@@ -104,7 +104,7 @@ export async function openContactCard({
         if (detail.kind === "denied") paint(null, { status: "Данные контакта больше недоступны", isUnavailable: true });
         else if (detail.kind === "fresh") paint(profile);
         else {
-          const when = detail.saved === null ? "" : ` от ${shortDate(detail.saved)}, ${clock(detail.saved)}`;
+          const when = detail.saved === null ? "" : ` от ${shortDateTime(detail.saved)}`;
           copy = { profile, label: `Сохранённая копия${when}.` };
           paint(profile, { status: `${copy.label} Проверяем соединение…` });
         }

@@ -1,13 +1,13 @@
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { accountChanged } from "../store/device-record";
-import type { DatingDraftInfo, DatingDraftRead, DatingFields } from "./dating-draft-records";
+import {
+  type DatingDraftInfo,
+  type DatingDraftRead,
+  type DatingFields,
+  readDatingFields,
+} from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
-
-export function readDatingFields(value: unknown): DatingFields {
-  const { name, about, country, city }: Record<string, unknown> = isRecord(value) ? value : {};
-  return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
-}
 
 /** The server has said no, which an offline draft can't get around. Whatever else fails is the line. */
 export const isRefusal = (error: unknown): boolean => statusOf(error) > 0 && statusOf(error) < 500;

@@ -1,8 +1,7 @@
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { attachSuggestions } from "../territory/territory-suggestions";
-import { readDatingFields } from "./dating-draft-copy";
-import type { DatingFields } from "./dating-draft-records";
+import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 import { addPin, changeOnServer, disablePin, needServer } from "./dating-protection";
 import { showLocalRecovery, showRetainedCopies } from "./dating-recovery";

@@ -1,3 +1,5 @@
+import { isRecord, textOf } from "../kit/records";
+
 /** The separate profile for dating: its four texts, and what the device tells about the draft that it keeps of them. */
 
 export interface DatingFields {
@@ -5,6 +7,11 @@ export interface DatingFields {
   about: string;
   country: string;
   city: string;
+}
+
+export function readDatingFields(value: unknown): DatingFields {
+  const { name, about, country, city }: Record<string, unknown> = isRecord(value) ? value : {};
+  return { name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) };
 }
 
 /** In characters, in the order in which they are shown. */

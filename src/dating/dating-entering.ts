@@ -1,7 +1,7 @@
 import { sameData } from "../kit/same-data";
-import { isRefusal, readDatingFields } from "./dating-draft-copy";
+import { isRefusal } from "./dating-draft-copy";
 import { showDraft } from "./dating-draft-form";
-import type { DatingFields } from "./dating-draft-records";
+import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
 
 /** The server's copy, which also proves the PIN. Null: the server can't be reached, and the draft of the device goes on. */

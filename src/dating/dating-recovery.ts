@@ -1,4 +1,4 @@
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import type { DatingFields } from "./dating-draft-records";
 import type { DatingOpening } from "./dating-opening";
@@ -14,8 +14,7 @@ export async function showRetainedCopies(opening: DatingOpening): Promise<void> 
   const { app, drafts, owner, retainedEntries } = opening;
   await opening.copy.flush();
   const copies = retainedEntries.map(
-    ({ id, saved }, index) =>
-      html`<option value="${id}">Копия ${index + 1} · ${shortDate(saved)}, ${clock(saved)}</option>`,
+    ({ id, saved }, index) => html`<option value="${id}">Копия ${index + 1} · ${shortDateTime(saved)}</option>`,
   );
   const view = opening.show(
     html`<p>Эти зашифрованные копии сохранены при смене PIN. Для чтения нужен код, которым была закрыта конкретная копия. Текущий черновик не заменяется.</p>

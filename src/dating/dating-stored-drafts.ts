@@ -1,6 +1,6 @@
 import { isRecord, textOf } from "../kit/records";
 import type { ListedDraft } from "../store/draft-list";
-import type { DatingFields } from "./dating-draft-records";
+import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { SealedFields } from "./dating-draft-seal";
 
 /** What lies on the device: the current draft, and beside it those that a change of the PIN has set aside. */
@@ -39,10 +39,6 @@ export type StoredDraft = LiveDraft | Deletion;
 
 export const deletion = (revision: string): Deletion => ({ revision, kind: "deleted" });
 
-const fieldsOf = ({ name, about, country, city }: Record<string, unknown>): DatingFields => ({
-  ...{ name: textOf(name), about: textOf(about), country: textOf(country), city: textOf(city) },
-});
-
 const bytesOf = (value: unknown): number[] => (Array.isArray(value) ? value.map(Number) : []);
 
 export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | null {
@@ -56,7 +52,7 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
     protectionPending: stored.protectionPending === true,
   };
   if (stored.kind === "open")
-    return isRecord(stored.fields) ? { ...kept, kind: "open", fields: fieldsOf(stored.fields) } : null;
+    return isRecord(stored.fields) ? { ...kept, kind: "open", fields: readDatingFields(stored.fields) } : null;
   const { salt, iv, cipher, attempts, lockedUntil, archived } = stored;
   return {
     ...{ ...kept, kind: "closed", salt: bytesOf(salt), iv: bytesOf(iv), cipher: bytesOf(cipher) },

@@ -6,8 +6,8 @@ import { testApp, testState } from "../shell/app-testing";
 import { createRouter } from "../shell/router";
 import { createOfflineStore } from "../store/offline-store";
 import { openSection } from "./dating";
-import { readDatingFields } from "./dating-draft-copy";
 import type { DatingFields } from "./dating-draft-records";
+import { readDatingFields } from "./dating-draft-records";
 import { createDatingDurableDrafts } from "./dating-durable-drafts";
 
 const empty: DatingFields = { name: "", about: "", country: "", city: "" };

@@ -1,11 +1,10 @@
 import { html, type Markup } from "../kit/html";
+import type { Choice } from "./choice-field";
 
 /**
  * A select with thousands of clients costs more than all the rest of a page. It begins with the first of them, and gets the
  * others when somebody goes to it.
  */
-
-export type Choice = readonly [value: string, text: string];
 
 const longest = 200;
 

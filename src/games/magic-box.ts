@@ -1,5 +1,5 @@
-import { localDateInput } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
+import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
 import { readMagic } from "./magic-reading";
 
@@ -111,7 +111,7 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
     if (!isCalendarDate(birth)) return "Введите существующую дату в формате ДД.ММ.ГГГГ.";
     fields.birth.value = toDisplay(birth);
     save();
-    const today = localDateInput(now()).slice(0, 10);
+    const today = localDay(now());
     if (birth > today) return "Укажите корректную дату рождения не в будущем.";
     const period = periodOf(mode, today);
     if (!period) return "Выберите начало и конец периода.";

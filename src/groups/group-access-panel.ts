@@ -1,7 +1,7 @@
 import { needOwner } from "../account/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
@@ -22,9 +22,6 @@ export function parseAccessExpiry(value: string, now = Date.now()): number {
   if (time.getTime() <= now) throw new Error("Выберите будущую дату окончания");
   return time.getTime();
 }
-
-/** An end may lie years ahead. */
-const moment = (time: number): string => `${shortDate(time)}, ${clock(time)}`;
 
 const noRights = "Не удалось подтвердить права владельца";
 
@@ -73,7 +70,7 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
 
   function showTerm(): void {
     const term = terms.get(choice.value);
-    line.textContent = term === undefined ? "Срок пока не назначен" : `Текущий срок: ${moment(term)}`;
+    line.textContent = term === undefined ? "Срок пока не назначен" : `Текущий срок: ${shortDateTime(term)}`;
   }
   choice.onchange = () => {
     end.value = "";
@@ -89,7 +86,7 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
     if (!isRecord(reply) || reply.memberId !== member || reply.expiresAt !== expiresAt)
       throw new Error("Сервер не подтвердил выбранный срок");
     terms.set(member, expiresAt);
-    if (choice.value === member) line.textContent = `Срок сохранён: ${moment(expiresAt)}`;
+    if (choice.value === member) line.textContent = `Срок сохранён: ${shortDateTime(expiresAt)}`;
   });
 }
 

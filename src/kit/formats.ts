@@ -29,6 +29,9 @@ export function shortDate(ms: number): string {
   return `${twoDigits(day.getDate())}.${twoDigits(day.getMonth() + 1)}.${day.getFullYear()}`;
 }
 
+/** "03.01.2025, 09:05" */
+export const shortDateTime = (ms: number): string => `${shortDate(ms)}, ${clock(ms)}`;
+
 /** "3 янв., 09:05" */
 export function date(ms: number): string {
   const day = new Date(ms);
@@ -46,12 +49,6 @@ export function fullDate(ms: number): string {
   const day = new Date(ms);
   const [name, month] = [weekdays[day.getDay()], months[day.getMonth()]];
   return `${name}, ${day.getDate()} ${month} ${day.getFullYear()} г. в ${clock(ms)}`;
-}
-
-/** "2025-01-03T09:05", for a field with date and time. */
-export function localDateInput(ms: number): string {
-  const day = new Date(ms);
-  return `${day.getFullYear()}-${twoDigits(day.getMonth() + 1)}-${twoDigits(day.getDate())}T${clock(ms)}`;
 }
 
 /** After 1, after 2 to 4, after 5 and more. */

@@ -1,9 +1,10 @@
+import { choiceField } from "../forms/choice-field";
 import { watchCutText } from "../forms/cut-text-notice";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
-import { localDateInput } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { localDateInput } from "../kit/local-time";
 import type { PageApp } from "../shell/app";
 import { bindNoteDraft } from "./note-draft-binding";
 import type { NoteQueueController } from "./note-queue-controller";
@@ -24,9 +25,12 @@ export interface NoteEditorOptions {
 
 const noteForm = (note: Note | null, notebooks: readonly Notebook[], topic: string): Markup =>
   html`<form id="noteForm" data-draft>
-    <label>Папка<select name="notebook" autocomplete="off">${notebooks.map(
-      ({ id, title }) => html`<option value="${id}"${id === topic && html` selected`}>${title}</option>`,
-    )}</select></label>
+    ${choiceField(
+      "Папка",
+      "notebook",
+      notebooks.map(({ id, title }) => [id, title] as const),
+      topic,
+    )}
     <label>Текст<textarea name="body" maxlength="4000" rows="5" autocomplete="off" dir="auto"${!note?.media && html` required`}>
 ${note?.body}</textarea></label>
     <label><input type="checkbox" name="pinned" autocomplete="off"${note?.pinned && html` checked`}><span>Закрепить заметку</span></label>

@@ -1,12 +1,11 @@
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
-import { localDateInput } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import { uuid } from "../kit/ids";
-import { isRecord, recordsOf, textOf } from "../kit/records";
-import { ApiError, failPlainly } from "../kit/request-json";
+import { localDateInput } from "../kit/local-time";
+import { failPlainly } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { bindDictation, dictationSupportText } from "./dictation";
+import { createDirectNotes } from "./direct-notes";
 import { attachmentFields, bindNoteAttachment } from "./note-attachment";
 import { parseDictation } from "./parse-dictation";
 
@@ -18,8 +17,6 @@ export interface QuickNoteRequest {
   source: "Быстрая запись";
   due_at: number | null;
   media: string | null;
-  /** Stays the same until the server has answered for the note. */
-  requestId: string;
 }
 
 const notebookTitle = "Быстрые записи";
@@ -49,7 +46,7 @@ function openQuickNote(app: App, owner: string): void {
   const attachment = bindNoteAttachment(panel, notice);
   /** What was set by hand: the text doesn't change it any more. */
   const chosen = new Set<EventTarget>();
-  let requestId = uuid();
+  const notes = createDirectNotes(api, owner);
 
   function readDate(): void {
     const found = parseDictation(body.value);
@@ -67,27 +64,19 @@ function openQuickNote(app: App, owner: string): void {
     return time;
   }
 
-  async function findNotebook(): Promise<string> {
-    const notebooks = recordsOf(await api("notebooks", undefined, owner, { serverFirst: true }));
-    const known = notebooks.find(({ title }) => title === notebookTitle);
-    const notebook = known ?? (await api("notebooks", { title: notebookTitle }, owner));
-    return isRecord(notebook) ? textOf(notebook.id) : "";
-  }
-
   /** Answers in which notebook it stands. */
   async function save(text: string, due_at: number | null, file: File | undefined): Promise<string> {
     try {
-      const notebook = await findNotebook();
+      const notebook = await notes.findTopic(notebookTitle, (title) => title === notebookTitle);
       const media = file ? await attachment.upload(file) : null;
       const note: QuickNoteRequest = {
-        ...{ notebook, due_at, media, requestId },
+        ...{ notebook, due_at, media },
         body: text || (file?.name ?? ""),
         source: "Быстрая запись",
       };
-      await api("notes", note, owner);
+      await notes.save(note);
       return notebook;
     } catch (error) {
-      if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
       return failPlainly(error);
     }
   }

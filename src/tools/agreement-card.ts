@@ -1,5 +1,5 @@
 import { selectOf } from "../forms/long-choices";
-import { clock, shortDate } from "../kit/formats";
+import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask, Person } from "./agreement-records";
 
@@ -22,7 +22,6 @@ const taskStatuses: Record<string, string> = {
   refused: "Отказ",
 };
 
-const moment = (time: number): string => `${shortDate(time)}, ${clock(time)}`;
 const tick = html`<span class="glyph">✓ </span>`;
 
 const button = (action: string, text: Markup | string, look = "secondary", task?: string): Markup =>
@@ -35,7 +34,7 @@ const member = ({ name, isInvited }: AgreementMember): Markup =>
     : html`<span data-status="accepted">${name}<i class="unseen"> (участвует)</i></span>`;
 
 const message = ({ name, created, body }: AgreementMessage): Markup =>
-  html`<p class="entry"><b>${name}</b><span class="glyph"> · </span><time>${moment(created)}</time><br><span class="message-text" dir="auto">${body}</span></p>`;
+  html`<p class="entry"><b>${name}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><br><span class="message-text" dir="auto">${body}</span></p>`;
 
 function taskRow({ id, title, name, assignee, status }: AgreementTask, reader: string): Markup {
   const isOwn = assignee === reader;
@@ -101,6 +100,6 @@ function contentOf(card: AgreementCard, reader: string, people: readonly Person[
 export function agreementCard(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
   const { title, scenario, due, isArchived } = card;
   return html`<h2>${isArchived && html`${tick}Архив · `}${title}</h2>
-    <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${moment(due)}`}</p>
+    <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${shortDateTime(due)}`}</p>
     ${contentOf(card, reader, people)}`;
 }

@@ -1,5 +1,6 @@
 import { loadFirst } from "../account/list-page";
 import { type FormAction, type OwnPage, startOwnPage } from "../account/own-page";
+import { choiceField } from "../forms/choice-field";
 import { emptyFields } from "../forms/form-fields";
 import { bindWritingLine } from "../forms/writing-line";
 import { ask } from "../kit/dialogs";
@@ -13,7 +14,7 @@ import { type AgreementCard, type Person, readAgreements, readPeople } from "./a
 const frame: Markup = html`<details class="create">
   <summary data-icon="plus">Новая карточка</summary>
   <form id="create" data-once><label>Название<input name="title" required maxlength="120" autocomplete="off"></label>
-    <label>Кто участвует<select name="scenario" autocomplete="off">${Object.entries(scenarios).map(([key, label]) => html`<option value="${key}">${label}</option>`)}</select></label>
+    ${choiceField("Кто участвует", "scenario", Object.entries(scenarios))}
     <label>Срок<input name="due" type="datetime-local" autocomplete="off"></label>
     <button type="submit">Создать карточку</button></form></details>
   <div id="cards"></div>

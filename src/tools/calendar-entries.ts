@@ -66,8 +66,3 @@ function readEntry(row: Record<string, unknown>): CalendarEntry {
 
 /** The rows of a reply, in its order. */
 export const readEntries = (reply: unknown): CalendarEntry[] => recordsOf(reply).map(readEntry);
-
-/** The day of this device as YYYY-MM-DD. */
-export function localDay(now = new Date()): string {
-  return new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 10);
-}

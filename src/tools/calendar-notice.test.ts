@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { elementOf, html } from "../kit/html";
+import { localDay } from "../kit/local-time";
 import { testApp, testState } from "../shell/app-testing";
-import { localDay } from "./calendar-entries";
+
 import { openSection } from "./calendar-notice";
 
 const minute = 60_000;

@@ -1,8 +1,9 @@
 import { elementOf, fill, html, type Markup } from "../kit/html";
+import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import type { App } from "../shell/app";
-import { localDay, readEntries } from "./calendar-entries";
+import { readEntries } from "./calendar-entries";
 
 const minuteMs = 60_000;
 

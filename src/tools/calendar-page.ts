@@ -6,13 +6,14 @@ import { isEditedField } from "../kit/edited-forms";
 import { date } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
 import { head, showEmpty } from "../kit/screen-parts";
 import { notesChanged } from "../notes/note-queue-controller";
 import type { App } from "../shell/app";
-import { type CalendarEntry, localDay, readEntries } from "./calendar-entries";
+import { type CalendarEntry, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
 
 /** On a phone the settings stand below the days, and those may be many. */

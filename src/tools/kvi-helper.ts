@@ -1,8 +1,8 @@
 import { fill, html } from "../kit/html";
-import { uuid } from "../kit/ids";
-import { isRecord, recordsOf, textOf } from "../kit/records";
-import { ApiError, failureText } from "../kit/request-json";
+import { isRecord, textOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { bindDictation } from "../notes/dictation";
+import { createDirectNotes } from "../notes/direct-notes";
 import type { Api } from "../shell/app";
 
 /** «KVI-помощник»: somebody speaks or writes, the server's model makes a text of it, and a notebook keeps that. */
@@ -32,8 +32,7 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
   const [status, voice] = [part("Status"), part<HTMLButtonElement>("Voice")];
   const modes = [...root.querySelectorAll<HTMLButtonElement>("[data-helper-mode]")];
   const saves = [part<HTMLButtonElement>("Save"), part<HTMLButtonElement>("Favorite")];
-  /** Of the next note. It stays the same until the server has answered for it. */
-  let requestId = uuid();
+  const notes = createDirectNotes(api);
 
   function tell(text: string, isError = false): void {
     status.textContent = text;
@@ -72,24 +71,14 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
     });
   }
 
-  async function findNotebook(): Promise<string> {
-    const [first] = recordsOf(await api("notebooks", undefined, undefined, { serverFirst: true }));
-    const notebook = first ?? (await api("notebooks", { title: "Мои заметки" }));
-    return isRecord(notebook) ? textOf(notebook.id) : "";
-  }
-
   function save(pinned: boolean): Promise<void> | void {
     stop();
     const body = (result.value || input.value).trim();
     if (!body) return tell("Нечего сохранять.");
     if (body.length > mostInNote) return tell("Для заметки сократите результат до 4000 символов.", true);
     return run(saves, async () => {
-      const notebook = await findNotebook();
-      await api("notes", { notebook, body, pinned, source: "KVI-помощник", requestId }).catch((error: unknown) => {
-        if (error instanceof ApiError && error.code === "request-taken") requestId = uuid();
-        throw error;
-      });
-      requestId = uuid();
+      const notebook = await notes.findTopic("Мои заметки", () => true);
+      await notes.save({ notebook, body, pinned, source: "KVI-помощник" });
       tell(pinned ? "Сохранено в избранных заметках." : "Сохранено в блокноте.");
     });
   }

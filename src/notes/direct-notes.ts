@@ -1,0 +1,29 @@
+import { sendingFailure } from "../forms/form-draft";
+import { uuid } from "../kit/ids";
+import { isRecord, recordsOf, textOf } from "../kit/records";
+import type { Api } from "../shell/app";
+
+/** Notes that go to the service at once, and past the queue. A second press after a lost answer makes no second one. */
+export function createDirectNotes(api: Api, owner?: string) {
+  /** Of the next note. It stays the same until the service has answered for it. */
+  let requestId = uuid();
+
+  return {
+    /** The first topic that is meant. Without one there will be one with this title. */
+    async findTopic(title: string, isMeant: (title: unknown) => boolean): Promise<string> {
+      const topics = recordsOf(await api("notebooks", undefined, owner, { serverFirst: true }));
+      const topic = topics.find((known) => isMeant(known.title)) ?? (await api("notebooks", { title }, owner));
+      return isRecord(topic) ? textOf(topic.id) : "";
+    },
+
+    async save(note: object): Promise<void> {
+      try {
+        await api("notes", { ...note, requestId }, owner);
+      } catch (error) {
+        if (sendingFailure(error) === "taken") requestId = uuid();
+        throw error;
+      }
+      requestId = uuid();
+    },
+  };
+}
