@@ -92,8 +92,9 @@ for (const [what, prepare, words] of [
     const anna = await service.signIn(context, "Анна");
     await openApp(page, service);
     await prepare(page);
-    // what the tab asks by itself would tell it of the switch, and it would leave before the press
-    await context.route("**/api/me", (route) => route.abort());
+    // what the tab asks by itself would tell it of the switch, and it would leave before the press; a refusal would count
+    // as a broken line, over which nothing is sent
+    await context.route("**/api/me", () => undefined);
     const boris = await service.signIn(context, "Борис");
     const untouched = { caption: "", birth: "", photo: 0 };
     const reply = page.waitForResponse((response) => response.request().method() === "POST");
