@@ -12,7 +12,7 @@ export default defineConfig({
   fullyParallel: true,
   // a machine that is busy with something else may miss a deadline; the report names such a test
   retries: 2,
-  workers: Math.min(5, availableParallelism()),
+  workers: availableParallelism(),
   reporter: [["list"]],
   use: {
     locale: "ru-RU",

@@ -83,7 +83,7 @@ test("a portrait for the profile, framed by hand", async ({ context, service }) 
   await page.mouse.down();
   await page.mouse.move(x + width, y + height / 2, { steps: 3 });
   await page.mouse.up();
-  expect(await framed()).not.toBe(before);
+  await expect.poll(framed).not.toBe(before);
   await press(page, "Сохранить фото");
   await expect(page.getByText("Фото профиля сохранено.")).toBeVisible();
   await page.reload();

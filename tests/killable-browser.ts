@@ -42,7 +42,9 @@ export class KillableBrowser {
       });
       child.once("exit", () => fail(new Error(text)));
     });
-    const [context] = (await chromium.connectOverCDP(endpoint)).contexts();
+    // a browser that starts on a busy machine may miss the first greeting, and would never answer it
+    const connect = (timeout: number) => chromium.connectOverCDP(endpoint, { timeout });
+    const [context] = (await connect(10_000).catch(() => connect(30_000))).contexts();
     if (!context) throw new Error("no window");
     return context;
   }
