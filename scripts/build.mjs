@@ -53,6 +53,14 @@ const importsOf = (file) =>
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
+const isPagePart = (file) => /\/pages\/parts\//.test(file);
+
+/** A page with what it shares with others in place: `<!-- part head -->` stands for `parts/head.html`. */
+const joinPage = (file) =>
+  readFileSync(file, "utf8").replace(/^ *<!-- part (\w+) -->\n/gm, (_, name) =>
+    readFileSync(join(dirname(file), `parts/${name}.html`), "utf8"),
+  );
+
 /** Type is written in px, as it is drawn, and served in rem: it grows with the reader's own setting. */
 const scaleType = (styles) =>
   styles.replace(/(?<![\w-])(?:font|font-size|line-height|--t-[a-z]+):[^;}]+/g, (rule) =>
@@ -65,7 +73,7 @@ function findAssets(source) {
   const parts = new Set(files.flatMap((file) => (extname(file) === ".css" ? importsOf(file) : [])));
   const pages = join(source, "pages/");
   return byName(
-    files.filter((file) => !parts.has(file)),
+    files.filter((file) => !parts.has(file) && !isPagePart(file)),
     (file) => (file.startsWith(pages) ? relative(pages, file) : basename(file)),
   );
 }
@@ -88,7 +96,7 @@ const scriptTag = /<script\b[^>]*\bsrc="\/([a-z0-9-]+)\.js[^"]*"/g;
 function findPages(folders, modules) {
   const pages = new Map();
   for (const file of folders.flatMap(filesBelow)) {
-    if (extname(file) !== ".html") continue;
+    if (extname(file) !== ".html" || isPagePart(file)) continue;
     const scripts = pages.get(basename(file)) ?? new Set();
     for (const [, name] of readFileSync(file, "utf8").matchAll(scriptTag)) {
       if (!modules.has(name)) throw new Error(`${file} loads /${name}.js, which has no module`);
@@ -187,7 +195,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
     if (extname(file) === ".css") writeFileSync(target, scaleType(joinStyles(file)));
-    else if (extname(file) === ".html") writeFileSync(target, nameOperator(readFileSync(file, "utf8")));
+    else if (extname(file) === ".html") writeFileSync(target, nameOperator(joinPage(file)));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
   }
