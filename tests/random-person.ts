@@ -171,7 +171,7 @@ export class Person {
 
   /** Without a network there may be nothing to press, and the page says so. */
   private refusal(): Locator {
-    return this.page.locator("#notice", { hasText: /подключитесь|Не удалось связаться/ });
+    return this.page.locator("#notice.visible", { hasText: /подключитесь|Не удалось связаться/ });
   }
 
   private async choose(file: SentFile): Promise<void> {
