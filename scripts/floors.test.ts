@@ -12,6 +12,7 @@ const sections = [
   "dating",
   "games",
   "groups",
+  "information",
   "install",
   "market",
   "notes",

@@ -9,16 +9,20 @@ export const sections = [
   section({
     routes: { more: {}, features: {} },
     style: "information",
-    load: () => import("./information"),
+    load: () => import("../information/information"),
   }),
-  section({ routes: { suggestions: { isPassing: true } }, style: "information", load: () => import("./suggestions") }),
+  section({
+    routes: { suggestions: { isPassing: true } },
+    style: "information",
+    load: () => import("../information/suggestions"),
+  }),
   section({
     routes: { about: { isPassing: true }, tariffs: {} },
     style: "information",
-    load: () => import("./company"),
+    load: () => import("../information/company"),
   }),
-  section({ routes: { places: {} }, style: "information", load: () => import("./places") }),
-  section({ routes: { clinics: {} }, style: "information", load: () => import("./clinics") }),
+  section({ routes: { places: {} }, style: "information", load: () => import("../information/places") }),
+  section({ routes: { clinics: {} }, style: "information", load: () => import("../information/clinics") }),
   section({
     routes: { people: {}, couriers: {}, beauty: {} },
     style: "people-directory",

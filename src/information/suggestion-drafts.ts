@@ -1,6 +1,6 @@
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import type { OfflineStore, PairValues, SnapshotPair } from "./offline-store";
+import type { OfflineStore, PairValues, SnapshotPair } from "../store/offline-store";
 
 /**
  * What an account is writing to the support: one text, and the versions of it that other windows have left. A write that

@@ -2,7 +2,7 @@ import { followAdultAge } from "../account/adult-age";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
-import type { App } from "./app";
+import type { App } from "../shell/app";
 import { integrationCapabilities } from "./integration-capabilities";
 import { fillVersionCard, versionCard } from "./version-card";
 

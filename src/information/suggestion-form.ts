@@ -10,7 +10,7 @@ import {
   type SuggestionKind,
   type SuggestionView,
   suggestionKinds,
-} from "../store/suggestion-drafts";
+} from "./suggestion-drafts";
 
 /** The letter to the support: the person's own mail program sends it. */
 export function suggestionEmail(kind: string, text: string, address: string = __OPERATOR__.supportMail): string {

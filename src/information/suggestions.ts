@@ -2,9 +2,9 @@ import { watchCutText } from "../forms/cut-text-notice";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
+import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
-import { suggestionKinds } from "../store/suggestion-drafts";
-import type { App } from "./app";
+import { suggestionKinds } from "./suggestion-drafts";
 import { mountSuggestionForm } from "./suggestion-form";
 
 /** What somebody misses or finds wrong, as a letter to the support. */

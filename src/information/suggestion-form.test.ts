@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
-import { createSuggestionDraftStore } from "../store/suggestion-drafts";
+import { createSuggestionDraftStore } from "./suggestion-drafts";
 import { mountSuggestionForm, suggestionEmail } from "./suggestion-form";
 
 let store: OfflineStore;
