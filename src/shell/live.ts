@@ -17,6 +17,7 @@ import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { bindFileDownloads } from "../media/file-download";
 import { bindNativeAttachmentDownloads } from "../media/message-download-route";
+import { createPendingNotification } from "../notify/pending-notification";
 import { createAccountDeparture } from "../offline/account-departure";
 import { createOutbox } from "../outbox/outbox";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
@@ -32,7 +33,6 @@ import { createBoot } from "./boot";
 import { bindButtonActions } from "./button-actions";
 import { createModal } from "./modal";
 import { createNotice } from "./notice";
-import { createPendingNotification } from "./pending-notification";
 import { createRouter } from "./router";
 import { createSections } from "./section";
 import { sections as sectionList } from "./sections";
@@ -239,7 +239,7 @@ const boot = createBoot({
       },
       () => undefined,
     );
-    import("./message-notifications").then(
+    import("../notify/message-notifications").then(
       ({ openMessageNotifications }) =>
         openMessageNotifications({ app, pending: pendingNotification, conversation, loadRows: chatList.loadRows }),
       () => undefined,

@@ -5,7 +5,7 @@ import { createLifetime } from "../kit/lifetime";
 import { recordingMark } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
-import type { App } from "./app";
+import type { App } from "../shell/app";
 import { createDeferredMessage } from "./deferred-message";
 import { createMessageNotificationController } from "./message-notification-controller";
 import { refreshMessageNotification } from "./message-notification-refresh";
