@@ -5,7 +5,7 @@ import type { Context, Hono } from "hono";
 import { isRecord } from "../src/kit/records";
 import { readBody, textOf } from "./body";
 import { channelOf, countEvent } from "./event-counts";
-import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pins";
+import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pin-codes";
 import { pause, Refusal } from "./refusal";
 import { welcome } from "./samples";
 import type { Service } from "./service";
@@ -19,7 +19,7 @@ import {
   readSession,
   renewBrowser,
 } from "./session";
-import { endOtherSessions } from "./sessions";
+import { endOtherSessions } from "./signed-in";
 import { awaitNewcomer, greetNewcomer } from "./statistics";
 
 /**

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { isPublicService, worksIn } from "./beauty-business";
+import { roomOf } from "./beauty-rooms";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, isFree, takeTime } from "./beauty-times";
 import { choiceOf, idOf, lastTime, readBody, wholeOf } from "./body";
@@ -8,7 +9,6 @@ import { once } from "./once";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import { insertRow, type Service } from "./service";
-import { roomOf } from "./service-rooms";
 import type { Env } from "./session";
 
 /** The hours that masters open, and the visits that clients have booked there. */

@@ -4,6 +4,7 @@ import { isRecord } from "../src/kit/records";
 import { sameData } from "../src/kit/same-data";
 import { endVisit } from "./beauty-booking";
 import { office, type Role, requireRole } from "./beauty-business";
+import { roomOf } from "./beauty-rooms";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, takeTime } from "./beauty-times";
 import { choiceOf, idOf, readBody, textOf } from "./body";
@@ -12,7 +13,6 @@ import { readPayload } from "./crm-payloads";
 import { once } from "./once";
 import { Refusal } from "./refusal";
 import { insertRow, type Service } from "./service";
-import { roomOf } from "./service-rooms";
 import type { Env } from "./session";
 
 /** What the office of a salon keeps: clients, visits, prices, money. */

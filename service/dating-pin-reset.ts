@@ -3,7 +3,7 @@ import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "./body";
 import { needAdult, needProfile, setPin } from "./dating";
 import { phoneOf } from "./inbox";
-import { isRightPin, pauseAfter, sealPin, tooManyTries } from "./pins";
+import { isRightPin, pauseAfter, sealPin, tooManyTries } from "./pin-codes";
 import { pause, Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, hashOf } from "./session";

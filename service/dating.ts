@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
 import { choiceOf, readBody, textOf } from "./body";
-import { isRightPin, type SealedPin, sealPin } from "./pins";
+import { isRightPin, type SealedPin, sealPin } from "./pin-codes";
 import { readAge } from "./profile";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";

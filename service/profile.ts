@@ -71,6 +71,12 @@ export function readAge({ one, now }: Service, account: string): number | null {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
 
+  app.get("/api/me", (context) => {
+    const id = context.var.account;
+    const row = one<{ profile: string | null }>("select profile from accounts where id = ?", id);
+    return context.json({ id, profile: row?.profile ? JSON.parse(row.profile) : null });
+  });
+
   app.post("/api/profile", async (context) => {
     const profile = readProfile(await readBody(context));
     run("update accounts set profile = ? where id = ?", JSON.stringify(profile), context.var.account);

@@ -5,6 +5,8 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "./session";
 
+/** Where an account is signed in, and which accounts a browser has: to see them, to switch, to leave. */
+
 /** What a session shares ends with it, however it ends. (The sections join by name: both tables are there by now.) */
 export const tables = `
   create trigger if not exists session_over after delete on sessions begin

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { roomOf } from "./beauty-rooms";
 import { takeTime, type VisitTime } from "./beauty-times";
-import { roomOf } from "./service-rooms";
 import { foundSalon } from "./test-salon";
 import { openTestService } from "./test-service";
 
