@@ -6,6 +6,7 @@ import { expect, test } from "vitest";
 const sections = [
   "account",
   "beauty",
+  "calendar",
   "calls",
   "chats",
   "contacts",

@@ -56,10 +56,10 @@ export const sections = [
     routes: { calendar: { busyTitle: "Личный календарь" } },
     actions: ["newEvent"],
     style: "calendar",
-    load: () => import("../tools/calendar"),
+    load: () => import("../calendar/calendar"),
   }),
   section({ early: true, load: () => import("./swipe-navigation") }),
-  section({ early: true, load: () => import("../tools/calendar-notice") }),
+  section({ early: true, load: () => import("../calendar/calendar-notice") }),
   section({
     actions: ["calendarChatEvent"],
     style: "chat-cards",
