@@ -37,7 +37,7 @@ async function waitFor(relay, port) {
 }
 
 /** A relay with this secret. It ends with the process that started it, on Linux also when that is killed. */
-export async function startRelay(secret) {
+async function startRelay(secret) {
   const port = await findPort();
   const folder = mkdtempSync(join(tmpdir(), "quilba-relay-"));
   // a file: everybody on this machine can read a program's arguments

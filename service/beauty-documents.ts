@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { kopecks } from "../src/kit/kopecks";
+import { kopecks } from "../src/kit/money";
 import { moscowDay } from "../src/statistics/moscow-day";
 import { office, requireRole } from "./beauty-business";
 import { idOf, neededText, readBody, textOf, wholeOf } from "./body";

@@ -40,7 +40,7 @@ const levelsOf = (place: NamedPlace, mayTell = true) =>
     names.filter(Boolean),
   );
 
-export const namesNothing = (place: NamedPlace): boolean => levelsOf(place).every((names) => names.length === 0);
+const namesNothing = (place: NamedPlace): boolean => levelsOf(place).every((names) => names.length === 0);
 
 /**
  * Nothing that both of them name may differ, and something must be the same: so a whole country or city includes its

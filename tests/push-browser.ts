@@ -75,7 +75,7 @@ async function deliver(context: BrowserContext, scope: string, data: string): Pr
 }
 
 /** Gives a browser its push service, and allows its notifications. To be called before its first page opens. */
-export async function connectPushes(context: BrowserContext, receiver: PushReceiver): Promise<void> {
+async function connectPushes(context: BrowserContext, receiver: PushReceiver): Promise<void> {
   const subscriptions = new Map<string, Kept>();
   const actions: Record<string, (scope: string, serverKey: string) => Kept | null> = {
     read: (scope) => subscriptions.get(scope) ?? null,

@@ -3,7 +3,7 @@ import { startRelays } from "../scripts/relays.mjs";
 import { test as base, TestService } from "./service";
 
 /** One of the two TURN servers that calls go over. */
-export class TestRelay {
+class TestRelay {
   constructor(
     private readonly child: ChildProcess,
     /** host:port, as devices get it. */

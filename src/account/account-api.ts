@@ -95,5 +95,3 @@ export function createAccountApi({
 
   return Object.assign(api, { identity });
 }
-
-export type AccountApi = ReturnType<typeof createAccountApi>;

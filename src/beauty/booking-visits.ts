@@ -31,7 +31,7 @@ function reviewWord({ status, review, reply }: BookedVisit, isMaster: boolean): 
   return review ? "Изменить отзыв" : "Оставить отзыв";
 }
 
-export function visitCard(visit: BookedVisit, account: string, now = Date.now()): Markup {
+function visitCard(visit: BookedVisit, account: string, now = Date.now()): Markup {
   const { id, title, start, end, price, masterName, clientName, status, rating, review, reply } = visit;
   const isMaster = visit.master === account;
   const word = reviewWord(visit, isMaster);

@@ -36,7 +36,7 @@ import {
 
 /** The visits of a month, and who works when. */
 
-export const visitStatuses: readonly Choice[] = [
+const visitStatuses: readonly Choice[] = [
   ["confirmed", "Записан"],
   ["done", "Выполнен"],
   ["cancelled", "Отменён"],

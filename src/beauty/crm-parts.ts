@@ -6,7 +6,7 @@ import { html, type Markup } from "../kit/html";
 import type { CrmRecord, RecordKind } from "./crm-records";
 import type { CrmView } from "./crm-view";
 
-export { kopecks } from "../kit/kopecks";
+export { kopecks } from "../kit/money";
 
 /** What all sections are built of. */
 

@@ -1,4 +1,4 @@
-import { kopecks } from "../kit/kopecks";
+import { kopecks } from "../kit/money";
 
 /** What a salon owes its clients: points, money that was paid before, visits. */
 

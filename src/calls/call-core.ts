@@ -1,6 +1,5 @@
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import type { CallPeers } from "./call-peers";
-import type { createCallPermissionHelp } from "./call-permission-help";
 import type { CallRing } from "./call-ring";
 import type { CallScreen } from "./call-screen";
 
@@ -17,5 +16,3 @@ export interface CallCore extends CallContext, CallExtras {
   screen: CallScreen;
   peers: CallPeers;
 }
-
-export type CallPermissionHelp = ReturnType<typeof createCallPermissionHelp>;

@@ -1,12 +1,7 @@
 import { untilAborted } from "../kit/deadline";
 import type { RestartPeer } from "./demo-restart-peer";
 
-export const restartOperations = [
-  "offerRestart",
-  "answerRestart",
-  "applyRestartAnswer",
-  "confirmStableRestart",
-] as const;
+const restartOperations = ["offerRestart", "answerRestart", "applyRestartAnswer", "confirmStableRestart"] as const;
 
 export type RestartOperation = (typeof restartOperations)[number];
 

@@ -141,5 +141,3 @@ export function createMissedCallState({ load, acknowledge, onChange, now = Date.
     },
   };
 }
-
-export type MissedCallState = ReturnType<typeof createMissedCallState>;

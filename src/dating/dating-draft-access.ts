@@ -17,7 +17,7 @@ import {
 
 export type DatingDevice = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
-export class DatingDraftError extends Error {
+class DatingDraftError extends Error {
   constructor(
     readonly code: "PIN_REQUIRED" | "LOCAL_LOCKED" | "PIN_MISMATCH",
     message: string,

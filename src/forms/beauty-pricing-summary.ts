@@ -1,5 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import { kopecks } from "../kit/kopecks";
+import { kopecks } from "../kit/money";
 import {
   type BillingPeriod,
   billingPeriods,

@@ -14,7 +14,7 @@ export interface EventDraft {
 
 const isText = (value: unknown): value is string => typeof value === "string" && value.length <= 2000;
 
-export function readEventDraft(value: unknown): EventDraft {
+function readEventDraft(value: unknown): EventDraft {
   const { id, title, startsAt, endsAt, location, description } = isRecord(value) ? value : {};
   const isValid =
     isId(id) && isText(title) && isText(startsAt) && isText(endsAt) && isText(location) && isText(description);

@@ -12,7 +12,7 @@ export interface PollDraft {
 
 const isText = (value: unknown, most: number): value is string => typeof value === "string" && value.length <= most;
 
-export function readPollDraft(value: unknown): PollDraft {
+function readPollDraft(value: unknown): PollDraft {
   const { id, question, options, multiple } = isRecord(value) ? value : {};
   const isValid =
     isId(id) &&

@@ -10,7 +10,7 @@ import { type AccessWatchOptions, watchTopicAccess } from "./watch-access";
  */
 
 /** The device's own refusal: it says nothing about what the server has or thinks. */
-export class TransportRefusal extends Error {
+class TransportRefusal extends Error {
   constructor(
     readonly status: 400 | 403 | 409,
     message: string,

@@ -64,5 +64,3 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
 
   return { controller, forOwner };
 }
-
-export type LargeAttachmentSupport = ReturnType<typeof createLargeAttachmentSupport>;

@@ -61,8 +61,6 @@ export const manifestPath = (id: string) => `resumable-files/${id}/manifest`;
 export const partPath = (id: string, generation: string, part: number) =>
   `resumable-files/${id}/${generation}/part/${part}`;
 
-export type LargeFileParts = ReturnType<typeof createLargeFileParts>;
-
 export function createLargeFileParts(store: LargeFileDevice, records: LargeFileRecords) {
   const { owner, epoch } = records;
 

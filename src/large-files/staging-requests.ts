@@ -41,8 +41,6 @@ function refusalOf(status: number, { error, code, fileId }: Record<string, unkno
   return refusal(status, text, { code, ...(typeof fileId === "string" && { fileId }) });
 }
 
-export type StagingRequests = ReturnType<typeof createStagingRequests>;
-
 export function createStagingRequests(owner: string, fetcher: Fetcher, timeoutMs: number) {
   async function request(
     { check, signal }: UploadCall,

@@ -1,6 +1,6 @@
 /** What an advertising placement costs. Whole kopecks; nothing is ordered or paid by it. */
 
-export const advertisingFormats = ["video", "text", "photo", "link", "voice"] as const;
+const advertisingFormats = ["video", "text", "photo", "link", "voice"] as const;
 
 export interface AdvertisingQuote {
   format: (typeof advertisingFormats)[number];

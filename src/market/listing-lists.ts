@@ -21,7 +21,7 @@ interface ListingList {
   note?: string;
 }
 
-export const listingLists = {
+const listingLists = {
   jobs: { title: "Работа рядом", always: { category: "Доставка" } },
   suppliers: {
     title: "Витрина поставщиков",

@@ -185,8 +185,6 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
   };
 }
 
-export type MarketDraftStore = ReturnType<typeof createMarketDraftStore>;
-
 export const marketDrafts = createMarketDraftStore();
 
 /** For the question before an exit. */

@@ -118,5 +118,3 @@ export function createStickerLibrary(store: StickerDevice = offlineStore) {
     },
   };
 }
-
-export type StickerLibrary = ReturnType<typeof createStickerLibrary>;

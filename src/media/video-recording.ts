@@ -4,7 +4,7 @@ import { MEDIA_BYTES } from "./media-policy";
  * What a video is recorded as, the first that the browser can do. MP4 is not among them: a recorder writes it in
  * fragments, which nobody takes afterwards.
  */
-export const videoRecorderTypes = ["video/webm;codecs=vp8,opus", "video/webm"];
+const videoRecorderTypes = ["video/webm;codecs=vp8,opus", "video/webm"];
 
 /** Undefined where no video can be recorded. */
 export const supportedVideoType = (): string | undefined =>

@@ -212,5 +212,3 @@ export function bindNoteDraft({
       }),
   };
 }
-
-export type NoteDraftBinding = ReturnType<typeof bindNoteDraft>;

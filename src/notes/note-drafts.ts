@@ -75,5 +75,3 @@ export function createNoteDrafts(
     },
   };
 }
-
-export type NoteDrafts = ReturnType<typeof createNoteDrafts>;

@@ -115,5 +115,3 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     },
   };
 }
-
-export type NoteList = ReturnType<typeof mountNoteList>;

@@ -19,7 +19,7 @@ const markup = html`<section class="demo-keyboard-preview" aria-label="Демо-
   <div>${["⇧", ",", "Пробел", ".", "↵"].map(key)}</div></section>`;
 
 /** Writes as a key press would. A text that is as long as it may be stays as it is. */
-export function typeInto(field: HTMLTextAreaElement, text: string): void {
+function typeInto(field: HTMLTextAreaElement, text: string): void {
   const { selectionStart, selectionEnd, value, maxLength } = field;
   const length = value.length - (selectionEnd - selectionStart) + text.length;
   if (length > (maxLength < 0 ? mostSigns : maxLength)) return;
@@ -28,7 +28,7 @@ export function typeInto(field: HTMLTextAreaElement, text: string): void {
 }
 
 /** Takes away what is selected, or else the sign before the caret. */
-export function deleteFrom(field: HTMLTextAreaElement): void {
+function deleteFrom(field: HTMLTextAreaElement): void {
   const { selectionStart, selectionEnd, value } = field;
   const before = [...value.slice(0, selectionStart)].at(-1) ?? "";
   const start = selectionStart === selectionEnd ? selectionStart - before.length : selectionStart;

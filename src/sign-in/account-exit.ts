@@ -26,8 +26,6 @@ export interface AccountExitOptions {
   sendingMs?: number;
 }
 
-export type AccountExit = ReturnType<typeof createAccountExit>;
-
 const unconfirmed = "Выход не подтверждён. Проверьте соединение и повторите.";
 const nothing = "Всё отправлено.";
 const join = (parts: string[]) => new Intl.ListFormat("ru-RU").format(parts);

@@ -91,5 +91,3 @@ export function createAuthRetryCountdown({
     },
   };
 }
-
-export type AuthRetryCountdown = ReturnType<typeof createAuthRetryCountdown>;

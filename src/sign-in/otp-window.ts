@@ -112,5 +112,3 @@ export function createOtpWindow({
     },
   };
 }
-
-export type OtpWindow = ReturnType<typeof createOtpWindow>;

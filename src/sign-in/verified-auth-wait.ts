@@ -178,5 +178,3 @@ export function createVerifiedAuthWait({
     dispose: life.end,
   };
 }
-
-export type VerifiedAuthWait = ReturnType<typeof createVerifiedAuthWait>;

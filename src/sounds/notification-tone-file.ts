@@ -9,7 +9,7 @@ export interface ToneCandidate {
   duration: number;
 }
 
-export const longestToneS = 60;
+const longestToneS = 60;
 export const largestTone = 8 * 1024 * 1024;
 export const tooLarge = "Выберите аудиофайл до 8 МБ";
 export const tooLong = "Выберите аудиозапись длительностью до 60 секунд";

@@ -53,7 +53,7 @@ export interface NotificationToneStore {
   clear(kind: MelodyKind, expected: string | null): Promise<StoredTone>;
 }
 
-export const deviceToneDatabase = "quilba-device-tones-v1";
+const deviceToneDatabase = "quilba-device-tones-v1";
 
 const mostDetails = 2048;
 const damaged = "Сохранённая мелодия повреждена";

@@ -4,9 +4,9 @@ export type PreferenceStorage = Pick<Storage, "getItem" | "setItem">;
 
 export type VolumeGroup = "message" | "call";
 
-export const volumeGroupOf = (kind: SoundKind | "call"): VolumeGroup => (kind === "message" ? "message" : "call");
+const volumeGroupOf = (kind: SoundKind | "call"): VolumeGroup => (kind === "message" ? "message" : "call");
 
-export const isVolume = (value: number): boolean => value >= 0 && value <= 1;
+const isVolume = (value: number): boolean => value >= 0 && value <= 1;
 
 /** What somebody chose for his sounds. Without a storage that works it holds as long as the page. */
 export function createSoundPreferences(getStorage: () => PreferenceStorage) {

@@ -71,5 +71,3 @@ export function createTargetDrafts<Value extends object>({ store, path, read }: 
     },
   };
 }
-
-export type TargetDrafts<Value extends object> = ReturnType<typeof createTargetDrafts<Value>>;
