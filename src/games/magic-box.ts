@@ -5,7 +5,7 @@ import { readMagic } from "./magic-reading";
 
 /**
  * «Zuru zer»: the fortune box. It reads on the device and sends nothing; what was typed last stays in this browser until
- * somebody lets it forget.
+ * somebody lets it forget, or signs out here.
  */
 
 const storageKey = "quilba.magic.last.v1";

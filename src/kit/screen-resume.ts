@@ -19,11 +19,6 @@ const conversation = (value: unknown): string | null =>
 
 const keyOf = (owner: string) => `quilba-screen-${owner}`;
 
-/** Somebody leaves the device for good. */
-export function forgetScreen(owner: string): void {
-  localStorage.removeItem(keyOf(owner));
-}
-
 export function createScreenResume({ storage, getOwner, getScreen, routes }: ScreenResumeOptions) {
   const place = () => storage ?? localStorage;
 

@@ -2,21 +2,20 @@ import { openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import markup from "../../service/pages/account.html?raw";
 import { createBeautyFormDrafts } from "../beauty/beauty-form-drafts";
+import { rememberScreen } from "../beauty/booking-screen";
 import { stockOutbox } from "../beauty/stock-outbox";
 import { createChannelPublication } from "../groups/channel-publication";
 import { date } from "../kit/formats";
-import { createScreenResume } from "../kit/screen-resume";
 import { marketDrafts } from "../market/market-draft-store";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
 import { voiceRecovery } from "../media/voice-recovery";
 import { createNoteQueue } from "../notes/note-queue";
 import { createMessageQueue } from "../outbox/message-queue";
 import { createNotificationToneStore } from "../sounds/notification-tone-store";
-import { forgetSectionSounds, soundStoragePrefix, toneDatabaseName } from "../sounds/section-sound-places";
+import { forgetTones, toneDatabaseName } from "../sounds/section-sound-places";
 import { attachmentDraft } from "../store/attachment-draft";
 import { liveSessionsPath } from "../store/live-sessions";
 import * as store from "../store/offline-store";
-import { savePreference } from "../territory/search-preferences";
 import { startAccountPage } from "./account-page";
 import { createAccountRequest } from "./account-request";
 import { createAuthRetryStorage } from "./auth-retry-storage";
@@ -75,9 +74,7 @@ async function keptOwners(): Promise<string[]> {
   const records = (await database.getAllKeys("snapshots")).map((key) => JSON.parse(String(key))[0]);
   database.close();
   const places = [...Object.keys(localStorage), ...(await indexedDB.databases()).map(({ name = "" }) => name)];
-  const others = places.flatMap(
-    (place) => /^quilba-(?:section-\w+-v1:|screen-|live-search-|location-)(\w+)/.exec(place)?.[1] ?? [],
-  );
+  const others = places.flatMap((place) => /anna|boris/.exec(place)?.[0] ?? []);
   return [...new Set([...keys.filter((key) => !key.startsWith("$")), ...records, ...others])].sort();
 }
 
@@ -89,16 +86,12 @@ beforeEach(async () => {
   for (const owner of ["boris", "anna"]) {
     await store.activateOfflineOwner(owner, undefined, true);
     await store.saveSnapshot(owner, "/api/inbox", []);
-    localStorage.setItem(`${soundStoragePrefix(owner, "market")}quilba-sounds-enabled`, "off");
-    savePreference(owner, "people", { q: "врач" });
-    localStorage.setItem(`quilba-location-${owner}`, '{"mode":"once","lat":55.8,"lng":49.1}');
-    createScreenResume({
-      getOwner: () => owner,
-      getScreen: () => ({ route: "chats", chat: "c1" }),
-      routes: new Set(["chats"]),
-    }).save();
+    for (const key of [`quilba-location-${owner}`, `quilba-section-sounds-v1:${owner}:market:quilba-sounds-enabled`])
+      localStorage.setItem(key, "55.8");
+    rememberScreen(owner, "visits");
     await createNotificationToneStore({ databaseName: toneDatabaseName(owner, "chats") }).clear("message", null);
   }
+  localStorage.setItem("quilba.magic.last.v1", '{"birth":"01.02.1991"}');
   const address = { scope: "chat", target: "c1" } as const;
   await createMessageQueue().enqueue({ owner: "anna", ...address, body: "Я в пути", revision: "r1" });
   const chat = ["anna", "chat", "c1"] as const;
@@ -137,7 +130,8 @@ afterEach(async () => {
   document.querySelector("main")?.remove();
   document.querySelector("dialog")?.remove();
   await store.clearSnapshots();
-  await Promise.all(["anna", "boris"].map(forgetSectionSounds));
+  await Promise.all(["anna", "boris"].map(forgetTones));
+  localStorage.clear();
 });
 
 const exits = [
@@ -168,6 +162,7 @@ for (const [name, button, next] of exits) {
       find("dialog .danger").click();
       await expect.poll(() => left).toEqual([next]);
       expect(await keptOwners()).toEqual(["boris"]);
+      expect(localStorage.getItem("quilba.magic.last.v1")).toBeNull();
     });
   }
 }

@@ -1,13 +1,10 @@
 import { withDeadline } from "../kit/deadline";
 import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
-import { forgetScreen } from "../kit/screen-resume";
 import { forgetNotifications } from "../push/forget-notifications";
-import { forgetSectionSounds } from "../sounds/section-sound-places";
+import { forgetTones } from "../sounds/section-sound-places";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";
-import { forgetLocation } from "../territory/nearby-location";
-import { forgetFilters } from "../territory/search-preferences";
 import type { AuthCall } from "./auth-request";
 import { confirmAccountExit } from "./confirm-account-exit";
 import { loadSavedAccounts } from "./saved-accounts";
@@ -24,6 +21,16 @@ export interface AccountExitOptions {
   store?: Pick<offlineStore.OfflineStore, "offlineOwner" | "loadSnapshot" | "forgetOfflineOwner">;
   kinds?: readonly UnsentKind[];
   sendingMs?: number;
+}
+
+/**
+ * What the browser itself keeps under his name, whoever has put it there, and the questions that were asked of the fortune
+ * box. A phone that shall not ring for him stays silent when he comes back.
+ */
+function forgetMarks(owner: string): void {
+  const isHis = (key: string) => key.includes(owner) && !key.startsWith("quilba-native-push-optout:");
+  const isPrivate = (key: string) => isHis(key) || key === "quilba.magic.last.v1";
+  for (const key of Object.keys(localStorage).filter(isPrivate)) localStorage.removeItem(key);
 }
 
 const unconfirmed = "Выход не подтверждён. Проверьте соединение и повторите.";
@@ -78,8 +85,7 @@ export function createAccountExit({
 
     /** `exit` asks the server. Fails while the account is still signed in here. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
-      const places = [forgetFilters, forgetLocation, forgetScreen];
-      const kept = [store.forgetOfflineOwner, forgetSectionSounds, forgetNotifications, ...places];
+      const kept = [store.forgetOfflineOwner, forgetTones, forgetNotifications, forgetMarks];
       const forget = () => Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
       // first: a lost answer or a closed page must leave nothing behind
       await forget();

@@ -18,11 +18,7 @@ const deleteDatabase = (name: string): Promise<void> =>
     deleteDB(name, { blocked: () => resolve() }).then(resolve, reject);
   });
 
-/** Somebody leaves the device for good: what he chose and his own files go. */
-export async function forgetSectionSounds(owner: string): Promise<void> {
-  for (const section of soundSections) {
-    const prefix = soundStoragePrefix(owner, section);
-    for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
-  }
+/** Somebody leaves the device for good: his own files go. */
+export async function forgetTones(owner: string): Promise<void> {
   await Promise.all(soundSections.map((section) => deleteDatabase(toneDatabaseName(owner, section))));
 }

@@ -59,11 +59,6 @@ function write(owner: string, preference: LocationPreference): void {
   }
 }
 
-/** Somebody leaves the device for good. */
-export function forgetLocation(owner: string): void {
-  localStorage.removeItem(keyOf(owner));
-}
-
 export const locationMode = (): LocationMode => read(getOwner()).mode;
 
 export function nearbyPoint(): NearbyPoint | null {

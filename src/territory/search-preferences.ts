@@ -44,8 +44,3 @@ export function readFilter(owner: string, scope: string): SearchFilter {
   const fields = Object.entries(isRecord(saved) ? saved : {});
   return Object.fromEntries(fields.filter((field): field is [string, string] => typeof field[1] === "string"));
 }
-
-/** Somebody leaves the device for good: what he looked for goes, too. */
-export function forgetFilters(owner: string): void {
-  localStorage.removeItem(keyOf(owner));
-}

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { OwnProfile } from "../shell/app";
 import { chooseLocationMode, keepPosition, setupNearbyLocation } from "./nearby-location";
-import { forgetFilters, loadSearchPreferences, readFilter, savePreference } from "./search-preferences";
+import { loadSearchPreferences, readFilter, savePreference } from "./search-preferences";
 import { query } from "./search-query";
 
 const home = { country: "Россия", city: "Казань", districts: [], lat: 55.8, lng: 49.1, radius: 5, active: true };
@@ -74,6 +74,5 @@ test("windows and screens change only what is their own; what the whole device h
   savePreference("anna", "marketPeek", false);
   expect([readFilter("anna", "people"), readFilter("anna", "groups")]).toEqual([{ q: "врач" }, { q: "сад" }]);
   expect(readFilter("boris", "people")).toEqual({});
-  forgetFilters("anna");
-  expect(localStorage).toHaveLength(0);
+  expect(Object.keys(localStorage)).toEqual(["quilba-live-search-anna"]);
 });
