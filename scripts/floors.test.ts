@@ -42,15 +42,15 @@ const exceptions = ["offline/review-requests", "offline/native-requests"];
 const roofs = ["shell/live", "worker/sw", "contacts/contacts", "beauty/beauty-specialist", "tools/interactive"];
 
 const source = resolve("src");
-const files = readdirSync(source, { recursive: true, encoding: "utf8" }).filter(
-  (file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file),
-);
+const everything = readdirSync(source, { recursive: true, encoding: "utf8" });
+const files = everything.filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
+const textOf = (file: string) => readFileSync(join(source, file), "utf8");
 
 // a type ties nothing together at run time
 const importPattern = /^(?:import|export) (?!type )[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
 
 const imports = files.flatMap((file) =>
-  [...readFileSync(join(source, file), "utf8").matchAll(importPattern)].map(([, fixed, onDemand]) => ({
+  [...textOf(file).matchAll(importPattern)].map(([, fixed, onDemand]) => ({
     from: file.replace(/\.ts$/, ""),
     to: relative(source, resolve(source, file, "..", fixed ?? onDemand ?? "")),
   })),
@@ -80,4 +80,12 @@ test("a section takes from another one only what draws nothing", () => {
   const isSection = (path: string) => sections.includes(room(path));
   const foreign = imports.filter(({ from, to }) => isSection(from) && isSection(to) && room(from) !== room(to));
   expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);
+});
+
+test("what the README of a folder names is there", () => {
+  const code = files.map((file) => `${file}\n${textOf(file)}`).join("\n");
+  const names = everything
+    .filter((file) => file.endsWith("README.md"))
+    .flatMap((file) => [...textOf(file).matchAll(/`([a-z]+(?:[-/][a-z0-9]+)+)`/g)].map(([, name = ""]) => name));
+  expect(names.filter((name) => !code.includes(name.includes("/") ? `${name}.ts` : name))).toEqual([]);
 });
