@@ -4,16 +4,19 @@ import { Refusal } from "./refusal";
 
 const wrong = () => new Refusal(400, "Неверный запрос.");
 
-/** No form goes deeper. Whoever walks through a text of a million brackets runs out of stack. */
-const isShallow = (value: unknown, levels = 20): boolean =>
+/**
+ * No form goes deeper: whoever walks through a text of a million brackets runs out of stack. And none has a field that
+ * keeps a record from being looked at as a text or a number.
+ */
+const isPlain = (value: unknown, levels = 20): boolean =>
   typeof value !== "object" ||
   value === null ||
-  (levels > 0 && Object.values(value).every((part) => isShallow(part, levels - 1)));
+  (levels > 0 && !Object.hasOwn(value, "toString") && Object.values(value).every((part) => isPlain(part, levels - 1)));
 
 /** The request's JSON record. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
   const body: unknown = await context.req.json().catch(() => undefined);
-  if (!isRecord(body) || !isShallow(body)) throw wrong();
+  if (!isRecord(body) || !isPlain(body)) throw wrong();
   return body;
 }
 
@@ -60,10 +63,10 @@ export function pointOf({ lat, lng }: Record<string, unknown>): { lat: number | 
   return { lat: numberOf(lat, -90, 90), lng: numberOf(lng, -180, 180) };
 }
 
-/** A whole number that the user has typed. */
 /** The last moment that a date can name, in ms. */
 export const lastTime = 8.64e15;
 
+/** A whole number that the user has typed. */
 export function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
   if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
   return Number(value);

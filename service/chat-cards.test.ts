@@ -109,6 +109,7 @@ test.each([
   ["a blank title", () => event({ title: " " })],
   ["a start that has passed", () => event({ startsAt: world.clock.now })],
   ["no time between start and end", () => event({ endsAt: world.clock.now + hour })],
+  ["an end that no date can name", () => event({ endsAt: 9e15 })],
   ["no times", () => event({ startsAt: null, endsAt: "завтра" })],
 ])("%s is refused", async (_, card) => {
   expect((await make(boris, card())).status).toBe(400);

@@ -1,6 +1,6 @@
 import type { Hono } from "hono";
 import { chatEventPrefix, chatEventRule } from "../src/groups/chat-event-rule";
-import { choiceOf, textOf } from "./body";
+import { choiceOf, lastTime, textOf } from "./body";
 import { type CardRow, cardRoutes, clearCards } from "./chat-cards";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -91,7 +91,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     create(form) {
       const title = textOf(form.title, 150).trim();
       const [startsAt, endsAt] = [timeOf(form.startsAt), timeOf(form.endsAt)];
-      if (!title || startsAt <= now() || endsAt <= startsAt) throw new Refusal(400, chatEventRule);
+      if (!title || startsAt <= now() || endsAt <= startsAt || endsAt > lastTime) throw new Refusal(400, chatEventRule);
       const [location, description] = [textOf(form.location, 500).trim(), textOf(form.description, 2000).trim()];
       const row = { title, starts_at: startsAt, ends_at: endsAt, location, description, cancelled: 0 };
       return { body: `${chatEventPrefix}${title}`, row };

@@ -186,6 +186,7 @@ test("a setting is one's own, but for the lifetime of messages; the sixth pinned
     anna.post("/api/chat-options", { scope: "chat", target: chat, action, value });
   const own = { archived: true, favorite: true, mute_until: -1, theme: "night" };
   for (const [action, value] of Object.entries({ ...own, ttl: 604_800_000 })) await set(action, value);
+  for (const nothing of [null, "", []]) expect((await set("ttl", nothing)).status).toBe(400);
   expect(await row(anna)).toMatchObject({ ...own, archived: 1, favorite: 1, ttl: 604_800_000 });
   expect(await row(boris)).toMatchObject({ archived: 0, favorite: 0, mute_until: 0, theme: "mint", ttl: 604_800_000 });
 

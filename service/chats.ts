@@ -275,10 +275,10 @@ export function routes(app: Hono<Env>, service: Service): void {
         if (chat.scope === "group" && chat.owner !== account) {
           throw new Refusal(403, "Изменить таймер может создатель группы.");
         }
-        if (![0, 86_400_000, 604_800_000, 2_592_000_000].includes(Number(value))) {
+        if (![0, 86_400_000, 604_800_000, 2_592_000_000].some((ms) => ms === value)) {
           throw new Refusal(400, "Неверный срок.");
         }
-        run("update chats set ttl = ? where id = ?", Number(value), chat.id);
+        run("update chats set ttl = ? where id = ?", value, chat.id);
         break;
       case "draft": {
         const isKept = run(

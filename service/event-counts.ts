@@ -1,5 +1,5 @@
 import type { Context, MiddlewareHandler } from "hono";
-import { isRecord } from "../src/kit/records";
+import { isRecord, textOf } from "../src/kit/records";
 import { moscowDay } from "../src/statistics/moscow-day";
 import type { Service } from "./service";
 
@@ -28,8 +28,11 @@ export interface CountedEvent {
   reason?: string;
 }
 
-const channels: Record<string, string> = { email: "email", phone: "phone", call: "phone", callcheck: "phone" };
-export const channelOf = (value: unknown): string => channels[String(value)] ?? "unknown";
+const channels = new Map<unknown, string>([
+  ["email", "email"],
+  ...["phone", "call", "callcheck"].map((way) => [way, "phone"] as const),
+]);
+export const channelOf = (way: unknown): string => channels.get(way) ?? "unknown";
 
 /** Since the start of the service. */
 const failures = new WeakMap<Service, number>();
@@ -80,7 +83,7 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
     const channel = channelOf(form.channel);
     return { kind: "auth_request", channel, reason: requestRefusal(status, channel) };
   }
-  const ticket = String(form.challenge ?? form.pinTicket ?? form.choiceTicket);
+  const ticket = textOf(form.challenge ?? form.pinTicket ?? form.choiceTicket);
   const channel = channelOf(one<{ channel: string }>("select channel from sign_ins where id = ?", ticket)?.channel);
   return { kind: "auth_failure", channel, reason: proofRefusal(path, status) };
 }

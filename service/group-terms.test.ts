@@ -42,6 +42,7 @@ test.each<[string, () => Promise<{ status: number }>, number]>([
   ["the owner, for himself", () => grant(anna, anna.account, 1), 404],
   ["the owner, for a stranger", () => grant(anna, vera.account, 1), 404],
   ["the owner, for yesterday", () => grant(anna, boris.account, -1), 400],
+  ["the owner, for a day that no date can name", () => grant(anna, boris.account, 1e8), 400],
   ["a member who reads the terms", () => boris.get(`/api/group-topics/access?group=${group}`), 403],
 ])("%s sets no term", async (_, ask, status) => {
   expect((await ask()).status).toBe(status);

@@ -1,5 +1,5 @@
 import type { Hono } from "hono";
-import { readBody, textOf } from "./body";
+import { lastTime, readBody, textOf, wholeOf } from "./body";
 import { type Chat, openChat } from "./chats";
 import { inHandfuls, pushTo } from "./push";
 import type { Subscription } from "./push-sender";
@@ -103,12 +103,11 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   app.post("/api/group-topics/grant", async (context) => {
-    const { group, member, expiresAt } = await readBody(context);
+    const { group, member, expiresAt: end } = await readBody(context);
     const { account } = context.var;
     const { id } = openOwnGroup(account, group);
     const memberId = textOf(member, 100);
-    if (typeof expiresAt !== "number" || !Number.isSafeInteger(expiresAt) || expiresAt <= now())
-      throw new Refusal(400, "Выберите будущую дату окончания");
+    const expiresAt = wholeOf(end, now() + 1, lastTime, "Выберите будущую дату окончания");
     const isMember =
       memberId !== account &&
       one("select 1 from members where chat = ? and account = ? and status = 'accepted'", id, memberId);

@@ -129,7 +129,8 @@ test("a topic by permission opens for the member's time, and its discussion with
 
   const end = world.clock.now + 2 * dayMs;
   const grant = { topic: topic.id, member: boris.account, expiresAt: end, canPublish: true };
-  expect((await call(owner, "topic-access/grant", { ...grant, expiresAt: world.clock.now })).status).toBe(400);
+  for (const expiresAt of [world.clock.now, 9e15])
+    expect((await call(owner, "topic-access/grant", { ...grant, expiresAt })).status).toBe(400);
   await call(owner, "topic-access/grant", grant);
   expect((await read(boris, topic.comments_topic)).body.access).toEqual({
     checkedAt: world.clock.now,

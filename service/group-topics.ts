@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
-import { choiceOf, idOf, neededText, readBody, textOf } from "./body";
+import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "./body";
 import { type Chat, openChat } from "./chats";
 import { once } from "./once";
 import { Refusal } from "./refusal";
@@ -292,10 +292,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       member,
     );
     if (!isMember || member === account) throw new Refusal(404, "Участник не найден.");
-    const expires = form.expiresAt ?? null;
-    if (expires !== null && !(Number.isSafeInteger(expires) && Number(expires) > now())) {
-      throw new Refusal(400, "Срок доступа должен заканчиваться в будущем.");
-    }
+    const end = form.expiresAt ?? null;
+    const expires =
+      end === null ? null : wholeOf(end, now() + 1, lastTime, "Срок доступа должен заканчиваться в будущем.");
     run(
       `insert into topic_grants (topic, account, expires, can_publish) values (?, ?, ?, ?)
        on conflict (topic, account) do update set expires = excluded.expires, can_publish = excluded.can_publish`,

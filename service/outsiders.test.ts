@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
+import { countFailures } from "./event-counts";
 import { openTestService } from "./test-service";
 
 /** What holds for every route, also for those that come later. */
@@ -32,6 +33,19 @@ test("no form is too odd for an answer", async () => {
       expect([path, body.slice(0, 20), status < 500]).toEqual([path, body.slice(0, 20), true]);
     }
   }
+});
+
+const consents = { version: "2026-10-13.2", terms: true, personalData: true };
+test.each([
+  ["/api/posts", { client_id: "p", kind: "story", body: "Снег", audience: "all" }, "duration"],
+  ["/api/upload-staging", { requestId: "u", sha256: "0".repeat(64) }, "size"],
+  ["/auth/request", { consents, contact: "anna@example.ru", purpose: "login" }, "channel"],
+  ["/auth/verify", { code: "12345678" }, "challenge"],
+])("%s refuses what can't be looked at as a text or a number", async (path, form, field) => {
+  for (const odd of [{ toString: 1 }, [[{ toString: 1 }]], "constructor", "__proto__"])
+    expect((await world.person("Анна").post(path, { ...form, [field]: odd })).status).toBe(400);
+  // a refusal is counted, whatever it was for
+  expect(countFailures(world.service)).toBe(0);
 });
 
 test.each([
