@@ -209,6 +209,31 @@ test("cards that are on the device follow their conversation", async () => {
   expect(cards()).toEqual([]);
 });
 
+test("what others have ended leaves the device, though nobody opens its screen again", async () => {
+  const post = { id: "p1", author: "vera" };
+  const { asked, copies, run } = setUp({
+    people: [{ id: "vera" }],
+    "beauty/services": [{ id: "cut", owner: "vera" }],
+    "beauty-business/list": [{ id: "ours" }],
+    posts: [post],
+  });
+  // Boris has blocked her or she him, and his salon has let her go
+  const gone = [
+    ...["peer-avatar?peer=boris", "highlights?owner=boris", "beauty/slots?service=shave"],
+    ...["beauty-business/stock?business=his", "beauty-crm/state?branch=&business=his"],
+  ];
+  const left = ["peer-avatar?peer=vera", "beauty/slots?service=cut", "beauty-crm/state?branch=&business=ours"];
+  for (const path of [...gone, ...left]) copies.set(`/api/${path}`, { value: [] });
+  copies.set("/api/people?q=a", { value: [{ id: "vera" }, { id: "u1" }] });
+  copies.set("/api/people?q=b", { value: [{ id: "boris" }] });
+  copies.set("/api/posts?kind=post", { value: [post, { id: "p2", author: "vera" }] });
+  await run();
+  expect(gone.filter((path) => copies.has(`/api/${path}`))).toEqual([]);
+  expect(left.filter((path) => !copies.has(`/api/${path}`))).toEqual([]);
+  expect(asked.filter((path) => /^(people|posts)\?/.test(path))).toEqual(["people?q=b", "posts?kind=post"]);
+  expect(copies.get("/api/posts?kind=post")?.value).toEqual([post]);
+});
+
 test("what the person has taken off the device stays away, also when the conversation changes", async () => {
   const inbox = [{ id: "c1", scope: "chat", revision: 5 }];
   const { asked, copies, run } = setUp({ inbox: () => inbox });

@@ -5,6 +5,7 @@ import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { keptReads, type ReadForEach } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
+import { removeEndedCopies } from "./ended-copies";
 import { createKeptReading, type KeptReadingOptions } from "./kept-reading";
 import type { MediaSpace } from "./offline-space";
 import { openPreparedChats, type PreparedChat, type PreparedChats, type PreparedStore } from "./prepared-chats";
@@ -206,7 +207,8 @@ export async function warmOfflineData({
   }
 
   /** Everything but the conversations. */
-  async function keepSections(): Promise<void> {
+  async function keepSections(identity: OfflineIdentity): Promise<void> {
+    const startedAt = Date.now();
     const answers = new Map<string, unknown>();
     for (const [path, { ahead }] of Object.entries(keptReads)) {
       if (!ahead) continue;
@@ -223,13 +225,17 @@ export async function warmOfflineData({
         await keepForEach(path, rows.filter(isRecord), ahead);
       }
     }
+    for (const path of await removeEndedCopies(store, identity, answers, startedAt)) {
+      checkpoint();
+      await reading.keep(path);
+    }
   }
 
   async function keepAll(): Promise<PreparationResult> {
     const identity = await reading.open();
     if (!identity) throw unfinished();
     await keepConversations(identity);
-    await keepSections();
+    await keepSections(identity);
     const isWhole = counts.missingAttachments === 0 && counts.spaceDeferred === 0;
     return { complete: isWhole && (await isCurrentIdentity(store, identity)), ...counts };
   }

@@ -10,6 +10,8 @@ export interface KeptRead {
   isMedia?: true;
   /** Read ahead for offline use: once, in these views, or for each row of a list that stands above. */
   ahead?: true | ReadInViews | ReadForEach;
+  /** Its copies are about rows of that list, which is read ahead: this field of the address, or of each item, has their id. */
+  about?: { list: string; as: string };
   /** What a copy may show of an item now; null leaves it out. */
   item?: ItemRule;
   /** The answer may also be a single item. */
@@ -46,6 +48,8 @@ const withPreview: ItemRule = (row, now) =>
 const ifFeatured: ItemRule = (row, now) => (isRecord(row) && isPast(row.feature_expires, now) ? null : row);
 
 const business = { list: "beauty-business/list", as: "business" };
+const service = { list: "beauty/services", as: "service" };
+const person = (as: string) => ({ list: "people", as });
 
 export const keptReads: Record<string, KeptRead> = {
   // the preparation walks through these by itself
@@ -62,9 +66,9 @@ export const keptReads: Record<string, KeptRead> = {
   "upload-staging": {},
   "files/*": { isMedia: true },
   avatar: { isMedia: true },
-  "peer-avatar": { isMedia: true },
+  "peer-avatar": { isMedia: true, about: person("peer") },
   "account-details": {},
-  people: { ahead: true },
+  people: { ahead: true, about: person("id") },
   "address-book": { ahead: true },
   "address-book/members": { ahead: true },
   groups: {},
@@ -73,27 +77,27 @@ export const keptReads: Record<string, KeptRead> = {
   "calendar-preferences": { ahead: true },
   "rental-bookings/mine": { ahead: true },
   storage: { ahead: true },
-  highlights: { ahead: true },
+  highlights: { ahead: true, about: person("owner") },
   "calls/history": { ahead: true },
   "calls/missed": {},
-  posts: { item: ifAlive },
+  posts: { item: ifAlive, about: person("author") },
   // a search without a network goes through the first of them
   listings: { ahead: { views: [{ mine: "all" }, { audience: "beauty" }] } },
   "listings/beauty-featured": { ahead: true, item: ifFeatured },
   "beauty/visits": { ahead: true },
-  "beauty/services": { ahead: true },
-  "beauty/slots": {},
+  "beauty/services": { ahead: true, about: person("owner") },
+  "beauty/slots": { about: service },
   "beauty/my-slots": { ahead: true },
-  "beauty/waitlist/options": {},
+  "beauty/waitlist/options": { about: service },
   "beauty-business/list": { ahead: true },
   "beauty-business/invitations": { ahead: true },
   "beauty-business/details": { ahead: business },
   "beauty-business/stock": { ahead: business },
-  "beauty-crm/state": {},
-  "beauty-crm/loyalty": {},
-  "beauty-crm/materials": {},
-  "beauty-crm/documents": {},
-  "beauty-crm/service-room": {},
+  "beauty-crm/state": { about: business },
+  "beauty-crm/loyalty": { about: business },
+  "beauty-crm/materials": { about: business },
+  "beauty-crm/documents": { about: business },
+  "beauty-crm/service-room": { about: business },
   notebooks: { ahead: true },
   notes: {
     ahead: { list: "notebooks", as: "notebook", views: [{}, { state: "active" }, { state: "archive" }], file: "note" },
