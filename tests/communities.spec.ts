@@ -114,6 +114,11 @@ test("the creator of a group invites somebody, who then finds everybody there", 
   await anna.locator("#chatSettings").click();
   await anna.getByRole("button", { name: "О группе" }).click();
   await expect(anna.getByRole("heading", { name: "Участники · 1" })).toBeVisible();
+  // what she reads stays there when what she presses can't be had
+  await anna.context().setOffline(true);
+  await anna.getByRole("button", { name: "Заявки на вступление" }).click();
+  await expect(anna.locator("#notice")).toContainText("Не удалось связаться с сервером.");
+  await anna.context().setOffline(false);
   await anna.getByRole("button", { name: "Добавить участника" }).click();
   await anna.locator("#modal").getByRole("button", { name: "Вера" }).click();
   await expect(anna.locator("#notice")).toHaveText("Приглашение отправлено");

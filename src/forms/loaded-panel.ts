@@ -1,23 +1,36 @@
-import { html } from "../kit/html";
+import { elementOf, html } from "../kit/html";
 import type { PageApp } from "../shell/app";
-import { openPanel, type Panel, type PanelOptions } from "./panel";
+import { followPanel, openPanel, type Panel, type PanelOptions } from "./panel";
+
+/** What stands in the dialog while something else is awaited in its place. */
+let before: Panel | undefined;
 
 /**
- * The dialog opens with the press, and waits for what it will show. Null: somebody has closed it meanwhile, or opened
- * something else in it.
+ * The dialog opens with the press, and waits for what it will show. What stands in it already stays until that is there,
+ * and goes on when it can't be had. Null: somebody has closed it meanwhile, or opened something else in it.
  */
 export async function openLoadedPanel<Data>(
   app: Pick<PageApp, "modal" | "getOwner">,
   options: Omit<PanelOptions, "content">,
   load: () => Promise<Data>,
 ): Promise<{ panel: Panel; data: Data } | null> {
-  const panel = openPanel(app, { ...options, content: html`<p class="hint" role="status">Открываем…</p>` });
+  // a later press means more than an earlier one
+  before?.life.end();
+  const title = document.querySelector<HTMLElement>("dialog[open] > #modalBody h2");
+  before = title ? followPanel(app, options, title) : undefined;
+  const waiting = before ?? openPanel(app, options);
+  const line = elementOf(html`<p class="hint" role="status">Открываем…</p>`);
+  if (title) title.after(line);
+  else waiting.root.append(line);
   try {
     const data = await load();
-    return panel.isCurrent() ? { panel, data } : null;
+    if (!waiting.isCurrent()) return null;
+    return { panel: title ? openPanel(app, options) : waiting, data };
   } catch (error) {
-    if (!panel.isCurrent()) return null;
-    panel.close();
+    if (!waiting.isCurrent()) return null;
+    if (!title) waiting.close();
     throw error;
+  } finally {
+    line.remove();
   }
 }

@@ -25,15 +25,22 @@ export interface PanelOptions {
   isThere?: () => boolean;
 }
 
-export function openPanel(
-  { modal, getOwner }: Pick<PageApp, "modal" | "getOwner">,
-  { title, content, owner, isThere = () => true }: PanelOptions,
+/** For what stands in the dialog already. */
+export function followPanel(
+  { getOwner }: Pick<PageApp, "getOwner">,
+  { owner, isThere = () => true }: PanelOptions,
+  root: HTMLElement,
 ): Panel {
-  const dialog = modal(title, html`<section class="panel">${content}</section>`);
-  const root = dialog.querySelector<HTMLElement>("section.panel");
-  if (!root) throw new Error("a dialog without its panel");
+  const dialog = root.closest("dialog") as HTMLDialogElement;
   const life = createLifetime();
   for (const event of ["close", "replaced"]) life.listen(dialog, event, life.end);
   const isCurrent = () => !life.ended && dialog.open && root.isConnected && getOwner() === owner && isThere();
   return { root, dialog, owner, life, isCurrent, close: () => isCurrent() && dialog.close() };
+}
+
+export function openPanel(app: Pick<PageApp, "modal" | "getOwner">, options: PanelOptions): Panel {
+  const dialog = app.modal(options.title, html`<section class="panel">${options.content}</section>`);
+  const root = dialog.querySelector<HTMLElement>("section.panel");
+  if (!root) throw new Error("a dialog without its panel");
+  return followPanel(app, options, root);
 }

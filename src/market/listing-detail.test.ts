@@ -139,7 +139,7 @@ test("elsewhere the detail is plain, and a listing that no screen shows is asked
   expect(textOf(".listing-actions [data-peer]")).toBe("Перейти в переписку");
   for (const part of ["[data-listing-share]", ".seller", ".related"]) expect(has(part)).toBe(false);
   await expect(open("gone")).rejects.toThrow("Объявление снято с публикации или недоступно");
-  expect(dialog.open).toBe(false);
+  expect([dialog.open, textOf("h2")]).toEqual([true, "Кресло far"]);
   read.mockImplementation(answer);
 });
 
@@ -167,6 +167,19 @@ test("of two listings opened one after the other the second one stands there, wh
   arrive(rows);
   await first;
   expect(textOf("h2")).toBe("Кресло b");
+});
+
+test("a form that is done with doesn't stay when the listing can't be read again", async () => {
+  rows = [listing("a", { owner: "anna" })];
+  const fetcher = vi.spyOn(window, "fetch").mockImplementation(async () => Response.json(rows));
+  await open();
+  press("[data-listing-edit]");
+  await vi.waitFor(() => expect(has("#marketEdit")).toBe(true));
+  fetcher.mockRestore();
+  newer = null;
+  press("#marketEdit [data-cancel]");
+  await vi.waitFor(() => expect(notice).toHaveBeenCalledWith("Объявление снято с публикации или недоступно"));
+  expect(dialog.open).toBe(false);
 });
 
 test("others of its kind are at most six, open to all, and never the listing itself", async () => {

@@ -2,6 +2,7 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
 import { createChain } from "../kit/chain";
 import { fill } from "../kit/html";
+import { messageOf } from "../kit/records";
 import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import { bindAnswerForm } from "./answer-form";
@@ -104,7 +105,9 @@ export async function listingDetail(app: App, id: string): Promise<void> {
       void shownListings(owner)
         ?.refresh()
         .catch(() => undefined);
-      await listingDetail(app, id);
+      // the form is done with, whether the listing can be read or not
+      panel.dialog.close();
+      await listingDetail(app, id).catch((error: unknown) => notice(messageOf(error)));
     };
     const items = shownListings(owner)?.listings() ?? [];
     views.push(decorateMarketDetail({ app, panel, listing, items, reopen }));
