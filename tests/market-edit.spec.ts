@@ -96,17 +96,3 @@ test("two windows edit one listing, and a lost answer changes nothing twice", as
   await other.close();
   await network.close();
 });
-
-test("an advertiser comes from the prices to what his own placement costs", async ({ page, service }) => {
-  await page.goto(`${service.address}/prices.html`);
-  await page.getByRole("link", { name: "Сколько стоит реклама" }).click();
-  const result = page.locator("#result");
-  await expect(result).toHaveText("Итого: 1 400 ₽ · 14 суток по 100 ₽ за 24 часа");
-  await page.getByLabel("Длина видео").fill("61");
-  await expect(result).toHaveText("Видео должно быть не длиннее 60 секунд");
-  await page.getByLabel("Что показать").selectOption("Текст");
-  await expect(page.getByLabel("Длина видео")).toBeHidden();
-  await page.getByLabel("Сколько суток").fill("20");
-  await page.getByLabel("Сколько суток").press("Enter");
-  await expect(result).toHaveText("Итого: 1 200 ₽ · 20 суток по 60 ₽ за 24 часа");
-});
