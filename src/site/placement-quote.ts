@@ -1,3 +1,5 @@
+import { dailyKopecksOf } from "./advertising-quote";
+
 /** What a placement in the common feed will cost, or what is wrong with the wish: the line below the calculator. */
 export interface Placement {
   format: string;
@@ -6,12 +8,10 @@ export interface Placement {
   duration: number;
 }
 
-const pricePerDay = (format: string): number => (format === "video" ? 100 : 60);
-
 export function quotePlacement({ format, days, duration }: Placement): string {
   if (!Number.isInteger(days) || days < 1 || days > 365) return "Укажите целое количество суток от 1 до 365.";
   if (format === "video" && !(duration > 0 && duration <= 60))
     return "Длительность видео должна быть больше 0 и не больше 60 секунд.";
-  const price = pricePerDay(format);
+  const price = dailyKopecksOf(format) / 100;
   return `Итого: ${(price * days).toLocaleString("ru-RU")} ₽ · ${days} сут. × ${price} ₽`;
 }

@@ -19,6 +19,9 @@ export interface AdvertisingWish {
   durationSeconds?: number;
 }
 
+/** The price of a placement in the common feed, for 24 hours. */
+export const dailyKopecksOf = (format: string): number => (format === "video" ? 10_000 : 6_000);
+
 /** Fails with a sentence for the advertiser. */
 export function advertisingQuote({ format: wanted, days, durationSeconds = 0 }: AdvertisingWish): AdvertisingQuote {
   const format = advertisingFormats.find((known) => known === wanted);
@@ -26,7 +29,7 @@ export function advertisingQuote({ format: wanted, days, durationSeconds = 0 }: 
   if (!Number.isSafeInteger(days) || days < 1) throw new Error("Укажите целое число суток от 1");
   if (format === "video" && !(durationSeconds > 0 && durationSeconds <= 60))
     throw new Error("Видео должно быть не длиннее 60 секунд");
-  const dailyKopecks = format === "video" ? 10_000 : 6_000;
+  const dailyKopecks = dailyKopecksOf(format);
   const totalKopecks = dailyKopecks * days;
   const durationMs = days * 86_400_000;
   if (![totalKopecks, durationMs].every(Number.isSafeInteger)) throw new Error("Слишком большой срок");
