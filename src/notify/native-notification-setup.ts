@@ -11,7 +11,10 @@ function readStatus(device: QuilbaDevice): IncomingCallDisplayStatus {
   }
 }
 
-/** Asks Android for the first thing that notifications of calls lack. It fails with what the person can do himself. */
+/**
+ * Asks Android for the first thing that notifications of calls lack. It fails with what the person can do himself.
+ * The app itself leads through more steps: `native-call-setup`.
+ */
 export function requestNativeNotificationSetup(device: QuilbaDevice): NotificationSetup {
   if (!device.notificationsAllowed)
     throw new Error("Эта сборка не позволяет проверить разрешение уведомлений. Обновите приложение.");

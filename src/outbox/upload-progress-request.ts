@@ -13,7 +13,10 @@ export interface ProgressUploadReply {
   json: () => Promise<unknown>;
 }
 
-/** Sends a file in one piece and tells how much of it has left. `fetch` can't tell that. */
+/**
+ * Sends a file in one piece and tells how much of it has left. `fetch` can't tell that. The app doesn't use it: what takes
+ * long goes piece by piece (`large-files/`).
+ */
 export async function uploadProgressRequest(
   url: string,
   { body, headers = {}, timeoutMs = 300_000, signal, onProgress }: ProgressUploadOptions,

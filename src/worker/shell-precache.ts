@@ -2,7 +2,10 @@ import { withDeadline } from "../kit/deadline";
 import { allOrNothing, isPublicPath, type ReleasePrecacheOptions } from "./release-shell-precache";
 import { hasUsableType } from "./shell-copy";
 
-/** Fills a cache with public files as the server has them now, without a release to compare them with. */
+/**
+ * Fills a cache with public files as the server has them now, without a release to compare them with. The
+ * worker compares: it has `release-shell-precache`, and nothing here uses this one.
+ */
 export async function precacheRequired({
   paths,
   cache,
