@@ -11,11 +11,13 @@ const textsOf = (value: unknown): string[] =>
 /** What the recommendations go by. */
 export async function openInterests(app: App, page: FeedPage): Promise<void> {
   const { owner } = page;
-  const title = "Мои интересы";
-  const opened = await openLoadedPanel(app, { title, owner }, () => app.api("feed/preferences", undefined, owner));
+  const opened = await openLoadedPanel(app, { title: "Мои интересы", owner }, async () => {
+    const reply = await app.api("feed/preferences", undefined, owner);
+    if (!isRecord(reply)) throw new Error("Не удалось загрузить данные");
+    return reply;
+  });
   if (!opened) return;
   const { panel, data } = opened;
-  if (!isRecord(data)) throw new Error("Не удалось загрузить данные");
   const interests = textsOf(data.interests);
   const box = (topic: string) =>
     html`<label><input type="checkbox" name="interests" value="${topic}"${interests.includes(topic) && html` checked`}><span>${topic}</span></label>`;
