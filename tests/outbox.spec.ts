@@ -241,6 +241,19 @@ test("before an exit", async ({ context, service }) => {
   const account = await context.newPage();
   await account.goto(`${service.address}/account`);
   await account.getByRole("button", { name: "Выйти здесь" }).click();
-  await expect(account.getByRole("dialog")).toContainText("Всё отправлено.");
+  const question = account.getByRole("dialog");
+  await expect(question).toContainText("Всё отправлено.");
   expect(await arrived()).toEqual(["Уже еду"]);
+
+  // what stands in a form goes with the exit
+  await question.getByRole("button", { name: "Отмена" }).click();
+  const other = await context.newPage();
+  await openApp(other, service);
+  await other.locator(".chat-row").click();
+  await other.locator("#attachFile").click();
+  await other.getByRole("button", { name: "Опрос" }).click();
+  await other.getByLabel("Вопрос опроса").fill("Где ночуем?");
+  await other.waitForTimeout(1000);
+  await account.getByRole("button", { name: "Выйти здесь" }).click();
+  await expect(question).toContainText("Не отправлено и будет потеряно: 1 черновик.");
 });

@@ -1,7 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { toThousandths } from "../kit/thousandths";
-import { accountChanged, loadAll } from "../store/device-record";
+import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -78,6 +78,7 @@ function readDraft(value: unknown): StockMovementDraft | null {
 }
 
 const slots = "pending-send/stock/";
+const texts = "draft/stock/";
 
 export function createStockOutbox({
   store = offlineStore,
@@ -87,7 +88,7 @@ export function createStockOutbox({
   makeId?: () => string;
 } = {}) {
   const slotOf = (business: string) => `${slots}${business}`;
-  const draftOf = (business: string) => `draft/stock/${business}`;
+  const draftOf = (business: string) => `${texts}${business}`;
 
   /** The slot after `change`, which may leave it alone; null when the device refuses. */
   const changeSlot = async (
@@ -195,10 +196,19 @@ export type StockOutbox = ReturnType<typeof createStockOutbox>;
 
 export const stockOutbox = createStockOutbox();
 
-/** For the question before an exit. */
+/** For the question before an exit: an organisation has one movement at a time, which waits or is still being written. */
 export const createUnconfirmedMovements = (
   store: Pick<offlineStore.OfflineStore, "listSnapshots" | "loadSnapshot"> = offlineStore,
 ) => ({
-  count: async (owner: string): Promise<number> =>
-    (await loadAll(store, owner, slots)).filter((value) => readEntry(value)?.status === "pending").length,
+  async count(owner: string): Promise<number> {
+    const unsent = new Set<string>();
+    for (const folder of [slots, texts])
+      for (const path of await store.listSnapshots(owner, folder)) {
+        const value = (await store.loadSnapshot(owner, path))?.value;
+        const draft = folder === texts && readDraft(value);
+        const isWritten = draft && "body" in draft && `${draft.body.quantity}${draft.body.reason}` !== "";
+        if (isWritten || readEntry(value)?.status === "pending") unsent.add(path.slice(folder.length));
+      }
+    return unsent.size;
+  },
 });

@@ -5,6 +5,7 @@ import { createBeautyFormDrafts } from "../beauty/beauty-form-drafts";
 import { rememberScreen } from "../beauty/booking-screen";
 import { stockOutbox } from "../beauty/stock-outbox";
 import { createChannelPublication } from "../groups/channel-publication";
+import { openEventDraft } from "../groups/event-form-draft";
 import { date } from "../kit/formats";
 import { marketDrafts } from "../market/market-draft-store";
 import { videoCaptureRecovery } from "../media/video-capture-recovery";
@@ -14,6 +15,7 @@ import { createMessageQueue } from "../outbox/message-queue";
 import { createNotificationToneStore } from "../sounds/notification-tone-store";
 import { forgetTones, toneDatabaseName } from "../sounds/section-sound-places";
 import { attachmentDraft } from "../store/attachment-draft";
+import { createTextDraftStore } from "../store/draft-store";
 import { liveSessionsPath } from "../store/live-sessions";
 import * as store from "../store/offline-store";
 import { startAccountPage } from "./account-page";
@@ -23,7 +25,8 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
  * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
- * listing, a write-off that nobody has confirmed, a client of her salon that she hasn't saved, and a note.
+ * listing, a write-off that nobody has confirmed, a client of her salon that she hasn't saved, a note, and an event that she
+ * was still writing. An emptied form and the text in a message field, which the server has too, are no loss.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -110,6 +113,17 @@ beforeEach(async () => {
   const name = { pendingId: "c1", baseVersion: 0, fields: { name: "Вера" } };
   await createBeautyFormDrafts().save("anna", newClient, name, null, await store.offlineEpoch());
   await createNoteQueue().prepare("anna", "n1", { notebook: "home", body: "Купить соль" });
+  const text = { item: "dye", action: "receipt", quantity: "1", reason: "" };
+  for (const salon of ["salon", "studio"])
+    await stockOutbox.saveDraft("anna", salon, text, "r4", await store.offlineEpoch());
+  for (const [target, title] of [
+    ["c1", "Лыжи"],
+    ["c2", ""],
+  ] as const) {
+    const event = { id: "e1", title, startsAt: "", endsAt: "", location: "", description: "" };
+    await (await openEventDraft({ owner: "anna", scope: "chat", target })).save(event);
+  }
+  await createTextDraftStore().save("anna", "chat", "c1", "Привет", "r5");
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (main) document.body.append(main);
   await startAccountPage({
@@ -141,9 +155,9 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 1 движение склада, 1 черновик объявления, 1 форма CRM и 1 заметка.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 2 движения склада, 1 черновик объявления, 1 форма CRM, 1 заметка и 1 черновик.";
 const uncounted =
-  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений, формы CRM, заметки, черновики заметок и черновики знакомств тоже будут удалены.";
+  "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений, формы CRM, заметки, черновики заметок, черновики знакомств и другие черновики тоже будут удалены.";
 
 const isLost = () => {
   throw new TypeError("network");

@@ -75,4 +75,9 @@ export const unsentKinds: UnsentKind[] = [
     forms: ["черновик знакомств", "черновика знакомств", "черновиков знакомств"],
     open: async () => (await import("../dating/dating-durable-drafts")).createUnsentDating(),
   },
+  {
+    plural: "другие черновики",
+    forms: ["черновик", "черновика", "черновиков"],
+    open: async () => (await import("../store/unfinished-forms")).createUnfinishedForms(),
+  },
 ];
