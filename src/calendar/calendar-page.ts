@@ -1,3 +1,4 @@
+import { needOwner } from "../account/need-owner";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
@@ -72,14 +73,12 @@ const entryCard = (entry: CalendarEntry, today: string, hasNotebook: boolean): M
     entry.city && html`<small>${entry.city}${entry.district && ` · ${entry.district}`}</small>`
   }${wayOn(entry, hasNotebook)}</article>`;
 
-export interface CalendarPageOptions {
-  owner: string;
-  /** How far somebody had scrolled who comes back. */
-  place: number;
-}
-
-/** The screen of the calendar. It stands there once both answers have come, and follows what changes. */
-export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions) {
+/**
+ * The screen of the calendar. It stands there once both answers have come, and follows what changes. `place`: how far somebody
+ * had scrolled who comes back.
+ */
+export function openCalendarPage(app: App, place = 0) {
+  const owner = needOwner(app);
   const { api, main, notice } = app;
   const life = createLifetime();
   const root = elementOf(page);
@@ -170,9 +169,8 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
   awaitMidnight();
 
   return {
-    owner,
     life,
-    isShown: () => common.isCurrent() && root.isConnected,
+    isCurrent: () => common.isCurrent() && root.isConnected,
     refresh,
 
     /** Goes to what has just been written into the calendar. */
@@ -183,5 +181,3 @@ export function openCalendarPage(app: App, { owner, place }: CalendarPageOptions
     },
   };
 }
-
-export type CalendarPage = ReturnType<typeof openCalendarPage>;

@@ -58,8 +58,8 @@ export function openSection(app: App, showcase?: (place: HTMLElement, life: Life
         always: { role: "Курьер" },
         choices: choice("courier", "Способ доставки", ["Пеший", "Авто", "Вело"]),
       }),
-      async beauty(life: Lifetime): Promise<void> {
-        const drawn = masters(life);
+      async beauty(life: Lifetime, isReturn?: boolean): Promise<void> {
+        const drawn = masters(life, isReturn);
         const place = app.main.querySelector<HTMLElement>(".beauty-market");
         if (place) showcase?.(place, life);
         await drawn;

@@ -5,6 +5,7 @@ import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import type { PageApp } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
@@ -12,7 +13,7 @@ import { openButtonsEditor } from "./channel-buttons-editor";
 import { type ChannelCommentDrafts, createChannelCommentDrafts, type PostAddress } from "./channel-comment-draft";
 import { openLane } from "./channel-post-lane";
 import { openPostPoll } from "./channel-post-poll";
-import { type PostView, readActions, waiting } from "./channel-post-view";
+import { type PostView, readActions } from "./channel-post-view";
 
 /** The panel of one post of a channel: what its readers write, its poll, the way to its author, the choice of its buttons. */
 
@@ -69,7 +70,7 @@ export async function mountChannelPostActions({
     ask(`channel-posts/${name}?${new URLSearchParams({ ...address, ...query })}`);
   const write = (name: string, body: object) => ask(`channel-posts/${name}`, { ...address, ...body });
 
-  fill(root, waiting);
+  fill(root, loading());
   const access = createThreadOfflineAccess(store, { trustMs: 5000 });
   const thread = { scope: "group", target: address.group } as const;
   async function begin() {
@@ -188,7 +189,7 @@ export async function mountChannelPostActions({
     if (!isShown()) return;
     say("");
     draw(key);
-    fill(place, waiting);
+    fill(place, loading());
     try {
       await open({
         ...{ root: place, address, identity, isCurrent: isShown, say, api: ask, read, write },

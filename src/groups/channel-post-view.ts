@@ -1,5 +1,4 @@
 import type { ChannelPostActions } from "../chats/chat-records";
-import { html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import type { OfflineIdentity } from "../store/offline-store";
 import type { PostAddress } from "./channel-comment-draft";
@@ -22,8 +21,6 @@ export interface PostView {
   /** What is typed is on its way to the device: nothing else opens before it is there, and the page asks before it closes. */
   keep(saving: Promise<unknown>): void;
 }
-
-export const waiting = html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`;
 
 /** The buttons of a post as the server has them. */
 export function readActions(reply: unknown): ChannelPostActions {

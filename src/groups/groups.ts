@@ -123,11 +123,11 @@ export function openSection(app: App) {
 
   return {
     screens: {
-      async groups(life: Lifetime): Promise<void> {
+      async groups(life: Lifetime, isReturn?: boolean): Promise<void> {
         if (state.group && (await drawForum(state.group, life))) return;
         // the browser has gone to a forum that is no longer open to this member
         state.group = null;
-        await catalogue.draw(life);
+        await catalogue.draw(life, isReturn);
       },
     },
     actions: {

@@ -1,7 +1,7 @@
 import { followAdultAge } from "../account/adult-age";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { head } from "../kit/screen-parts";
+import { head, loading } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 import { integrationCapabilities } from "./integration-capabilities";
 import { fillVersionCard, versionCard } from "./version-card";
@@ -64,7 +64,7 @@ function followConnections({ api }: App, list: Element, life: Lifetime): void {
   }
 
   async function ask(): Promise<void> {
-    show(html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`);
+    show(loading());
     try {
       const capabilities = integrationCapabilities(await api("integrations"));
       show(

@@ -7,3 +7,5 @@ export const head = (title: string, button?: Markup): Markup =>
 
 export const showEmpty = (title: string, body: string): Markup =>
   html`<div class="empty"><h2>${title}</h2><p>${body}</p></div>`;
+
+export const loading = (text = "Загружаем…"): Markup => html`<div aria-busy="true"><p role="status">${text}</p></div>`;

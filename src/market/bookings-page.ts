@@ -1,9 +1,9 @@
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
+import type { StandingPage } from "../forms/standing-screens";
 import { elementOf, html, type Markup } from "../kit/html";
-import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { createLifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
-import { messageOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
 import { head } from "../kit/screen-parts";
 import type { App } from "../shell/app";
@@ -34,69 +34,46 @@ export function bookingCard(booking: RentalBooking, account: string): Markup {
 }
 
 /** The bookings of one account: known from the first look at them on, whether their screen stands or not. */
-export function createBookings({ api, main, state, getOwner, notice }: App, owner: string) {
+export function createBookings({ api, main, getOwner }: App, owner: string) {
   let rows: Bookings | null = null;
-  let shown: { life: Lifetime; root: HTMLElement; show: (rows: Bookings) => void } | null = null;
-  let place = 0;
+  let show: ((rows: Bookings) => void) | null = null;
 
   const list = createServerList<Bookings>({
     ...{ api, owner, path: () => "rental-bookings/mine" },
     read: (reply) => keepSame(rows ?? [], readBookings(reply)),
     show(next) {
       rows = next;
-      shown?.show(next);
+      show?.(next);
     },
     isCurrent: () => getOwner() === owner,
   });
-
-  function open(): void {
-    const life = createLifetime();
-    const root = elementOf(page());
-    const cards = root.querySelector(".booking-list") as HTMLElement;
-    const near = mountNearCards<RentalBooking>({
-      ...{ root: cards, scroller: main, life, attribute: "data-stay" },
-      key: ({ id }) => id,
-      card: (booking) => bookingCard(booking, owner),
-    });
-    shown = {
-      ...{ life, root },
-      show(next) {
-        // until there is something to show, the router says that it loads
-        if (!root.isConnected) main.replaceChildren(root);
-        near.set(next);
-        (cards.nextElementSibling as HTMLElement).hidden = next.length > 0;
-      },
-    };
-    if (rows) shown.show(rows);
-  }
-
-  function leave(): void {
-    if (shown?.root.isConnected) place = main.scrollTop;
-    // the router names the next screen right after it has ended this one
-    queueMicrotask(() => {
-      if (state.route === "bookings" && getOwner() === owner) return;
-      shown?.life.end();
-      shown = null;
-    });
-  }
 
   return {
     owner,
     find: (listing: string): RentalBooking | undefined => rows?.find((row) => row.listing === listing),
 
-    async draw(life: Lifetime, isReturn: boolean): Promise<void> {
-      life.own(leave);
-      if (!shown?.root.isConnected) {
-        shown?.life.end();
-        open();
-        if (isReturn) main.scrollTop = place;
-      }
-      const isKnown = rows !== null;
-      await list.refresh().catch((error: unknown) => {
-        if (!isKnown) throw error;
-        // what stands there can still be read
-        notice(messageOf(error));
+    /** Their screen. `place`: how far somebody had scrolled who comes back. */
+    open(place = 0): StandingPage {
+      const life = createLifetime();
+      const root = elementOf(page());
+      const cards = root.querySelector(".booking-list") as HTMLElement;
+      const near = mountNearCards<RentalBooking>({
+        ...{ root: cards, scroller: main, life, attribute: "data-stay" },
+        key: ({ id }) => id,
+        card: (booking) => bookingCard(booking, owner),
       });
+      show = (next) => {
+        // until there is something to show, the router says that it loads
+        if (!root.isConnected) main.replaceChildren(root);
+        near.set(next);
+        (cards.nextElementSibling as HTMLElement).hidden = next.length > 0;
+      };
+      life.own(() => {
+        show = null;
+      });
+      if (rows) show(rows);
+      main.scrollTop = place;
+      return { life, isCurrent: () => !life.ended && root.isConnected && getOwner() === owner, refresh: list.refresh };
     },
 
     /** The service has it so; an older copy of the device doesn't take it back. */

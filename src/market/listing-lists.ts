@@ -9,7 +9,7 @@ import { query as searchQuery } from "../territory/search-query";
 import { listingStatus } from "../worker/listing-rows";
 import { type Listing, listingCategories, listingKinds } from "./listing";
 import { coverOf, placeOf, priceOf } from "./listing-card";
-import { type ListingPage, type ListingPageOptions, offerListings } from "./offered-listings";
+import { type ListingPageOptions, offerListings } from "./offered-listings";
 
 /** Listings that the service finds near a place, in its order. */
 
@@ -70,7 +70,7 @@ function choices(filter: SearchFilter): Markup {
 
 const createButton = html`<button class="primary" type="button" data-icon="plus" data-create-listing><span class="glyph">＋ </span>Объявление</button>`;
 
-export function openListingList(app: App, route: ListRoute, options: ListingPageOptions): ListingPage {
+export function openListingList(app: App, route: ListRoute, options: ListingPageOptions) {
   const { main, state } = app;
   const { owner } = options;
   const { title, always, note }: ListingList = listingLists[route];
@@ -96,7 +96,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
       const order = filter.radius ? "сначала ближайшие" : "сначала новые";
       part(".count").textContent = `${found.length} объявлений · ${joined(order, "до 500 последних", note)}`;
       cards.set(found);
-      return found.length > 0 ? html`` : nothing;
+      return found.length === 0 && nothing;
     },
   });
   const { life, refresh } = listings.page;
@@ -109,7 +109,7 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     ...{ app, scope: route, owner, life },
     async redraw(wanted) {
       filter = wanted;
-      await refresh();
+      return refresh();
     },
   });
   return listings.page;

@@ -1,5 +1,5 @@
 import { mountNearCards } from "../forms/near-cards";
-import { elementOf, fill, html, type Markup } from "../kit/html";
+import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
@@ -19,7 +19,7 @@ import {
   sellerCabinet,
 } from "./market-frame";
 import { findListings, listingCount, type MarketFilters, selectListings } from "./market-ui";
-import { type ListingPage, type ListingPageOptions, type Listings, offerListings } from "./offered-listings";
+import { type ListingPageOptions, type Listings, offerListings } from "./offered-listings";
 
 /** Where the screen was left: what one sees of it, and what was looked for. */
 interface MarketView extends MarketFilters {
@@ -45,7 +45,7 @@ function say(place: Element, text: string): void {
 }
 
 /** "Rozo-vozide". All that is looked for is found on the device, among the listings that the screen has. */
-export function openMarketPage(app: App, options: ListingPageOptions): ListingPage {
+export function openMarketPage(app: App, options: ListingPageOptions) {
   const { main, api, notice, state } = app;
   const { owner } = options;
   const root = elementOf(marketFrame());
@@ -105,13 +105,13 @@ export function openMarketPage(app: App, options: ListingPageOptions): ListingPa
     say(part(".results-head p"), place.join(" · ") || "Все города и категории");
   }
 
-  function show(all: Listings): Markup {
+  function show(all: Listings): Markup | false {
     isKnown = true;
     drawTools();
     const found = selectListings(inView(all, view, owner), view);
     say(part(".results-head h2"), listingCount(found.length));
     cards.set(found);
-    return found.length > 0 ? html`` : nothingFound(tabOf(view));
+    return found.length === 0 && nothingFound(tabOf(view));
   }
 
   function look(next: MarketView): void {

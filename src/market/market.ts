@@ -1,63 +1,42 @@
 import { needOwner } from "../account/need-owner";
 import { createOwnChanges } from "../forms/server-list";
+import { createStandingScreens } from "../forms/standing-screens";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import type { SearchFilter } from "../territory/search-preferences";
-import { openListingList } from "./listing-lists";
+import { type ListRoute, openListingList } from "./listing-lists";
 import { openMarketPage } from "./market-page";
-import type { ListingPage, ListingPageOptions, Listings } from "./offered-listings";
+import type { Beginning, ListingPageOptions, Listings } from "./offered-listings";
 import { openSentListing } from "./sent-listing";
 
-/** The screens of listings. One of them stands at a time. */
+/** The screens of listings. */
 export function openSection(app: App) {
-  const { state, main, notice } = app;
-  let standing: (ListingPage & { route: string }) | null = null;
   /** What this account has done: whoever likes something finds it liked on the next screen. */
-  let own = createOwnChanges<Listings>();
-  /** How far somebody had scrolled when he left a screen. */
-  const places = new Map<string, number>();
+  let done = { owner: "", own: createOwnChanges<Listings>() };
 
-  function leave(route: string): void {
-    const page = standing;
-    if (page?.route !== route || !page.isCurrent()) return;
-    places.set(route, main.scrollTop);
-    // the router names the next screen right after it has ended this one
-    queueMicrotask(() => state.route !== route && page.life.end());
-  }
-
-  function screen(route: string, open: (options: ListingPageOptions) => ListingPage) {
-    async function show(owner: string, more: Pick<ListingPageOptions, "place" | "filter">): Promise<void> {
-      standing?.life.end();
-      const reopen = (filter: SearchFilter) => show(owner, { filter });
-      const page = open({ owner, own, reopen, ...more });
-      standing = { ...page, route };
-      await page.refresh();
-    }
-
-    return async (life: Lifetime, isReturn = false): Promise<void> => {
+  const pages = createStandingScreens(app, {
+    open(beginning: Beginning = {}, route: ListRoute | "market") {
       const owner = needOwner(app);
-      life.own(() => leave(route));
-      if (standing?.owner !== owner) own = createOwnChanges();
-      const stays = standing?.route === route && standing.owner === owner && standing.isCurrent();
-      const shown = stays ? standing?.refresh() : show(owner, { place: isReturn ? places.get(route) : 0 });
-      // what stands there can still be read
-      await shown?.catch((error: unknown) => notice(messageOf(error)));
-    };
-  }
-
-  const drawMarket = screen("market", (options) => openMarketPage(app, options));
+      if (done.owner !== owner) done = { owner, own: createOwnChanges() };
+      const options: ListingPageOptions = {
+        ...{ ...done, ...beginning },
+        reopen: async (filter) => void (await pages.begin(route, { filter }).refresh()),
+      };
+      return route === "market" ? openMarketPage(app, options) : openListingList(app, route, options);
+    },
+    placeOf: (): Beginning => ({ place: app.main.scrollTop }),
+  });
 
   return {
     screens: {
       async market(life: Lifetime, isReturn?: boolean): Promise<void> {
         const sent = openSentListing(app, { owner: needOwner(app), isCurrent: () => !life.ended });
-        sent.catch((error: unknown) => life.ended || notice(messageOf(error)));
-        await drawMarket(life, isReturn);
+        sent.catch((error: unknown) => life.ended || app.notice(messageOf(error)));
+        await pages.screen("market")(life, isReturn);
       },
-      jobs: screen("jobs", (options) => openListingList(app, "jobs", options)),
-      suppliers: screen("suppliers", (options) => openListingList(app, "suppliers", options)),
-      deals: screen("deals", (options) => openListingList(app, "deals", options)),
+      jobs: pages.screen("jobs"),
+      suppliers: pages.screen("suppliers"),
+      deals: pages.screen("deals"),
     },
   };
 }

@@ -1,8 +1,9 @@
-import { showListFailure } from "../forms/list-failure";
+import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
-import { fill, html, type Markup } from "../kit/html";
-import { createLifetime, type Lifetime } from "../kit/lifetime";
+import type { Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
 import { keepSame } from "../kit/same-data";
+import { loading } from "../kit/screen-parts";
 import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import type { SearchFilter } from "../territory/search-preferences";
@@ -11,25 +12,20 @@ import { type ListingScreen, showListings } from "./shown-listings";
 
 export type Listings = readonly Listing[];
 
-/** What a screen of listings begins with. */
-export interface ListingPageOptions {
-  owner: string;
-  /** What was done on these screens. */
-  own: OwnChanges<Listings>;
+export interface Beginning {
   /** How far somebody had scrolled who comes back to it. */
   place?: number;
   /** Looks for this, whatever was looked for last. */
   filter?: SearchFilter;
-  /** Shows the screen anew, with what `filter` finds. */
-  reopen: (filter: SearchFilter) => Promise<void>;
 }
 
-/** A screen of listings, as long as it stands. Drawn anew, it is only brought up to date. */
-export interface ListingPage {
+/** What a screen of listings begins with. */
+export interface ListingPageOptions extends Beginning {
   owner: string;
-  life: Lifetime;
-  isCurrent(): boolean;
-  refresh(): Promise<void>;
+  /** What was done on these screens. */
+  own: OwnChanges<Listings>;
+  /** Shows the screen anew, with what `filter` finds. */
+  reopen: (filter: SearchFilter) => Promise<void>;
 }
 
 export interface OfferedListingsOptions {
@@ -40,13 +36,11 @@ export interface OfferedListingsOptions {
   rest: HTMLElement;
   /** What is asked for now, below /api/. */
   path: () => string;
-  /** Answers what stands in their place. */
-  show: (listings: Listings) => Markup;
+  /** Answers what stands in their place when there are none. */
+  show: (listings: Listings) => Markup | false;
   /** Other ones are looked for with this than now. */
   isOther?: (filter: SearchFilter) => boolean;
 }
-
-const loading = html`<div aria-busy="true"><p role="status">Загружаем объявления…</p></div>`;
 
 /** Puts `root` on the screen, with the listings that it shows: also for what is opened from it. */
 export function offerListings({
@@ -61,18 +55,12 @@ export function offerListings({
   const life = createLifetime();
   const isCurrent = () => !life.ended && root.isConnected && getOwner() === owner;
   let shown: Listings | null = null;
-  let told: Markup | null = null;
   let placeToFind = place;
-
-  function tell(markup: Markup): void {
-    if (markup.text !== told?.text) fill(rest, markup);
-    told = markup;
-  }
 
   /** Without any yet it goes on waiting. */
   function draw(): void {
     if (!shown) return;
-    tell(show(shown));
+    offers.show(show(shown));
     if (placeToFind) main.scrollTop = placeToFind;
     placeToFind = 0;
   }
@@ -86,19 +74,11 @@ export function offerListings({
     },
   });
 
-  /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
-  async function refresh(): Promise<void> {
-    try {
-      await list.refresh();
-    } catch (error) {
-      if (shown || !isCurrent()) throw error;
-      told = null;
-      showListFailure(rest, error, () => {
-        tell(loading);
-        void refresh();
-      });
-    }
-  }
+  main.replaceChildren(root);
+  const offers = createListRest({
+    ...{ place: rest, loading: loading("Загружаем объявления…"), read: list.refresh, isCurrent },
+  });
+  const { refresh } = offers;
 
   const screen: ListingScreen = {
     owner,
@@ -110,9 +90,7 @@ export function offerListings({
       await list.change(apply, write);
     },
   };
-  main.replaceChildren(root);
-  tell(loading);
   awaitPhotos(root, life);
   life.own(showListings(screen));
-  return { ...screen, draw, page: { owner, life, isCurrent, refresh } satisfies ListingPage };
+  return { ...screen, draw, page: { owner, life, isCurrent, refresh } };
 }

@@ -1,6 +1,6 @@
 import { needOwner } from "../account/need-owner";
+import { createStandingScreens } from "../forms/standing-screens";
 import { ask } from "../kit/dialogs";
-import type { Lifetime } from "../kit/lifetime";
 import { failureText } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { createBookings, type OwnBookings } from "./bookings-page";
@@ -17,6 +17,11 @@ export function openSection(app: App) {
     if (known?.owner !== owner) known = createBookings(app, owner);
     return known;
   }
+
+  const pages = createStandingScreens(app, {
+    open: (place?: number) => bookingsOf(needOwner(app)).open(place),
+    placeOf: () => app.main.scrollTop,
+  });
 
   async function findObject(owner: string, id: string): Promise<RentalObject> {
     const booked = bookingsOf(owner).find(id);
@@ -36,9 +41,7 @@ export function openSection(app: App) {
   }
 
   return {
-    screens: {
-      bookings: (life: Lifetime, isReturn = false) => bookingsOf(needOwner(app)).draw(life, isReturn),
-    },
+    screens: { bookings: pages.screen("bookings") },
     actions: {
       async rental(id: string, { dataset }: HTMLButtonElement): Promise<void> {
         const owner = needOwner(app);

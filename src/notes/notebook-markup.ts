@@ -1,5 +1,6 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
+import { loading } from "../kit/screen-parts";
 import { mediaHtml } from "../media/message-media";
 import type { NoteOperation } from "./note-operation";
 import type { Note, Notebook } from "./note-records";
@@ -31,7 +32,7 @@ export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => h
 
 export const noNotes = html`<div class="empty"><h2>Заметок нет</h2></div>`;
 
-export const loadingNotes = html`<div aria-busy="true"><p role="status">Загружаем заметки…</p></div>`;
+export const loadingNotes = loading("Загружаем заметки…");
 
 export const topicTab = ({ id, title }: Notebook, isShown: boolean): Markup =>
   html`<button type="button" data-note-action="topic" data-topic="${id}" aria-pressed="${String(isShown)}"${isShown && html` class="active"`}><span class="glyph">▤ </span>${title}</button>`;

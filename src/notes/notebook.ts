@@ -1,6 +1,5 @@
 import { needOwner } from "../account/need-owner";
-import type { Lifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { createStandingScreens } from "../forms/standing-screens";
 import type { App } from "../shell/app";
 import { createNotebookActions } from "./notebook-actions";
 import { createNotebookLists, type NotebookLists } from "./notebook-lists";
@@ -10,61 +9,47 @@ type Beginning = Pick<NotebookPageOptions, "topic" | "isImportantMeant" | "place
 
 /** The screen of the notebook, and the ways into it from other screens. */
 export function openSection(app: App) {
-  const { state, api, main, notice, route } = app;
   const { act, edit, makeImportant } = createNotebookActions(app);
   const choice: NotebookChoice = { view: "active", onlyFavorites: false };
-  let page: NotebookPage | null = null;
   /** What was seen of whose notebook: whoever comes back needn't wait. */
   let seen: { owner: string; lists: NotebookLists } | null = null;
-  /** Where it was left. */
-  let left: Beginning | null = null;
   /** Where the next screen begins. */
   let wanted: Beginning | null = null;
 
+  const pages = createStandingScreens(app, {
+    open(left?: Beginning) {
+      const owner = needOwner(app);
+      const beginning = wanted ?? left ?? { topic: null, place: 0 };
+      wanted = null;
+      return openNotebookPage(app, { owner, lists: listsOf(owner), choice, ...beginning });
+    },
+    placeOf: (page): Beginning => ({ topic: page.topic(), place: app.main.scrollTop }),
+  });
+
   function listsOf(owner: string): NotebookLists {
     if (seen?.owner !== owner) {
-      const isCurrent = () => page?.isCurrent() === true;
-      seen = { owner, lists: createNotebookLists({ api, owner, isCurrent, onChange: () => page?.draw() }) };
+      const isCurrent = () => pages.current() !== null;
+      const onChange = () => pages.current()?.draw();
+      seen = { owner, lists: createNotebookLists({ api: app.api, owner, isCurrent, onChange }) };
     }
     return seen.lists;
-  }
-
-  function leave(): void {
-    const standing = page;
-    if (!standing?.isCurrent()) return;
-    left = { topic: standing.topic(), place: main.scrollTop };
-    // the router names the next screen right after it has ended this one
-    queueMicrotask(() => state.route !== "notebook" && standing.life.end());
   }
 
   /** Opens the active notes, whatever was looked at last; null when somebody has gone on meanwhile. */
   async function openActive(beginning: Omit<Beginning, "place">): Promise<NotebookPage | null> {
     Object.assign(choice, { view: "active", onlyFavorites: false });
-    page?.life.end();
+    pages.current()?.life.end();
     wanted = { ...beginning, place: 0 };
-    await route("notebook");
-    return page?.isCurrent() ? page : null;
+    await app.route("notebook");
+    return pages.current();
   }
 
   return {
-    screens: {
-      async notebook(life: Lifetime, isReturn = false): Promise<void> {
-        const owner = needOwner(app);
-        life.own(leave);
-        const stays = page?.isCurrent() && page.owner === owner;
-        if (!stays) {
-          page?.life.end();
-          const beginning = wanted || (isReturn && left) || { topic: null, place: 0 };
-          page = openNotebookPage(app, { owner, lists: listsOf(owner), choice, ...beginning });
-        }
-        wanted = null;
-        // what stands there can still be read
-        await page?.refresh().catch((error: unknown) => notice(messageOf(error)));
-      },
-    },
+    screens: { notebook: pages.screen("notebook") },
     actions: {
       async noteAction(action: string, button: HTMLButtonElement): Promise<void> {
-        if (page?.isCurrent()) await act(page, action, button);
+        const page = pages.current();
+        if (page) await act(page, action, button);
       },
 
       async important(): Promise<void> {

@@ -1,4 +1,5 @@
 import { openSection as openDirectory } from "../contacts/people-directory";
+import { whenLeft } from "../forms/standing-screens";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 import type { App } from "./app";
@@ -25,8 +26,7 @@ export function openSection(app: App) {
   return openDirectory(app, async (place, visit) => {
     const showcase = stand(place);
     const { life } = showcase;
-    // the router names the next screen right after it has ended this one
-    visit.own(() => queueMicrotask(() => app.state.route !== "beauty" && life.end()));
+    whenLeft(app, "beauty", visit, () => life.end());
     try {
       const styles = ["market", "beauty-market"].map(loadStyle);
       const [{ openBeautyShowcase }] = await Promise.all([import("../market/beauty-showcase"), ...styles]);

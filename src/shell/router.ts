@@ -1,7 +1,7 @@
 import { fill, html } from "../kit/html";
 import { createLifetime, during, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import { head } from "../kit/screen-parts";
+import { head, loading } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
 import type { App, RouteOptions, State } from "./app";
 import { createNavigationHistory } from "./navigation-history";
@@ -140,8 +140,7 @@ export function createRouter({
     }
     const old = main.firstChild;
     const late = setTimeout(() => {
-      if (changed && ticket.isCurrent() && main.firstChild === old)
-        fill(main, html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`);
+      if (changed && ticket.isCurrent() && main.firstChild === old) fill(main, loading());
     }, patienceMs);
     try {
       await during(life, () => screen?.draw(life, changed && !toTop));

@@ -1,5 +1,5 @@
 import { html, type Markup } from "../kit/html";
-import { head, showEmpty } from "../kit/screen-parts";
+import { head } from "../kit/screen-parts";
 import type { SearchFilter } from "../territory/search-preferences";
 import { type FeedMode, type FeedRoute, feedScreens } from "./feed-screens";
 
@@ -25,8 +25,6 @@ const shortcuts = (here: FeedRoute): Markup =>
       html`<button type="button" data-route="${route}"${route === here && html` class="active" aria-current="page"`}>${sign && html`<span class="glyph">${sign} </span>`}${shortcut}</button>`,
   )}</nav>`;
 
-export const loading = html`<p>Загружаем публикации…</p>`;
-
 /** Whoever sees a part of the list learns why. On a phone the search of the statuses has a name of its own. */
 export function searchSummary(route: FeedRoute, filter: SearchFilter): Markup {
   const more = Object.values(filter).some(Boolean) && " · настроены";
@@ -45,10 +43,10 @@ export function feedFrame(route: FeedRoute, filter: SearchFilter, form: Markup):
     ${!isStatuses && shortcuts(route)}
     ${route === "vb" ? modeTools : search(route, filter, form)}
     ${!isStatuses && reachNote}
-    <div class="feed-list" aria-busy="true"><div role="status">${loading}</div>
+    <div class="feed-list">
       <div class="pins" hidden></div>
       <div class="posts"></div>
-      <div hidden>${showEmpty("Пока нет публикаций", "Начните общение первым.")}</div>
+      <div></div>
       ${route === "vb" && pager}</div>
     ${isStatuses && html`<details><summary>О статусах</summary>${reachNote}</details>`}</section>`;
 }

@@ -1,17 +1,18 @@
-import { showListFailure } from "../forms/list-failure";
+import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { keepSame } from "../kit/same-data";
+import { loading, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
 import { query as searchQuery } from "../territory/search-query";
 import { pinnedCard, postCard } from "./feed-card";
 import { mountFeedCards, type ReadingPlace } from "./feed-cards";
-import { feedFrame, loading, searchSummary } from "./feed-frame";
+import { feedFrame, searchSummary } from "./feed-frame";
 import { bindFeedMedia } from "./feed-media";
 import { type FeedPost, readPosts } from "./feed-post";
 import { type FeedPlace, type FeedRoute, feedScreens } from "./feed-screens";
@@ -25,6 +26,8 @@ export interface ShownPosts {
   /** Where the next recommendations begin; null at their end. */
   next: number | null;
 }
+
+const nothing = showEmpty("Пока нет публикаций", "Начните общение первым.");
 
 /** Of the recommendations. */
 const pageSize = 30;
@@ -44,7 +47,7 @@ export interface FeedPageOptions {
   /** What was done on these screens. */
   own: OwnChanges<ShownPosts>;
   /** Somebody comes back to it. */
-  readingPlace?: ReadingPlace | null;
+  readingPlace?: ReadingPlace | null | undefined;
 }
 
 /** One of the screens of publications. Brought up to date it keeps its place, what plays in it and what was typed. */
@@ -98,11 +101,9 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
 
   function show(next: ShownPosts): void {
     shown = next;
-    pane.ariaBusy = null;
-    pane.querySelector(":scope > [role=status]")?.remove();
     const posts = arrange[route]?.(next.posts) ?? next.posts;
     cards.show(posts);
-    (list.nextElementSibling as HTMLElement).hidden = posts.length > 0;
+    rest.show(posts.length === 0 && nothing);
     if (route === "myposts") showPins(posts);
     markTools();
     if (placeToFind) cards.returnTo(placeToFind);
@@ -111,21 +112,14 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
 
   const publications = createServerList<ShownPosts>({ api, owner, path, read, show, isCurrent, own });
 
-  /** The newest that the service has. Its failure is told in the place of the list, as long as there is none. */
-  async function refresh(): Promise<void> {
+  const rest = createListRest({
+    place: list.nextElementSibling as HTMLElement,
+    ...{ loading: loading("Загружаем публикации…"), read: publications.refresh, isCurrent },
+  });
+
+  async function refresh(): Promise<boolean> {
     statuses?.resume();
-    try {
-      await publications.refresh();
-    } catch (error) {
-      const line = pane.querySelector<HTMLElement>(":scope > [role=status]");
-      if (!line || !isCurrent()) throw error;
-      pane.ariaBusy = null;
-      showListFailure(line, error, () => {
-        pane.ariaBusy = "true";
-        fill(line, loading);
-        void refresh();
-      });
-    }
+    return rest.refresh();
   }
 
   const form = root.querySelector<HTMLFormElement>("#searchForm");
@@ -135,7 +129,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
       async redraw(wanted) {
         filter = wanted;
         fill(form.previousElementSibling as Element, searchSummary(route, filter));
-        await refresh();
+        return refresh();
       },
     });
 

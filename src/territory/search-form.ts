@@ -91,8 +91,8 @@ export interface BindSearchOptions {
   scope: string;
   owner: string;
   life: Lifetime;
-  /** Shows what is found now. Its failure is told, and the form stays as it is. */
-  redraw: (filter: SearchFilter) => Promise<void>;
+  /** Shows what is found now. Its failure is told, and the form stays as it is; so it does with `false`. */
+  redraw: (filter: SearchFilter) => Promise<unknown>;
 }
 
 export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, redraw }: BindSearchOptions): void {
@@ -118,9 +118,9 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
     savePreference(owner, scope, filter);
     form.toggleAttribute("data-placed", isPlaced(filter));
     try {
-      await redraw(filter);
+      const isShown = await redraw(filter);
       // what was found is to be seen
-      if (panel) panel.open = false;
+      if (panel && isShown !== false) panel.open = false;
     } catch (error) {
       if (!life.ended) app.notice(messageOf(error));
     }

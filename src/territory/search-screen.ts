@@ -1,8 +1,9 @@
-import { showListFailure } from "../forms/list-failure";
+import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
+import { createStandingScreens, whenLeft } from "../forms/standing-screens";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "./search-form";
@@ -31,21 +32,6 @@ export interface SearchScreenOptions<Item extends { id: string }> {
   nothing: Markup;
 }
 
-/** The screen as it stands there. Drawn anew, as when the connection is back, it keeps its place and what was typed. */
-interface Page<Item> {
-  owner: string;
-  filter: SearchFilter;
-  parts: Element[];
-  form: HTMLFormElement;
-  life: Lifetime;
-  /** Where it was left when something else took the screen for a while. */
-  place: number;
-  /** Something has been found, or nobody: it stays until there is something newer. */
-  hasList: boolean;
-  show(items: readonly Item[]): void;
-  fail(error: unknown): void;
-}
-
 interface Found<Item> {
   query: string;
   /** The first page. */
@@ -54,16 +40,13 @@ interface Found<Item> {
   isWhole: boolean;
 }
 
-const silence = html``;
-const busy = html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`;
-
 export function createSearchScreen<Item extends { id: string }>(
-  { main, state, api, getOwner, notice }: Pick<App, "main" | "state" | "api" | "getOwner" | "notice">,
+  app: Pick<App, "main" | "state" | "api" | "getOwner" | "notice">,
   options: SearchScreenOptions<Item>,
 ) {
+  const { main, state, api, getOwner } = app;
   const { route, path, pageSize = Number.POSITIVE_INFINITY } = options;
   const searches = createTickets();
-  let standing: Page<Item> | null = null;
   const nothing: Found<Item> = { query: "", reply: null, items: [], isWhole: true };
   let found = nothing;
   /** The list that is just being continued. */
@@ -76,12 +59,12 @@ export function createSearchScreen<Item extends { id: string }>(
   };
 
   /** Null: somebody has gone on, or looks for something else by now. */
-  async function find(filter: SearchFilter, life: Lifetime): Promise<readonly Item[] | null> {
+  async function find(filter: SearchFilter, isCurrent: () => boolean): Promise<readonly Item[] | null> {
     const ticket = searches.take();
     const fields = queryOf(route, filter, state.me?.profile ?? null);
     const query = String(new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]));
     const reply = await ask(query);
-    if (life.ended || !ticket.isCurrent()) return null;
+    if (!isCurrent() || !ticket.isCurrent()) return null;
     // the same answer comes as the same object, and gives the same list
     if (reply === found.reply && query === found.query) return found.items;
     const first = options.read(reply);
@@ -103,107 +86,76 @@ export function createSearchScreen<Item extends { id: string }>(
       if (found.items !== items) return;
       const more = without(options.read(next), items);
       found = { ...found, items: [...items, ...more], isWhole: more.length < pageSize };
-      standing?.show(found.items);
+      pages.current()?.show(found.items);
     } catch {
       // the next step down tries again
       continued = null;
     }
   }
 
-  function close(): void {
-    standing?.life.end();
-    standing = null;
-  }
-
-  /** Its failure stands in the place of the list, as long as there is none. */
-  async function refresh(page: Page<Item>, life: Lifetime): Promise<void> {
-    try {
-      const items = await find(page.filter, life);
-      if (items) page.show(items);
-    } catch (error) {
-      if (life.ended) return;
-      if (!page.hasList) page.fail(error);
-      throw error;
-    }
-  }
-
-  function open(owner: string, filter: SearchFilter): Page<Item> {
-    close();
+  function open(before?: { found: Found<Item>; top: number }) {
+    const owner = getOwner() ?? "";
     const life = createLifetime();
-    const form = filterForm({
-      ...{ scope: route, filter, profile: state.me?.profile ?? null, choices: options.choices?.(filter) },
-    });
-    fill(main, html`${options.head()}${form}<div class="${options.className}"></div><div>${busy}</div>`);
-    const root = main.querySelector(`.${options.className}`) as HTMLElement;
-    const rest = root.nextElementSibling as HTMLElement;
-    let told: Markup | undefined = busy;
-    const tell = (markup: Markup) => {
-      if (markup !== told) fill(rest, markup);
-      told = markup;
-    };
+    let filter = readFilter(owner, route);
+    const { profile = null } = state.me ?? {};
+    const fields = filterForm({ scope: route, filter, profile, choices: options.choices?.(filter) });
+    fill(main, html`${options.head()}${fields}<div class="${options.className}"></div><div></div>`);
+    const form = main.querySelector("#searchForm") as HTMLFormElement;
+    const root = form.nextElementSibling as HTMLElement;
+    const isCurrent = () => !life.ended && form.isConnected && getOwner() === owner;
     const list = mountNearCards<Item>({
       ...{ root, scroller: main, life, attribute: options.attribute },
       key: ({ id }) => id,
       card: (item) => options.card(item, owner),
       onEnd: readOn,
     });
-    const page: Page<Item> = {
-      ...{ owner, filter, life, parts: [...main.children], place: 0, hasList: false },
-      form: main.querySelector("#searchForm") as HTMLFormElement,
-      show(items) {
-        page.hasList = true;
-        list.set(items);
-        tell(items.length > 0 ? silence : options.nothing);
-      },
-      fail(error) {
-        told = undefined;
-        showListFailure(rest, error, () => {
-          tell(busy);
-          refresh(page, life).catch(() => undefined);
-        });
-      },
-    };
-    bindSearch(page.form, {
-      ...{ app: { state, notice }, scope: route, owner, life },
-      async redraw(wanted) {
-        page.filter = wanted;
-        await refresh(page, life);
+    const rest = createListRest({
+      ...{ place: root.nextElementSibling as HTMLElement, loading: loading(), isCurrent },
+      async read() {
+        const items = await find(filter, isCurrent);
+        if (items) show(items);
       },
     });
-    standing = page;
-    return page;
-  }
 
-  /** The page that is there already, back on the screen if something else had taken it. */
-  function stand(owner: string): Page<Item> | null {
-    if (standing?.owner !== owner) return null;
-    if (!standing.form.isConnected) {
-      main.replaceChildren(...standing.parts);
-      main.scrollTop = standing.place;
+    function show(items: readonly Item[]): void {
+      list.set(items);
+      rest.show(items.length === 0 && options.nothing);
     }
-    return standing;
+
+    found = before?.found ?? nothing;
+    if (found !== nothing) show(found.items);
+    main.scrollTop = before?.top ?? 0;
+    bindSearch(form, {
+      ...{ app, scope: route, owner, life },
+      async redraw(wanted) {
+        filter = wanted;
+        return rest.refresh();
+      },
+    });
+    return { life, isCurrent, refresh: rest.refresh, show, parts: [...main.children] };
   }
 
-  /** The router names the next screen right after it has ended this one. */
-  const closeAfter = (life: Lifetime) => life.own(() => queueMicrotask(() => state.route !== route && close()));
+  const pages = createStandingScreens(app, { open, placeOf: () => ({ found, top: main.scrollTop }) });
+  /** Something else on the same route has taken its place. */
+  let aside: { page: ReturnType<typeof open>; top: number } | null = null;
 
   return {
     find: (id: string): Item | undefined => found.items.find((item) => item.id === id),
 
-    async draw(life: Lifetime): Promise<void> {
-      const owner = getOwner() ?? "";
-      closeAfter(life);
-      const before = stand(owner);
-      if (!before) found = nothing;
-      const page = before ?? open(owner, readFilter(owner, route));
-      // what stands there can still be read
-      await refresh(page, life).catch((error: unknown) => page.hasList && notice(messageOf(error)));
+    async draw(life: Lifetime, isReturn?: boolean): Promise<void> {
+      if (aside && !aside.page.life.ended) {
+        main.replaceChildren(...aside.page.parts);
+        main.scrollTop = aside.top;
+      }
+      aside = null;
+      await pages.screen(route)(life, isReturn);
     },
 
     /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */
     leave(life: Lifetime): void {
-      closeAfter(life);
-      if (standing?.form.isConnected) standing.place = main.scrollTop;
+      const page = pages.current();
+      if (page) aside = { page, top: main.scrollTop };
+      whenLeft(app, route, life, () => aside?.page.life.end());
     },
   };
 }

@@ -3,6 +3,7 @@ import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 import { messageOf, statusOf } from "../kit/records";
+import { loading } from "../kit/screen-parts";
 import type { Api } from "../shell/app";
 
 /** A page with tabs that have nothing in common but their place. The code of a tab comes with it. */
@@ -43,7 +44,6 @@ const tabs: Record<string, () => Promise<() => () => void>> = {
   },
 };
 
-const loading = html`<div aria-busy="true"><p role="status">Загружаем…</p></div>`;
 /** For so long nobody is told that he waits. */
 const patienceMs = 400;
 let shown = createLifetime();
@@ -59,7 +59,7 @@ async function show(tab: string): Promise<void> {
   // the games of the tab before must not go on while this one loads
   content.replaceChildren();
   const late = setTimeout(() => {
-    if (!life.ended) fill(content, loading);
+    if (!life.ended) fill(content, loading());
   }, patienceMs);
   try {
     const draw = await tabs[tab]?.();

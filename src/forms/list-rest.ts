@@ -1,0 +1,48 @@
+import { fill, html, type Markup } from "../kit/html";
+import { showListFailure } from "./list-failure";
+
+export interface ListRestOptions {
+  place: HTMLElement;
+  loading: Markup;
+  /** Reads the list and shows it. */
+  read: () => Promise<unknown>;
+  isCurrent: () => boolean;
+}
+
+/** Stands in the place of a list while there is none: that it loads, that it is empty, or why it can't be shown. */
+export function createListRest({ place, loading, read, isCurrent }: ListRestOptions) {
+  let told: string | null = null;
+  let hasList = false;
+
+  function tell(markup: Markup): void {
+    if (markup.text !== told) fill(place, markup);
+    told = markup.text;
+  }
+  tell(loading);
+
+  /** False: there is no list, and its place says why. */
+  async function refresh(): Promise<boolean> {
+    try {
+      await read();
+      return true;
+    } catch (error) {
+      // what stands there can still be read
+      if (hasList || !isCurrent()) throw error;
+      told = null;
+      showListFailure(place, error, () => {
+        tell(loading);
+        void refresh();
+      });
+      return false;
+    }
+  }
+
+  return {
+    refresh,
+    /** There is a list now; what stands in its place when it is empty. */
+    show(nothing: Markup | false): void {
+      hasList = true;
+      tell(html`${nothing}`);
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import type { App } from "../shell/app";
+
+/** What stands on a screen for as long as its reader stays there. */
+export interface StandingPage {
+  life: Lifetime;
+  /** It is still to be seen, by the same account. */
+  isCurrent(): boolean;
+  /** Brings it up to date. */
+  refresh(): Promise<unknown>;
+}
+
+export interface StandingScreensOptions<Route, Page, Place> {
+  /** `place`: the reader comes back to it. */
+  open: (place: Place | undefined, route: Route) => Page;
+  /** What he finds again: how far he has scrolled, what he has chosen. */
+  placeOf: (page: Page) => Place;
+}
+
+/** Runs when the user goes on to another route; a screen that is only drawn anew stays. */
+export function whenLeft({ state }: Pick<App, "state">, route: string, visit: Lifetime, act: () => void): void {
+  // the router names the next screen right after it has ended this one
+  visit.own(() => queueMicrotask(() => state.route !== route && act()));
+}
+
+/**
+ * The screens of a section: one of them stands at a time. Drawn anew, as when the connection is back, it is only brought up
+ * to date; whoever comes back to it finds his place.
+ */
+export function createStandingScreens<Route extends string, Page extends StandingPage, Place>(
+  app: Pick<App, "state" | "notice" | "getOwner">,
+  { open, placeOf }: StandingScreensOptions<Route, Page, Place>,
+) {
+  const places = new Map<string, Place>();
+  let standing: { route: Route; page: Page } | null = null;
+
+  const placeName = (route: Route) => `${app.getOwner()} ${route}`;
+  const current = () => (standing?.page.isCurrent() ? standing.page : null);
+
+  function begin(route: Route, place?: Place): Page {
+    standing?.page.life.end();
+    const page = open(place, route);
+    standing = { route, page };
+    return page;
+  }
+
+  return {
+    current,
+    /** Opens the page of a route anew, at this place. */
+    begin,
+
+    screen:
+      (route: Route) =>
+      async (visit: Lifetime, isReturn = false): Promise<void> => {
+        whenLeft(app, route, visit, () => standing?.route === route && standing.page.life.end());
+        visit.own(() => {
+          const left = current();
+          if (left) places.set(placeName(route), placeOf(left));
+        });
+        const page =
+          (standing?.route === route && current()) || begin(route, isReturn ? places.get(placeName(route)) : undefined);
+        await page.refresh().catch((error: unknown) => {
+          // in the place of a page that isn't there the router says why
+          if (!page.isCurrent()) throw error;
+          app.notice(messageOf(error));
+        });
+      },
+  };
+}
