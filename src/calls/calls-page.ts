@@ -1,9 +1,11 @@
+import { needOwner } from "../account/need-owner";
 import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
+import { createStandingScreens, type StandingPage } from "../forms/standing-screens";
 import { openDialog } from "../kit/dialogs";
 import { initials, shortDateTime } from "../kit/formats";
-import { fill, html, type Markup } from "../kit/html";
-import { createLifetime, type Lifetime } from "../kit/lifetime";
+import { elementOf, fill, html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import type { App } from "../shell/app";
@@ -42,11 +44,11 @@ function contactRow(contact: CallContact): Markup {
   return html`<div class="call-person" role="listitem" data-call-contact-id="${id}">${avatar(id, name)}<b dir="auto" title="${name}">${name}</b><small>${kind}${allow_calls ? "" : " · Входящие отключены"}</small><button type="button" data-audio-call="${id}" data-call-name="${name}" aria-label="Аудиозвонок ${name}"${off}>${callIcon("audio")}Аудио</button><button type="button" data-video-call="${id}" data-call-name="${name}" aria-label="Видеозвонок ${name}"${off}>${callIcon("video")}Видео</button></div>`;
 }
 
-const callsOff = html`<div class="card"><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;
+const callsOff = html`<div class="card" data-calls-off><p>У вас выключены входящие звонки.</p><button class="secondary" type="button" data-edit-profile>Включить в профиле</button></div>`;
 
-const page = (takesCalls: boolean): Markup => html`<div class="calls-page">
+const page = html`<div class="calls-page">
   <header class="page-head"><h1>Звонки</h1><div class="inbox-tools"><a href="/contacts.html" aria-label="Поиск контактов">⌕</a><button type="button" data-new-call aria-label="Новый звонок"></button></div></header>
-  ${!takesCalls && callsOff}
+  ${callsOff}
   <h2>Контакты</h2>
   <h2>Недавние</h2>
   <div data-call-history>Загружаем историю…</div>
@@ -86,27 +88,29 @@ function openPicker(onClose: () => void): Picker {
 
 const incomplete = "Не удалось загрузить контакты полностью. Проверьте интернет и откройте раздел снова.";
 
-export function openSection({ api, state, main, getOwner }: App) {
+export function openSection(app: App) {
+  const { api, state, main, getOwner } = app;
   const nameReads = createTickets();
-  /** They outlast a screen that is drawn anew, as when the connection is back. */
+  /** Whoever comes back sees them at once. */
   let people: CallContact[] = [];
+  let known: CallPageData | null = null;
   /** Those whom the phone's own book knows. Behind other apps the page forgets them. */
   let named: readonly DeviceContactAlias[] = [];
   let picker: Picker | null = null;
 
-  async function calls(life: Lifetime): Promise<void> {
-    const owner = getOwner();
-    if (!owner) return;
-    fill(main, page(Boolean(state.me?.profile?.allow_calls)));
-    const part = (name: string) => main.querySelector(`[data-${name}]`) as HTMLElement;
+  /** `place`: how far somebody had scrolled who comes back. */
+  function open(place = 0): StandingPage {
+    const owner = needOwner(app);
+    const life = createLifetime();
+    const root = elementOf(page);
+    main.replaceChildren(root);
+    const part = (name: string) => root.querySelector(`[data-${name}]`) as HTMLElement;
     const history = part("call-history");
     const list = mountCallContactList({ root: part("call-people"), scroller: main, row: contactRow, life });
-    const isCurrent = () => !life.ended && getOwner() === owner;
-    let known: CallPageData | null = null;
+    const isCurrent = () => !life.ended && root.isConnected && getOwner() === owner;
     let isRefreshing = false;
     list.set(people, { loading: true });
-    // the router names the next screen right after it has ended this one
-    life.own(() => queueMicrotask(() => state.route !== "calls" && picker?.close()));
+    life.own(() => picker?.close());
 
     function drawHistory({ history: items, errors }: CallPageData): void {
       const names = new Map(named.map(({ id, name }) => [id, name]));
@@ -123,11 +127,11 @@ export function openSection({ api, state, main, getOwner }: App) {
     function drawPeople(data: CallPageData): void {
       const { settled, errors } = data;
       const loading = !(settled.people && settled.book && settled.matches);
-      const found = callContacts({ ...data, me: owner ?? "", deviceContacts: named });
+      const found = callContacts({ ...data, me: owner, deviceContacts: named });
       // nobody goes until all have been asked for anew
       if (loading && found.length < people.length) return;
       people = found;
-      keepSimPhones(owner ?? "", people);
+      keepSimPhones(owner, people);
       const emptyText = errors.people || errors.book || errors.matches ? incomplete : undefined;
       list.set(people, { loading, emptyText });
       picker?.list.set(people, { loading, emptyText, search: picker.field.value });
@@ -145,7 +149,7 @@ export function openSection({ api, state, main, getOwner }: App) {
     async function refreshNames(): Promise<void> {
       const run = nameReads.take();
       const isWanted = () => run.isCurrent() && isCurrent() && !document.hidden;
-      const next = isWanted() ? await readPhoneNames(owner ?? "", isWanted) : [];
+      const next = isWanted() ? await readPhoneNames(owner, isWanted) : [];
       if (!run.isCurrent() || !isCurrent() || sameData(next, named)) return;
       named = next;
       if (!known) return;
@@ -158,7 +162,7 @@ export function openSection({ api, state, main, getOwner }: App) {
       if (isRefreshing || document.hidden || !known?.settled.history || !isCurrent()) return;
       isRefreshing = true;
       try {
-        const items = await readCallSource(api, owner ?? "", "history");
+        const items = await readCallSource(api, owner, "history");
         // the same answer comes as the same list
         if (!isCurrent() || (items === known.history && !known.errors.history)) return;
         known = { ...known, history: items, errors: { ...known.errors, history: undefined } };
@@ -176,16 +180,23 @@ export function openSection({ api, state, main, getOwner }: App) {
     life.listen(document, "visibilitychange", refreshNames);
     life.listen(window, "focus", refreshNames);
     void refreshNames();
+    if (known?.settled.history) drawHistory(known);
+    main.scrollTop = place;
 
-    await loadCallPageData({
-      ...{ api, owner, isCurrent },
-      onData(data, source) {
-        known = data;
-        if (source === "history") drawHistory(data);
-        drawPeople(data);
-      },
-    });
+    async function refresh(): Promise<void> {
+      part("calls-off").hidden = Boolean(state.me?.profile?.allow_calls);
+      await loadCallPageData({
+        ...{ api, owner, isCurrent },
+        onData(data, source) {
+          known = data;
+          if (source === "history") drawHistory(data);
+          drawPeople(data);
+        },
+      });
+    }
+    return { life, isCurrent, refresh };
   }
 
-  return { screens: { calls } };
+  const pages = createStandingScreens(app, { open, placeOf: () => main.scrollTop });
+  return { screens: { calls: pages.screen("calls") } };
 }

@@ -22,6 +22,7 @@ function open(route: "people" | "couriers" | "beauty" = "people") {
 
 const cards = () => [...main.querySelectorAll<HTMLElement>(".person")];
 const names = () => cards().map((card) => card.querySelector("h3")?.textContent);
+const middle = () => document.elementFromPoint(40, 300)?.closest<HTMLElement>(".person");
 const field = (name: string) => main.querySelector(`[name="${name}"]`) as HTMLInputElement;
 const search = () => main.querySelector("form")?.requestSubmit();
 
@@ -102,7 +103,6 @@ test("of a long list only what is near the view is in the page, and news keep th
   expect(cards().length).toBeLessThan(100);
   const whole = main.scrollHeight;
   main.scrollTop = whole / 2;
-  const middle = () => document.elementFromPoint(40, 300)?.closest<HTMLElement>(".person");
   await vi.waitFor(() => expect(middle()).toBeTruthy());
   await vi.waitFor(() => expect(cards().length).toBeLessThan(150));
   const shown = middle();
@@ -112,6 +112,24 @@ test("of a long list only what is near the view is in the page, and news keep th
   await draw(life);
   expect(middle()).toBe(shown);
   expect(main.scrollTop).toBe(place);
+});
+
+test("whoever comes back to the list finds his place, whatever the line does", async () => {
+  const { state, draw } = open();
+  await draw(life);
+  main.scrollTop = 20_000;
+  await vi.waitFor(() => expect(middle()).toBeTruthy());
+  const place = main.scrollTop;
+  state.route = "chats";
+  life.end();
+  await null;
+  main.replaceChildren();
+  state.route = "people";
+  life = createLifetime();
+  answer = () => new Promise(() => {});
+  void draw(life, true);
+  expect(main.scrollTop).toBe(place);
+  await vi.waitFor(() => expect(middle()).toBeTruthy());
 });
 
 test("a card tells roles, territories and the courier's radius; the own one leads to the profile", async () => {
