@@ -119,7 +119,7 @@ test("whoever comes back to the list finds his place, whatever the line does", a
   await draw(life);
   main.scrollTop = 20_000;
   await vi.waitFor(() => expect(middle()).toBeTruthy());
-  const place = main.scrollTop;
+  const seen = middle()?.textContent;
   state.route = "chats";
   life.end();
   await null;
@@ -128,8 +128,7 @@ test("whoever comes back to the list finds his place, whatever the line does", a
   life = createLifetime();
   answer = () => new Promise(() => {});
   void draw(life, true);
-  expect(main.scrollTop).toBe(place);
-  await vi.waitFor(() => expect(middle()).toBeTruthy());
+  await vi.waitFor(() => expect(middle()?.textContent).toBe(seen));
 });
 
 test("a card tells roles, territories and the courier's radius; the own one leads to the profile", async () => {

@@ -122,9 +122,6 @@ export function createSearchScreen<Item extends { id: string }>(
       rest.show(items.length === 0 && options.nothing);
     }
 
-    found = before?.found ?? nothing;
-    if (found !== nothing) show(found.items);
-    main.scrollTop = before?.top ?? 0;
     bindSearch(form, {
       ...{ app, scope: route, owner, life },
       async redraw(wanted) {
@@ -132,6 +129,9 @@ export function createSearchScreen<Item extends { id: string }>(
         return rest.refresh();
       },
     });
+    found = before?.found ?? nothing;
+    if (found !== nothing) show(found.items);
+    main.scrollTop = before?.top ?? 0;
     return { life, isCurrent, refresh: rest.refresh, show, parts: [...main.children] };
   }
 
