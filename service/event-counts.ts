@@ -73,8 +73,8 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   if (status >= 500) return { kind: "server_error" };
   if (path.endsWith(".apk") && res.ok) return { kind: "apk_response" };
   if (method !== "POST" || status < 400) return null;
-  // signed out is no refusal: there was nobody who could be refused something
-  if (path.startsWith("/api/")) return status === 401 ? null : { kind: "api_rejected" };
+  // signed out or cut off is no refusal: there was nobody who could be refused something
+  if (path.startsWith("/api/")) return status === 401 || status === 408 ? null : { kind: "api_rejected" };
   if (path !== "/auth/request" && !proofs.includes(path)) return null;
 
   const body: unknown = await req.json().catch(() => null);

@@ -1,6 +1,10 @@
-import { existsSync, rmSync, truncateSync } from "node:fs";
+import { once } from "node:events";
+import { existsSync, readdirSync, rmSync, truncateSync } from "node:fs";
+import { request } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { serve } from "@hono/node-server";
+import { beforeEach, expect, test, vi } from "vitest";
 import { pathOf } from "./files";
 import { runHourly } from "./server";
 import { openTestService, type TestBrowser } from "./test-service";
@@ -34,6 +38,33 @@ test("an upload with an id is one file, and the id takes no other bytes", async 
   expect((await upload(anna, "другое", "text/plain", key)).status).toBe(403);
   expect((await upload(boris, "другое", "text/plain", key)).body.id).not.toBe(first.body.id);
   expect((await upload(anna, "привет", "text/plain")).body.id).not.toBe(first.body.id);
+});
+
+test("a line that breaks in the middle of a file leaves nothing behind, and is no fault of the service", async () => {
+  const complain = vi.spyOn(console, "error");
+  const statuses: number[] = [];
+  const server = serve({
+    ...{ port: 0, hostname: "127.0.0.1" },
+    async fetch(request) {
+      const response = await world.app.fetch(request);
+      statuses.push(response.status);
+      return response;
+    },
+  });
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  for (const path of ["/api/upload", "/api/avatar"]) {
+    const headers = { cookie: anna.cookie, "content-type": "image/jpeg", "content-length": 1000 };
+    const sending = request({ port, path, method: "POST", headers }).on("error", () => undefined);
+    sending.write(Buffer.from("\xff\xd8\xff", "latin1"));
+    await once(server, "request");
+    sending.destroy();
+  }
+  await expect.poll(() => statuses).toEqual([408, 408]);
+  server.close();
+  expect(readdirSync(join(world.service.settings.data, "files"))).toEqual([]);
+  expect(world.service.all("select account from avatars union all select kind from event_counts")).toEqual([]);
+  expect(complain).not.toHaveBeenCalled();
 });
 
 test("too large is 413, a text as a story 415", async () => {

@@ -33,6 +33,8 @@ export function createServer(service: Service): Hono<Env> {
       if (typeof retryAfterMs === "number") context.header("retry-after", String(Math.ceil(retryAfterMs / 1000)));
       return context.json({ error: error.message, ...error.more }, error.status);
     }
+    // the line broke while something was still coming: nobody hears this, and nothing is wrong here
+    if ("code" in error && error.code === "ECONNRESET") return context.json({ error: "Соединение прервалось." }, 408);
     console.error(error);
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
   });

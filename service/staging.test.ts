@@ -45,6 +45,17 @@ async function uploadAll(): Promise<string> {
   return id;
 }
 
+test("files that come at the same time don't go beyond the account's limit together", async () => {
+  const start = (number: number) =>
+    anna.post("/api/upload-staging", { ...form, requestId: `r${number}`, size: 512 * 1024 ** 2 });
+  const replies = await Promise.all(Array.from({ length: 20 }, (_, number) => start(number)));
+  expect(replies.map(({ status }) => status).filter((status) => status === 200)).toHaveLength(4);
+  // one that is known goes on; one that is taken back makes room
+  expect((await start(0)).status).toBe(200);
+  await anna.post("/api/upload-staging/cancel", { requestId: "r0", confirm: true });
+  expect([(await start(20)).status, (await start(21)).status]).toEqual([200, 413]);
+});
+
 test("a large file goes on where it stopped and becomes one file", async () => {
   const { body: stage } = await anna.post("/api/upload-staging", form);
   await chunk(stage.id, 0);

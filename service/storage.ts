@@ -18,9 +18,13 @@ const usedBy = ({ one }: Service, account: string) =>
 export const isArchived = ({ one }: Service, id: string): boolean =>
   one("select 1 from archived_files where file = ?", id) !== undefined;
 
-/** Looked at before the bytes are taken. */
+/** Looked at before the bytes are taken. A large file has its place from its first piece on. */
 export function needSpace(service: Service, account: string, bytes: number): void {
-  if (usedBy(service, account) + bytes <= limitBytes) return;
+  const coming = service.one<{ bytes: number }>(
+    `select coalesce(sum(size), 0) as bytes from stages where account = ? and state in ('uploading', 'verified')`,
+    account,
+  );
+  if (usedBy(service, account) + (coming?.bytes ?? 0) + bytes <= limitBytes) return;
   throw new Refusal(413, "Память аккаунта заполнена. Освободите место в разделе «Хранилище».", { code: "quota" });
 }
 
