@@ -1,13 +1,15 @@
 import { beforeEach, expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "./test-service";
 
+let run: ReturnType<typeof openTestService>["service"]["run"];
 let anna: TestBrowser;
 let boris: TestBrowser;
 let vera: TestBrowser;
 let eva: TestBrowser;
 
 beforeEach(() => {
-  const { person } = openTestService();
+  const { person, service } = openTestService();
+  run = service.run;
   [anna, boris, vera, eva] = ["Анна", "Борис", "Вера", "Ева"].map(person) as [
     ...[TestBrowser, TestBrowser, TestBrowser, TestBrowser],
   ];
@@ -136,4 +138,28 @@ test("a block between owner and member closes the card, one between members only
   expect(await post(anna, "invite", { agreement, peer: eva.account })).toBe(404);
   await block(boris, anna, false);
   expect((await cards(boris))[0].tasks).toHaveLength(1);
+});
+
+test("a thousand cards take hardly longer than one with all their messages", async () => {
+  const numbers = "with recursive numbers (n) as (select 0 union all select n + 1 from numbers where n < 9999)";
+  async function timeWith(count: number): Promise<number> {
+    run("delete from agreements");
+    run(
+      `${numbers} insert into agreements (id, owner, title, scenario) select n, ?, '', 'work' from numbers limit ${count}`,
+      anna.account,
+    );
+    run("insert into agreement_members (agreement, account, status) select id, owner, 'accepted' from agreements");
+    run(
+      `${numbers} insert into agreement_messages (agreement, author, body, created) select n % ${count}, ?, '', 0 from numbers`,
+      anna.account,
+    );
+    const times: number[] = [];
+    for (let turn = 0; turn < 5; turn += 1) {
+      const start = performance.now();
+      await cards(anna);
+      times.push(performance.now() - start);
+    }
+    return Math.min(...times);
+  }
+  expect(await timeWith(1000)).toBeLessThan(8 * (await timeWith(1)));
 });

@@ -86,8 +86,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const cards = readCards(account);
     const inside = JSON.stringify(cards.flatMap(({ id, membership }) => (membership === "accepted" ? [id] : [])));
     const readOf = (sql: string) => {
-      const rows = all<{ agreement: string }>(sql, { account, inside });
-      return (card: string) => rows.flatMap(({ agreement, ...row }) => (agreement === card ? [row] : []));
+      const found = new Map(cards.map(({ id }) => [id, [] as object[]]));
+      for (const { agreement, ...row } of all<{ agreement: string }>(sql, { account, inside }))
+        found.get(agreement)?.push(row);
+      return (card: string) => found.get(card);
     };
     const membersOf = readOf(
       `select agreement, account as user, name, status from agreement_members

@@ -13,8 +13,13 @@ const isPlain = (value: unknown, levels = 20): boolean =>
   value === null ||
   (levels > 0 && !Object.hasOwn(value, "toString") && Object.values(value).every((part) => isPlain(part, levels - 1)));
 
+/** The longest forms carry a photo. Going through megabytes of brackets would keep everybody else waiting for seconds. */
+const mostLetters = 1_000_000;
+
 /** The request's JSON record. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
+  const text = await context.req.text().catch(() => "");
+  if (text.length > mostLetters) throw new Refusal(413, "Запрос слишком большой.");
   const body: unknown = await context.req.json().catch(() => undefined);
   if (!isRecord(body) || !isPlain(body)) throw wrong();
   return body;

@@ -77,7 +77,8 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   if (path.startsWith("/api/")) return status === 401 || status === 408 ? null : { kind: "api_rejected" };
   if (path !== "/auth/request" && !proofs.includes(path)) return null;
 
-  const body: unknown = await req.json().catch(() => null);
+  // what is too large to be read is not read for this either
+  const body: unknown = status === 413 ? null : await req.json().catch(() => null);
   const form = isRecord(body) ? body : {};
   if (path === "/auth/request") {
     const channel = channelOf(form.channel);

@@ -35,6 +35,25 @@ test("no form is too odd for an answer", async () => {
   }
 });
 
+test("who sends too much is refused before it is read, signed in or not", async () => {
+  const records = `{"title":"Т","more":[${"{},".repeat(400_000)}{}]}`;
+  for (const path of ["/api/notebooks", "/auth/verify"])
+    expect((await world.person("Анна").fetch(path, { method: "POST", body: records })).status).toBe(413);
+
+  let read = 0;
+  const body = new ReadableStream({
+    pull(controller) {
+      read += 1;
+      controller.enqueue(new Uint8Array(1024 ** 2));
+      if (read === 20) controller.close();
+    },
+  });
+  const headers = { "content-length": String(20 * 1024 ** 2) };
+  const sent = { method: "POST", body, headers, duplex: "half" } as RequestInit;
+  expect((await world.browser().fetch("/auth/verify", sent)).status).toBe(413);
+  expect(read).toBeLessThan(3);
+});
+
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
 test.each([
   ["/api/posts", { client_id: "p", kind: "story", body: "Снег", audience: "all" }, "duration"],
