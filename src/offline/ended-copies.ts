@@ -1,10 +1,20 @@
 import { recordsOf } from "../kit/records";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
+import { mostRows } from "../worker/offline-listings";
 import type { PreparedStore } from "./prepared-chats";
 
 /** What people publish they take back, and no list tells of it. */
 const publications = ["posts", "highlights"];
+
+type Rows = Record<string, unknown>[];
+
+/** The newest offers lack one of these, though they reach back that far: it was taken off. */
+function hasEndedOffer(offers: Rows, newest: Rows): boolean {
+  const ids = new Set(newest.map(({ id }) => id));
+  const end = newest[mostRows - 1];
+  return offers.some(({ id, created }) => !ids.has(id) && !(end && Number(created) < Number(end.created)));
+}
 
 /**
  * The copy of a screen stays until somebody opens that screen again. Meanwhile a block may hide whom it shows, and a salon
@@ -32,6 +42,12 @@ export async function removeEndedCopies(
       else if (isPublication || recordsOf(copy.value).some((row) => !known.has(row[as])))
         doubtful.push(path.slice("/api/".length));
     }
+  }
+  const newest = recordsOf((await store.loadSnapshot(owner, "/api/listings?mine=all"))?.value);
+  for (const path of await store.listSnapshots(owner, "/api/listings")) {
+    const copy = await store.loadSnapshot(owner, path);
+    if (copy && copy.saved < startedAt && hasEndedOffer(recordsOf(copy.value), newest))
+      doubtful.push(path.slice("/api/".length));
   }
   return doubtful;
 }

@@ -210,27 +210,36 @@ test("cards that are on the device follow their conversation", async () => {
 });
 
 test("what others have ended leaves the device, though nobody opens its screen again", async () => {
-  const post = { id: "p1", author: "vera" };
+  const post = { id: "p1", author: "vera", media: "film" };
+  const boat = { id: "boat", photos: ["boat"] };
   const { asked, copies, run } = setUp({
+    listings: [boat],
     people: [{ id: "vera" }],
-    "beauty/services": [{ id: "cut", owner: "vera" }],
+    "beauty/services": [{ id: "cut", owner: "vera", photo: "/api/files/face" }],
     "beauty-business/list": [{ id: "ours" }],
     posts: [post],
   });
   // Boris has blocked her or she him, and his salon has let her go
   const gone = [
     ...["peer-avatar?peer=boris", "highlights?owner=boris", "beauty/slots?service=shave"],
-    ...["beauty-business/stock?business=his", "beauty-crm/state?branch=&business=his"],
+    ...["beauty-business/stock?business=his", "beauty-crm/state?branch=&business=his", "files/photo", "files/sledge"],
   ];
-  const left = ["peer-avatar?peer=vera", "beauty/slots?service=cut", "beauty-crm/state?branch=&business=ours"];
+  const left = [
+    ...["peer-avatar?peer=vera", "beauty/slots?service=cut", "beauty-crm/state?branch=&business=ours"],
+    ...["files/film", "files/face", "files/boat"],
+  ];
   for (const path of [...gone, ...left]) copies.set(`/api/${path}`, { value: [] });
   copies.set("/api/people?q=a", { value: [{ id: "vera" }, { id: "u1" }] });
   copies.set("/api/people?q=b", { value: [{ id: "boris" }] });
-  copies.set("/api/posts?kind=post", { value: [post, { id: "p2", author: "vera" }] });
+  copies.set("/api/posts?kind=post", { value: [post, { id: "p2", author: "vera", media: "photo" }] });
+  copies.set("/api/listings?radius=9", { value: [boat, { id: "sledge", photos: ["sledge"] }] });
+  copies.set("/api/listings", { value: [{ id: "sledge", photos: ["sledge"] }] });
   await run();
   expect(gone.filter((path) => copies.has(`/api/${path}`))).toEqual([]);
   expect(left.filter((path) => !copies.has(`/api/${path}`))).toEqual([]);
-  expect(asked.filter((path) => /^(people|posts)\?/.test(path))).toEqual(["people?q=b", "posts?kind=post"]);
+  expect(asked.filter((path) => /^(people|posts|listings(\?radius|$))/.test(path))).toEqual([
+    ...["people", "people?q=b", "posts?kind=post", "listings?radius=9", "listings"],
+  ]);
   expect(copies.get("/api/posts?kind=post")?.value).toEqual([post]);
 });
 

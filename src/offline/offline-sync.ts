@@ -9,6 +9,7 @@ import { removeEndedCopies } from "./ended-copies";
 import { createKeptReading, type KeptReadingOptions } from "./kept-reading";
 import type { MediaSpace } from "./offline-space";
 import { openPreparedChats, type PreparedChat, type PreparedChats, type PreparedStore } from "./prepared-chats";
+import { removeUnshownFiles } from "./unshown-files";
 
 /**
  * Reads everything that the app needs without a network, one request after another. The service worker keeps the
@@ -229,6 +230,7 @@ export async function warmOfflineData({
       checkpoint();
       await reading.keep(path);
     }
+    await removeUnshownFiles(store, identity, startedAt);
   }
 
   async function keepAll(): Promise<PreparationResult> {

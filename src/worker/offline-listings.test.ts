@@ -55,15 +55,6 @@ test("around a point only an answer for the same area is searched", async () => 
   const copies = { ...all, [`/api/listings?${area}`]: { value: [rows[0], rows[2]], saved: 5 } };
   expect(await search(`q=лодка&${area}`, copies)).toEqual({ value: ["boat"], saved: 5 });
   expect(await search("q=лодка&lat=55.8&lng=49.1&radius=10", copies)).toBeNull();
-
-  // a younger list no longer has what was taken off since
-  const gone = row("gone", { title: "Лодка" });
-  const later = { ...all, [`/api/listings?${area}`]: { value: [rows[0], gone], saved: 5 } };
-  expect(await search(area, later)).toEqual({ value: ["boat"], saved: 5 });
-  expect(await search(`q=лодка&${area}`, later)).toEqual({ value: ["boat"], saved: 5 });
-  const fresh = { ...all, [`/api/listings?${area}`]: { value: [gone], saved: 8 } };
-  expect(await search(area, fresh)).toBeNull();
-  expect(await search(`q=лодка&${area}`, fresh)).toEqual({ value: ["gone"], saved: 8 });
 });
 
 test("the server's own answer stands as long as no list is younger, and then adds what that doesn't reach", async () => {

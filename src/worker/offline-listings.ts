@@ -29,7 +29,7 @@ const knownFields = new Set(
 );
 const newestLists = ["/api/listings?mine=all", "/api/listings"];
 /** So many of the newest the service gives. */
-const mostRows = 500;
+export const mostRows = 500;
 const mostKilometres = 40_000;
 
 const lower = (value: unknown): string => textOf(value).toLocaleLowerCase("ru");
@@ -37,6 +37,14 @@ const createdOf = ({ created }: Row): number => Number(created);
 
 const searchedText = ({ title, body, name, bio, topic, description, nickname, phone }: Row): string =>
   lower([title, body, name, bio, topic, description, nickname && `@${nickname}`, phone].map(textOf).join(" "));
+
+/** Rows have no coordinates: those around a point are known only from an answer for the same area. */
+function listsToSearch(url: URL, radius: number): string[] {
+  if (radius === 0) return newestLists;
+  const area = new URL(url);
+  area.searchParams.delete("q");
+  return [offlineCacheKey(area)];
+}
 
 function createFilter({ searchParams: fields }: URL, owner: string): (row: Row) => boolean {
   const wanted = (name: string) => fields.get(name) ?? "";
@@ -76,15 +84,6 @@ function joinOlder(found: Row[], newest: Row[], answer: unknown): Row[] {
   return [...found, ...older].toSorted((a, b) => createdOf(b) - createdOf(a));
 }
 
-/** Of an answer those that are still offered: a younger list has them, or doesn't reach so far back. */
-function leaveEnded(rows: Row[], newest: LoadedSnapshot | null): Row[] {
-  if (!Array.isArray(newest?.value)) return rows;
-  const listed = newest.value.filter(isRecord);
-  const ids = new Set(listed.map(({ id }) => id));
-  const end = listed[mostRows - 1];
-  return rows.filter((row) => ids.has(row.id) || (end && createdOf(row) < createdOf(end)));
-}
-
 /** Null: the device can't search for that, or has the server's own answer to it and nothing younger. */
 export async function searchOfflineListings({
   store,
@@ -101,24 +100,13 @@ export async function searchOfflineListings({
     const copy = await store.loadSnapshot(owner, path);
     return copy?.epoch === epoch ? copy : null;
   };
-  let newest: LoadedSnapshot | null = null;
-  for (const path of newestLists) newest ??= await load(path);
+  let list: LoadedSnapshot | null = null;
+  for (const path of listsToSearch(url, radius)) list ??= await load(path);
   const answer = await load(offlineCacheKey(url));
-  const isYounger = (one: LoadedSnapshot | null, other: LoadedSnapshot | null) =>
-    !other || (one?.saved ?? 0) > other.saved;
-  let list = newest;
-  if (radius > 0) {
-    // rows have no coordinates: those around a point are known only from an answer for the same area
-    const area = new URL(url);
-    area.searchParams.delete("q");
-    const whole = await load(offlineCacheKey(area));
-    list = isYounger(whole, answer) ? whole : answer;
-  }
-  if (!list || !Array.isArray(list.value) || !(isYounger(list, answer) || isYounger(newest, answer))) return null;
+  if (!list || !Array.isArray(list.value) || (answer && answer.saved >= list.saved)) return null;
 
   const rows = list.value.filter(isRecord);
   const found = rows.filter(createFilter(url, owner));
-  const all =
-    radius === 0 ? joinOlder(found, rows, answer?.value) : leaveEnded(found, isYounger(newest, list) ? newest : null);
+  const all = radius === 0 ? joinOlder(found, rows, answer?.value) : found;
   return { value: all.slice(0, Number(fields.get("limit")) || undefined), saved: list.saved };
 }

@@ -1,0 +1,32 @@
+import type { OfflineIdentity } from "../store/offline-store";
+import type { PreparedStore } from "./prepared-chats";
+
+const files = "/api/files/";
+/** The answers that name pictures and films by their files; one's own stand in the storage. */
+const showing = ["listings", "posts", "highlights", "storage", "beauty/services", "beauty/visits"];
+
+function collectTexts(value: unknown, texts: Set<string>): void {
+  if (typeof value === "string") texts.add(value);
+  else if (typeof value === "object" && value !== null)
+    for (const part of Object.values(value)) collectTexts(part, texts);
+}
+
+/** A picture that no saved answer shows any more leaves the device: its offer was taken off, its post was deleted. */
+export async function removeUnshownFiles(
+  store: PreparedStore,
+  { owner, epoch }: OfflineIdentity,
+  startedAt: number,
+): Promise<void> {
+  const copies = await store.listSnapshots(owner, files);
+  if (copies.length === 0) return;
+  const shown = new Set<string>();
+  for (const name of showing)
+    for (const path of await store.listSnapshots(owner, `/api/${name}`))
+      collectTexts((await store.loadSnapshot(owner, path))?.value, shown);
+  for (const path of copies) {
+    if (shown.has(path) || shown.has(decodeURIComponent(path.slice(files.length)))) continue;
+    const copy = await store.loadSnapshot(owner, path);
+    // what came during the run may belong to a newer answer
+    if (copy && copy.saved < startedAt) await store.removeSnapshot(owner, path, epoch);
+  }
+}
