@@ -19,7 +19,11 @@ async function arrive(browser: Browser, service: TestService, name: string, nick
 }
 
 const status = (page: Page) => page.locator("#status");
-const section = (page: Page, name: string) => page.locator("#nav a", { hasText: name }).click();
+async function section(page: Page, name: string): Promise<void> {
+  await page.locator("#nav a", { hasText: name }).click();
+  // the page draws it a moment after the press
+  await expect(page.locator("#nav [aria-current]")).toContainText(name);
+}
 const rows = (page: Page) => page.locator(".records tbody tr");
 const agree = (page: Page, name: string) => page.locator(".question").getByRole("button", { name }).click();
 
