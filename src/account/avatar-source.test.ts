@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { chooseAvatarSource } from "./avatar-source";
@@ -13,15 +14,7 @@ const dialog = () => document.querySelector<HTMLDialogElement>('[aria-label="ÐœÐ
 const status = () => dialog()?.querySelector("[role=status]")?.textContent;
 const isReleased = () => streams.every((stream) => !stream.active);
 
-const press = (words: string) =>
-  expect
-    .poll(() => {
-      const buttons = [...(dialog()?.querySelectorAll("button") ?? [])];
-      const button = buttons.find(({ textContent, disabled }) => textContent === words && !disabled);
-      button?.click();
-      return button?.textContent;
-    })
-    .toBe(words);
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
 /** A picture of its own: the browser's test camera is as wide as another test, which runs beside this one, has asked for. */
 async function openCamera(width = 640): Promise<MediaStream> {

@@ -33,8 +33,6 @@ export interface ThreadViewStore {
   ): Promise<ThreadViewState>;
 }
 
-export type ThreadViewDevice = Pick<typeof offlineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-
 const conflict = () => Object.assign(new Error("Позиция изменена в другом окне"), { code: "THREAD_VIEW_CONFLICT" });
 
 function pathOf({ scope, id }: ThreadTarget): string {
@@ -52,7 +50,10 @@ function tokenOf(record: unknown): string | null {
   return record.token;
 }
 
-export function createThreadViewStore(store: ThreadViewDevice = offlineStore, makeToken = uuid): ThreadViewStore {
+export function createThreadViewStore(
+  store: offlineStore.RecordStore = offlineStore,
+  makeToken = uuid,
+): ThreadViewStore {
   const isCurrent = async (owner: string, epoch: number) =>
     isOwner(owner) && (await isCurrentIdentity(store, { owner, epoch }));
 

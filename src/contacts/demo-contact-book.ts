@@ -1,7 +1,7 @@
 import { isRecord, statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { changeRecord } from "../store/device-record";
-import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { OfflineIdentity, RecordStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import type { AddressBookContact } from "./address-book";
 import type { ImportRow } from "./contact-vcard-import";
@@ -52,11 +52,7 @@ function savedRow(body: Record<string, unknown>, id: string): LocalContact {
 }
 
 /** An address book for trying out: what is changed in it stays on the device, over a copy of the server's entries. */
-export function createDemoContactBook({
-  store = offlineStore,
-}: {
-  store?: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-} = {}) {
+export function createDemoContactBook({ store = offlineStore }: { store?: RecordStore } = {}) {
   async function identity(): Promise<OfflineIdentity> {
     const { owner, epoch } = await store.offlineIdentity();
     if (!owner) throw new Error("Войдите в демо");

@@ -1,7 +1,7 @@
 import { uuid } from "../kit/ids";
 import { accountChanged, captureIdentity, needIdentity } from "../store/device-record";
 import { createDraftList } from "../store/draft-list";
-import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { OfflineIdentity, RecordStore } from "../store/offline-store";
 import type { DatingDraftRead } from "./dating-draft-records";
 import { isDatingPin, openFields } from "./dating-draft-seal";
 import {
@@ -15,8 +15,6 @@ import {
 
 /** How the drafts of the dating profile are reached: for one account, by their token, and a closed one by its PIN. */
 
-export type DatingDevice = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-
 class DatingDraftError extends Error {
   constructor(
     readonly code: "PIN_REQUIRED" | "LOCAL_LOCKED" | "PIN_MISMATCH",
@@ -29,7 +27,7 @@ class DatingDraftError extends Error {
 export const changedElsewhere = () => new Error("Черновик изменён в другом окне");
 export const pinNeeded = () => new DatingDraftError("PIN_REQUIRED", "Введите PIN");
 
-export const datingDraftList = (store: Omit<DatingDevice, "offlineIdentity">) =>
+export const datingDraftList = (store: Omit<RecordStore, "offlineIdentity">) =>
   createDraftList({ store, path: "draft/dating-private-v1", read: readStoredDraft });
 
 const mostTries = 5;
@@ -52,7 +50,7 @@ export interface OpeningOptions {
   gone?: () => Error;
 }
 
-export function createDatingDraftAccess(store: DatingDevice, clock: () => number) {
+export function createDatingDraftAccess(store: RecordStore, clock: () => number) {
   const list = datingDraftList(store);
 
   async function begin(owner: string) {

@@ -2,13 +2,7 @@ import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import {
-  changedElsewhere,
-  createDatingDraftAccess,
-  type DatingDevice,
-  datingDraftList,
-  pinNeeded,
-} from "./dating-draft-access";
+import { changedElsewhere, createDatingDraftAccess, datingDraftList, pinNeeded } from "./dating-draft-access";
 import type { DatingDraftRead, DatingDraftStore, DatingReadOptions, DatingSaveOptions } from "./dating-draft-records";
 import { checkFields, isDatingPin, sealFields } from "./dating-draft-seal";
 import { archivedOf, type ClosedDraft, currentOf, type LiveDraft, liveOf } from "./dating-stored-drafts";
@@ -39,7 +33,7 @@ function archive(archived: readonly ClosedDraft[], old: LiveDraft | null, now: n
 }
 
 export interface DatingDraftOptions {
-  store?: DatingDevice;
+  store?: offlineStore.RecordStore;
   clock?: () => number;
 }
 
@@ -217,7 +211,7 @@ export function createDatingDurableDrafts({
 }
 
 /** For the question before an exit: texts that only this device has. */
-export const createUnsentDating = (store: Omit<DatingDevice, "offlineIdentity"> = offlineStore) => ({
+export const createUnsentDating = (store: Omit<offlineStore.RecordStore, "offlineIdentity"> = offlineStore) => ({
   count: async (owner: string): Promise<number> =>
     (await datingDraftList(store).load(owner)).filter((draft) => draft.kind !== "deleted" && !draft.confirmed).length,
 });

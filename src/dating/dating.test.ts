@@ -86,6 +86,16 @@ const unlock = async (pin: string) => {
   await field("Введите PIN из четырёх цифр").fill(pin);
   await button("Открыть").click();
 };
+
+/** The section, with the profile behind its PIN open. */
+async function openDating(pin = "") {
+  const opened = openPage();
+  server.pin = pin;
+  await opened.route("dating");
+  if (pin) await unlock(pin);
+  return opened;
+}
+
 const statusLine = () => document.querySelector("#datingLocalStatus")?.textContent;
 const stored = async (pin: string | null = null) => (await other().read(owner, pin)).value?.name;
 
@@ -110,8 +120,7 @@ afterEach(async () => {
 
 test("who isn't known to be 18 finds no profile by the address either", async () => {
   server.age = 17;
-  const { route } = openPage();
-  await route("dating");
+  await openDating();
   await expect.element(page.getByText("Раздел доступен с 18 лет")).toBeVisible();
   server.age = 18;
   window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "birth" } }));
@@ -120,8 +129,7 @@ test("who isn't known to be 18 finds no profile by the address either", async ()
 
 test("a new profile is closed by a PIN, which is asked for as soon as the page was hidden or left", async () => {
   server.enabled = false;
-  const { route } = openPage();
-  await route("dating");
+  const { route } = await openDating();
   await page.getByLabelText("Хочу создать отдельную пустую анкету знакомств").click();
   await button("Создать черновик").click();
   await expect.element(page.getByText("Защита раздела")).toBeVisible();
@@ -172,10 +180,7 @@ test("a page that is hidden during the check shows nothing when it comes back", 
 });
 
 test("without the server the draft goes on behind its PIN, and a press finds the server again, however slow", async () => {
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route } = await openDating("2714");
   await field("Отдельное имя / псевдоним").fill("Лиса");
   await route("chats");
 
@@ -206,8 +211,7 @@ test("without the server the draft goes on behind its PIN, and a press finds the
 
 test("what another device has saved replaces a text that was sent, and never one that wasn't", async () => {
   const name = field("Отдельное имя / псевдоним");
-  const { route } = openPage();
-  await route("dating");
+  const { route } = await openDating();
   await name.fill("Лиса");
   await button("Сохранить закрытый черновик").click();
   await expect.poll(() => notices.length).toBe(1);
@@ -226,10 +230,7 @@ test("what another device has saved replaces a text that was sent, and never one
 });
 
 test("a stranger's wrong PINs on the device take nothing from the owner", async () => {
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route } = await openDating("2714");
   await about.fill("Люблю горы");
   await route("chats");
   for (let count = 0; count < 6; count += 1)
@@ -244,8 +245,7 @@ test("a stranger's wrong PINs on the device take nothing from the owner", async 
 
 test("after another window has written, nobody leaves with an unsaved text; a press keeps it, and lets him go", async () => {
   const name = field("Отдельное имя / псевдоним");
-  const { route, state } = openPage();
-  await route("dating");
+  const { route, state } = await openDating();
   await name.fill("Лиса");
   await expect.poll(() => stored()).toBe("Лиса");
   const { token, epoch } = await other().inspect(owner);
@@ -272,10 +272,7 @@ test("after another window has written, nobody leaves with an unsaved text; a pr
 });
 
 test("a lock doesn't let a text that stands in nobody's way write over that of another window", async () => {
-  server.pin = "2714";
-  const { route, state } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route, state } = await openDating("2714");
   await about.fill("Люблю горы");
   await expect.poll(async () => (await other().read(owner, "2714")).value?.about).toBe("Люблю горы");
   const { token, epoch } = await other().inspect(owner);
@@ -295,10 +292,7 @@ test("a lock doesn't let a text that stands in nobody's way write over that of a
 });
 
 test("a PIN that was changed on another device also opens on a slow line; the old text stays aside", async () => {
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route } = await openDating("2714");
   await about.fill("Люблю горы");
   await route("chats");
   Object.assign(server, { pin: "1111", delayMs: 1600 });
@@ -316,8 +310,7 @@ test("a PIN that was changed on another device also opens on a slow line; the ol
 
 test("a PIN that was set or changed elsewhere closes this window, too, and the text comes along", async () => {
   const name = field("Отдельное имя / псевдоним");
-  const { route } = openPage();
-  await route("dating");
+  await openDating();
   await name.fill("Лиса");
   await expect.poll(() => stored()).toBe("Лиса");
   server.pin = "2714";
@@ -342,8 +335,7 @@ test("a PIN that was set or changed elsewhere closes this window, too, and the t
 
 test("a device that keeps nothing is told of, and the text still reaches the server", async () => {
   const name = field("Отдельное имя / псевдоним");
-  const { route, state } = openPage();
-  await route("dating");
+  const { route, state } = await openDating();
   await name.fill("Лиса");
   await expect.poll(() => stored()).toBe("Лиса");
   await route("chats");
@@ -372,15 +364,13 @@ test("a device that keeps nothing is told of, and the text still reaches the ser
 
 test("a sign-out in another window during the check isn't undone", async () => {
   server.meanwhile = async (action) => action === "status" && device.suspendSnapshots();
-  const { route } = openPage();
-  await route("dating");
+  await openDating();
   await expect.element(page.getByText("Аккаунт изменился. Откройте знакомства заново")).toBeVisible();
   expect((await device.offlineIdentity()).owner).toBe(null);
 });
 
 test("a page that was hidden without a PIN keeps what is typed afterwards, also when a PIN is set", async () => {
-  const { route } = openPage();
-  await route("dating");
+  await openDating();
   await about.fill("Люблю горы");
   hidePage(true);
   hidePage(false);
@@ -394,8 +384,7 @@ test("a page that was hidden without a PIN keeps what is typed afterwards, also 
 });
 
 test("who saves without a network finds the way back to the server beside the text", async () => {
-  const { route } = openPage();
-  await route("dating");
+  await openDating();
   await about.fill("Люблю горы");
   const line = vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   await button("Сохранить закрытый черновик").click();
@@ -408,8 +397,7 @@ test("who saves without a network finds the way back to the server beside the te
 });
 
 test("a PIN that another window sets during the check doesn't lock that window out of its draft", async () => {
-  const { route } = openPage();
-  await route("dating");
+  const { route } = await openDating();
   await about.fill("Люблю горы");
   await route("chats");
   server.meanwhile = async (action) => {
@@ -425,10 +413,7 @@ test("a PIN that another window sets during the check doesn't lock that window o
 });
 
 test("a line that breaks before the PIN is typed leaves a way back to the server, also after a wrong one", async () => {
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route } = await openDating("2714");
   await about.fill("Люблю горы");
   await route("chats");
   await route("dating");
@@ -443,10 +428,7 @@ test("a line that breaks before the PIN is typed leaves a way back to the server
 });
 
 test("the PIN is switched off and on again, also after a lost answer, and the text comes along", async () => {
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  await openDating("2714");
   await about.fill("Люблю горы");
   const switchOff = async () => {
     await button("Отключить PIN").click();
@@ -474,8 +456,7 @@ test("the PIN is switched off and on again, also after a lost answer, and the te
 });
 
 test("a deleted profile is gone, here and on the device that hears of it later", async () => {
-  const { route } = openPage();
-  await route("dating");
+  const { route } = await openDating();
   await about.fill("Люблю горы");
   await button("Удалить анкету знакомств").click();
   await page.getByRole("dialog").getByRole("button", { name: "Удалить" }).click();
@@ -494,10 +475,7 @@ test("a deleted profile is gone, here and on the device that hears of it later",
 
 test("a draft that could not follow a new PIN is taken over with the old one, and never in the place of a typed text", async () => {
   const name = field("Отдельное имя / псевдоним");
-  server.pin = "2714";
-  const { route } = openPage();
-  await route("dating");
-  await unlock("2714");
+  const { route } = await openDating("2714");
   await name.fill("Лиса");
   await route("chats");
   Object.assign(server, { pin: "1111", text: { ...empty, name: "Волк" } });

@@ -4,6 +4,7 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
+import type { DeviceStore } from "../outbox/stored-list";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
@@ -42,15 +43,7 @@ export interface PostReply {
 }
 
 export interface ChannelPublicationOptions {
-  store?: Pick<
-    offlineStore.OfflineStore,
-    | "offlineIdentity"
-    | "loadSnapshot"
-    | "updateSnapshot"
-    | "updateSnapshotGuarded"
-    | "saveBlobSnapshot"
-    | "removeSnapshot"
-  >;
+  store?: DeviceStore;
   getOwner: () => string | null;
   /** Fails when the account may not publish there any more. */
   verify: (owner: string, group: string) => Promise<unknown>;

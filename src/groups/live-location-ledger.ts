@@ -22,10 +22,7 @@ const arrivalMs = 30_000;
 
 type Sessions = readonly LiveLocationSession[];
 
-export function createLiveLocationLedger(
-  store: Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> = offlineStore,
-  now = Date.now,
-) {
+export function createLiveLocationLedger(store: offlineStore.RecordStore = offlineStore, now = Date.now) {
   const left = (sessions: Sessions) => sessions.filter(({ endsAt }) => endsAt > now());
 
   async function check(owner: string, epoch: number): Promise<void> {

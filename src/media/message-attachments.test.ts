@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { dismiss } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import { contactDraft } from "./attachment-menu";
@@ -20,16 +21,7 @@ const dialog = () => document.querySelector<HTMLDialogElement>(".attach");
 const status = () => dialog()?.querySelector("[role=status]")?.textContent;
 const isReleased = () => streams.every((stream) => !stream.active);
 
-/** Waits for a button that can be pressed, and presses it. */
-const press = (words: string) =>
-  expect
-    .poll(() => {
-      const buttons = [...(dialog()?.querySelectorAll("button") ?? [])];
-      const button = buttons.find(({ textContent, disabled }) => textContent === words && !disabled);
-      button?.click();
-      return button?.textContent;
-    })
-    .toBe(words);
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
 
 async function startFilm(): Promise<void> {
   openAttachmentMenu({ api: async () => [], recovery });

@@ -21,6 +21,7 @@ import * as store from "../store/offline-store";
 import { startAccountPage } from "./account-page";
 import { createAccountRequest } from "./account-request";
 import { createAuthRetryStorage } from "./auth-retry-storage";
+import { showPage } from "./sign-in-testing";
 
 /**
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
@@ -124,8 +125,7 @@ beforeEach(async () => {
     await (await openEventDraft({ owner: "anna", scope: "chat", target })).save(event);
   }
   await createTextDraftStore().save("anna", "chat", "c1", "Привет", "r5");
-  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
-  if (main) document.body.append(main);
+  showPage(markup);
   await startAccountPage({
     address: new URL("/account", location.href),
     storage: createAuthRetryStorage({ session: null }),

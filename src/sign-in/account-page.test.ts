@@ -4,8 +4,7 @@ import loginMarkup from "../../service/pages/login.html?raw";
 import { startAccountPage } from "./account-page";
 import { createAuthRetryStorage } from "./auth-retry-storage";
 import { rememberAccount } from "./recent-contacts";
-
-type Reply = object | ((body: Record<string, unknown>) => Response | Promise<Response>);
+import { createServer, type Reply, showPage } from "./sign-in-testing";
 
 const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
 const text = (selector: string) => find(selector).textContent;
@@ -23,30 +22,21 @@ const codeSent = { challenge: "c", codeLength: 8 };
 
 /** The page over a server of these replies. */
 async function openPage(path: string, replies: Record<string, Reply> = {}) {
-  const markup = path.startsWith("/login") ? loginMarkup : accountMarkup;
-  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
-  if (!main) throw new Error("no page");
-  document.body.append(main);
-  const sent: [string, Record<string, unknown>][] = [];
+  showPage(path.startsWith("/login") ? loginMarkup : accountMarkup);
   const left: string[] = [];
-  const all: Record<string, Reply> = {
+  const { sent, fetcher } = createServer({
     "/auth/config": { email: true, phone: true, call: true, callcheck: true },
     "/auth/accounts": { items: [] },
     "/auth/request": codeSent,
     "/auth/verify": { ok: true },
     ...replies,
-  };
+  });
   await startAccountPage({
     address: new URL(path, location.href),
     storage: createAuthRetryStorage({ session: null }),
     leavePage: (address) => left.push(address),
     replacePage: (address) => left.push(`instead ${address}`),
-    async fetcher(url, options) {
-      const body = JSON.parse(String(options?.body ?? "{}"));
-      if (options?.method === "POST") sent.push([url, body]);
-      const reply = all[url] ?? (() => refuse(404, `нет ${url}`));
-      return typeof reply === "function" ? reply(body) : Response.json(reply);
-    },
+    fetcher,
   });
   return { sent, left };
 }

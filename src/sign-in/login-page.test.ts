@@ -3,8 +3,7 @@ import markup from "../pages/login.html?raw";
 import { createAuthRetryStorage } from "./auth-retry-storage";
 import { isNickname } from "./login-choice";
 import { startLoginPage } from "./login-page";
-
-type Reply = object | ((body: Record<string, unknown>) => Response | Promise<Response>);
+import { createServer, type Reply, showPage } from "./sign-in-testing";
 
 const part = <Kind extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as Kind;
 const text = (id: string) => part(id).textContent;
@@ -20,12 +19,9 @@ async function openPage(
   stores = createAuthRetryStorage({ session: sessionStorage }),
   path = "/login.html",
 ) {
-  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
-  if (!main) throw new Error("no page");
-  document.body.append(main);
-  const sent: [string, Record<string, unknown>][] = [];
+  showPage(markup);
   const left: string[] = [];
-  const all: Record<string, Reply> = {
+  const { sent, fetcher } = createServer({
     "/auth/config": { email: true, phone: true, callcheck: true },
     "/demo-country-codes.json": [
       { region: "GB", code: "44" },
@@ -34,17 +30,12 @@ async function openPage(
     ],
     "/auth/request": { challenge: "c" },
     ...replies,
-  };
+  });
   startLoginPage({
     address: new URL(path, location.href),
     storage: stores,
     leave: (address) => left.push(address),
-    async fetcher(url, options) {
-      const body = JSON.parse(String(options?.body ?? "{}"));
-      if (options?.method === "POST") sent.push([url, body]);
-      const reply = all[url] ?? (() => Response.json({ error: `нет ${url}` }, { status: 404 }));
-      return typeof reply === "function" ? reply(body) : Response.json(reply);
-    },
+    fetcher,
   });
   await expect.poll(() => part<HTMLSelectElement>("country").options.length).toBe(3);
   return { sent, left };

@@ -3,6 +3,7 @@ import { createLifetime } from "../kit/lifetime";
 import securityMarkup from "../pages/demo-security.html?raw";
 import { AuthRequestError } from "./auth-request";
 import { mountSecurityPage } from "./security-page";
+import { showPage } from "./sign-in-testing";
 
 const find = <Kind extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as Kind;
 const status = () => find("reserveStatus").textContent;
@@ -16,9 +17,7 @@ afterEach(() => {
 
 async function openPage(account: () => Response, call = async (_: string): Promise<unknown> => ({ challenge: "c" })) {
   life = createLifetime();
-  document.body.append(
-    new DOMParser().parseFromString(securityMarkup, "text/html").querySelector("main") as HTMLElement,
-  );
+  showPage(securityMarkup);
   await mountSecurityPage(life, { call, fetcher: async () => account() });
 }
 

@@ -143,6 +143,8 @@ export function createOfflineStore({
 }
 
 export type OfflineStore = ReturnType<typeof createOfflineStore>;
+/** Reads and writes records of its account: most need no more. */
+export type RecordStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 export const {
   offlineEpoch,

@@ -3,7 +3,7 @@ import { isRecord, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
-import { createStoredList } from "../outbox/stored-list";
+import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import { accountChanged, captureIdentity } from "../store/device-record";
 import { dropFile, openFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
@@ -53,18 +53,8 @@ export interface NewStoryDraft extends Partial<Pick<StoryDraft, "body" | "audien
   territory?: Record<string, unknown>;
 }
 
-type DraftsStore = Pick<
-  offlineStore.OfflineStore,
-  | "offlineIdentity"
-  | "loadSnapshot"
-  | "updateSnapshot"
-  | "updateSnapshotGuarded"
-  | "saveBlobSnapshot"
-  | "removeSnapshot"
->;
-
 /** Statuses as their form has left them. One never changes: it is sent from here, or deleted. */
-export function createDemoStoryDrafts(store: DraftsStore = offlineStore) {
+export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
   const list = createStoredList({ store, path: storyDraftsPath, readEntry: readStoryDraft });
 
   function checkClip(file: Blob | null, clip: StoryClip): void {

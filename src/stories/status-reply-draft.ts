@@ -19,8 +19,6 @@ export interface StatusReplyDraftView {
   value: StatusReplyText | null;
 }
 
-type DraftDevice = Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-
 interface StoredText {
   token: string;
   value?: StatusReplyText;
@@ -48,7 +46,7 @@ export function createStatusReplyDrafts({
   store = offlineStore,
   makeToken = uuid,
 }: {
-  store?: DraftDevice;
+  store?: offlineStore.RecordStore;
   makeToken?: () => string;
 } = {}) {
   function pathOf(post: string): string {

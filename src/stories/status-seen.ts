@@ -16,11 +16,9 @@ interface SeenMark {
   expires: number;
 }
 
-type SeenDevice = Pick<offlineStore.OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
-
 export interface StatusSeenOptions {
   owner: string;
-  store?: SeenDevice;
+  store?: offlineStore.RecordStore;
   clock?: () => number;
 }
 

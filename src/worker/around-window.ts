@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { LoadedSnapshot, OfflineStore } from "../store/offline-store";
+import type { LoadedSnapshot, RecordStore } from "../store/offline-store";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 import { offlineCacheKey, offlineVisible } from "./offline-policy";
 import type { SavedRead } from "./saved-read";
@@ -11,7 +11,7 @@ const mostMessages = 101;
  * those of the saved window: no history is made up.
  */
 export async function cachedAroundWindow(
-  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">,
+  store: RecordStore,
   { owner, epoch, url }: Pick<SavedRead, "owner" | "epoch" | "url">,
 ): Promise<LoadedSnapshot | null> {
   const fields = url.searchParams;

@@ -1,11 +1,11 @@
-import type { OfflineStore } from "../store/offline-store";
+import type { RecordStore } from "../store/offline-store";
 import { attachmentKey } from "./deleted-message-cache";
 import { hasFileEnded } from "./expiring-files";
 import { loadMarks, type MarkedConversation } from "./offline-message-marks";
 
 /** Whether the file of a message has gone with it, as far as this device knows. Also true when the account has changed. */
 export async function isMessageGone(
-  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">,
+  store: RecordStore,
   conversation: MarkedConversation,
   id: string,
 ): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
 import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
-import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { OfflineIdentity, RecordStore } from "../store/offline-store";
 import { isPast } from "./kept-reads";
 import { applyOfflineMessageMarks } from "./offline-message-marks";
 
@@ -16,7 +16,7 @@ interface SavedSharings extends OfflineIdentity {
  * what is over or was stopped here. Null: the account has changed.
  */
 export async function offlineLiveLocations(
-  store: Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">,
+  store: RecordStore,
   { owner, epoch, value, now = Date.now() }: SavedSharings,
 ): Promise<{ value: unknown } | null> {
   const record = await store.loadSnapshot(owner, liveSessionsPath);

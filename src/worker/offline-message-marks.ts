@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
-import type { OfflineStore } from "../store/offline-store";
+import type { RecordStore } from "../store/offline-store";
 
 /** What is hidden or deleted, noted on the device: a copy saved earlier must not bring it back. */
 
@@ -18,8 +18,6 @@ export interface MarkedConversation {
   scope: string;
   target: string;
 }
-
-type MarkStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 
 export const marksFolder = "message-local-marks/";
 
@@ -43,7 +41,7 @@ function readMarks(value: unknown): Map<string, MessageMark> {
 }
 
 async function addMark(
-  store: MarkStore,
+  store: RecordStore,
   conversation: MarkedConversation,
   messages: readonly string[],
   mark: MessageMark,
@@ -61,7 +59,7 @@ async function addMark(
 
 /** Notes a message action that the server has carried out. False when it could not be stored. */
 export async function rememberMessageAction(
-  store: MarkStore,
+  store: RecordStore,
   {
     message,
     action,
@@ -76,7 +74,7 @@ export async function rememberMessageAction(
 
 /** Notes what others have deleted. Of a starred message the file stays. */
 export const rememberDeletedMessages = async (
-  store: MarkStore,
+  store: RecordStore,
   {
     messages,
     starred = false,
@@ -86,7 +84,7 @@ export const rememberDeletedMessages = async (
 
 /** What is noted of each message; null when the account has changed. */
 export async function loadMarks(
-  store: MarkStore,
+  store: RecordStore,
   conversation: MarkedConversation,
 ): Promise<ReadonlyMap<string, MessageMark> | null> {
   const path = marksPath(conversation);
@@ -100,7 +98,7 @@ export const blankQuote = (quote: object) => ({ ...quote, available: false, name
 
 /** The messages as the user left them; null when the account has changed. */
 export async function applyOfflineMessageMarks<Message extends object>(
-  store: MarkStore,
+  store: RecordStore,
   { messages, ...conversation }: MarkedConversation & { messages: readonly Message[] },
 ): Promise<Message[] | null> {
   const marks = await loadMarks(store, conversation);

@@ -1,7 +1,7 @@
 import { isRecord, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
-import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
+import type { OfflineIdentity, RecordStore } from "../store/offline-store";
 import { cachedAroundWindow } from "./around-window";
 import { keptReadAt } from "./kept-reads";
 import { visibleListingRows } from "./listing-rows";
@@ -26,7 +26,7 @@ export interface SavedAnswer {
 }
 
 export type AnswerStore = HistoryStore &
-  Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot"> & {
+  RecordStore & {
     /** The part that a read asks for of a file that is kept in parts; null when it is none. */
     answerLargeFile?: (identity: OfflineIdentity, read: LargeFileRead) => Promise<Response | null>;
   };

@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { OfflineStore } from "../store/offline-store";
+import type { RecordStore } from "../store/offline-store";
 import { isMessageGone } from "./gone-message";
 import { keptReadAt } from "./kept-reads";
 import { visibleListingRows } from "./listing-rows";
@@ -10,14 +10,13 @@ import { conversationOfRead, type SavedRead } from "./saved-read";
 /** A saved value as it may be shown on this device, or the sentence that says why not. */
 export type SavedView = { value: unknown } | { refusal: string };
 
-type ViewStore = Pick<OfflineStore, "offlineIdentity" | "loadSnapshot" | "updateSnapshot">;
 type OwnedRead = SavedRead & { owner: string };
 
 const accountChanged: SavedView = { refusal: "Аккаунт изменился" };
 
 /** Whether the user has left this message in its conversation; null when the account has changed. */
 async function isMessageLeft(
-  store: ViewStore,
+  store: RecordStore,
   { owner, epoch }: OwnedRead,
   { scope, target }: Record<string, unknown>,
   id: unknown,
@@ -27,7 +26,7 @@ async function isMessageLeft(
   return left?.some(({ deleted }) => !deleted) ?? null;
 }
 
-async function viewThread(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
+async function viewThread(store: RecordStore, read: OwnedRead, value: unknown): Promise<SavedView> {
   const page = isRecord(value) ? value : {};
   const saved = Array.isArray(page.messages) ? page.messages : [];
   const messages = await applyOfflineMessageMarks(store, { ...conversationOfRead(read), messages: saved });
@@ -35,7 +34,7 @@ async function viewThread(store: ViewStore, read: OwnedRead, value: unknown): Pr
 }
 
 /** Items that belong to a message, which `idField` names. An item without one belongs to no conversation. */
-async function viewItems(store: ViewStore, read: OwnedRead, value: unknown, idField: string): Promise<SavedView> {
+async function viewItems(store: RecordStore, read: OwnedRead, value: unknown, idField: string): Promise<SavedView> {
   const left: unknown[] = [];
   for (const item of Array.isArray(value) ? value : [value]) {
     const isLeft = !isRecord(item) || !item[idField] || (await isMessageLeft(store, read, item, item[idField]));
@@ -46,7 +45,7 @@ async function viewItems(store: ViewStore, read: OwnedRead, value: unknown, idFi
   return left.length > 0 ? { value } : { refusal: "Сообщение недоступно" };
 }
 
-export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknown): Promise<SavedView> {
+export async function viewSaved(store: RecordStore, read: OwnedRead, value: unknown): Promise<SavedView> {
   const { pathname, searchParams } = read.url;
   if (pathname === "/api/thread") return viewThread(store, read, value);
   if (pathname === "/api/chat-live-locations")
@@ -58,7 +57,7 @@ export async function viewSaved(store: ViewStore, read: OwnedRead, value: unknow
 }
 
 /** Whether the message of this attachment is hidden, deleted or expired; also true when that cannot be found out. */
-export async function isAttachmentGone(store: ViewStore, read: OwnedRead): Promise<boolean> {
+export async function isAttachmentGone(store: RecordStore, read: OwnedRead): Promise<boolean> {
   const { pathname, searchParams: fields } = read.url;
   const message = fields.get("message");
   if (pathname !== "/api/chat-file" || !message) return false;

@@ -1,0 +1,20 @@
+export type Reply = object | ((body: Record<string, unknown>) => Response | Promise<Response>);
+
+/** Puts what a page has between its bars into the document. */
+export function showPage(markup: string): void {
+  const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
+  if (!main) throw new Error("no page");
+  document.body.append(main);
+}
+
+/** A server of these replies, and what was posted to it. */
+export function createServer(replies: Record<string, Reply>) {
+  const sent: [string, Record<string, unknown>][] = [];
+  async function fetcher(url: string, options?: RequestInit): Promise<Response> {
+    const body = JSON.parse(String(options?.body ?? "{}"));
+    if (options?.method === "POST") sent.push([url, body]);
+    const reply = replies[url] ?? (() => Response.json({ error: `нет ${url}` }, { status: 404 }));
+    return typeof reply === "function" ? reply(body) : Response.json(reply);
+  }
+  return { sent, fetcher };
+}
