@@ -1,22 +1,11 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { createBeautyFormBinding } from "./beauty-form-binding";
 import { createBeautyFormDrafts } from "./beauty-form-drafts";
 import type { CrmRecord } from "./crm-records";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `crm-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
-});
+const openDevice = useDevice();
 
 const client = (version: number): CrmRecord => ({
   ...{ id: "vera", kind: "client", branch: "", version, isArchived: false },
@@ -34,7 +23,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   );
   const form = place.querySelector("form") as HTMLFormElement;
   const field = form.elements.namedItem("name") as HTMLInputElement;
-  const store = createOfflineStore({ name });
+  const store = openDevice();
   const forms = createBeautyFormBinding({
     ...{ owner: "anna", device: store, drafts: createBeautyFormDrafts(store), onError: () => undefined, delayMs: 5 },
   });
@@ -66,7 +55,7 @@ test("what was typed comes back with the id under which it may have been sent, u
   const { pendingId } = second.binding;
   await second.binding.confirmed(await second.binding.prepare());
   expect(second.binding.pendingId).not.toBe(pendingId);
-  expect(await createBeautyFormDrafts(device).count("anna")).toBe(0);
+  expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0);
 });
 
 test("a save in one window holds up no other, and what each has typed stays", async () => {
@@ -103,7 +92,7 @@ test("who writes before the draft is read keeps his words, and nothing is sent u
   await expect(binding.prepare()).rejects.toThrow("Черновик требует восстановления.");
   button("Продолжить с текущими данными")?.click();
   await expect(binding.prepare()).resolves.toBeTruthy();
-  expect(await createBeautyFormDrafts(device).count("anna")).toBe(1);
+  expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(1);
 });
 
 test("a draft of an older version of the record is shown apart", async () => {
@@ -120,12 +109,12 @@ test("what a record has got from a page that was killed is no draft any more", a
   const reopened = openForm({ ...client(2), payload: { name: "Вера Ким" } });
   await reopened.binding.prepare();
   expect(reopened.status()).toBe(saved);
-  expect(await createBeautyFormDrafts(device).read("anna", target)).toHaveLength(1);
+  expect(await createBeautyFormDrafts(openDevice()).read("anna", target)).toHaveLength(1);
 });
 
 test("what somebody has emptied isn't offered to him again", async () => {
   const form = openForm();
   await form.type("Марат");
   await form.type("");
-  expect(await createBeautyFormDrafts(device).count("anna")).toBe(0);
+  expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0);
 });

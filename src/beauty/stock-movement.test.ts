@@ -1,25 +1,18 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { fill } from "../kit/html";
 import { ApiError } from "../kit/request-json";
-import { createOfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { stockScreen } from "./stock-cards";
 import { bindMovementForm } from "./stock-movement";
 import { createStockOutbox } from "./stock-outbox";
 
-let name = "";
+const openDevice = useDevice();
 /** What the service has applied, by its id. */
 let applied: Map<string, string>;
 let answer: "yes" | "lost" | "shortage";
-beforeEach(async () => {
-  name = `movement-${crypto.randomUUID()}`;
+beforeEach(() => {
   applied = new Map();
   answer = "yes";
-  await createOfflineStore({ name }).activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
 });
 
 /** The stock page in a window of its own. */
@@ -30,7 +23,7 @@ async function openWindow() {
   fill(place, stockScreen({ title: "Верба", role: "owner", items: [paint], moves: [] }));
   const form = place.querySelector("#move") as HTMLFormElement;
   const movement = bindMovementForm(form, {
-    ...{ owner: "anna", business: "salon", outbox: createStockOutbox({ store: createOfflineStore({ name }) }) },
+    ...{ owner: "anna", business: "salon", outbox: createStockOutbox({ store: openDevice() }) },
     async send({ id, reason }) {
       if (answer === "shortage") throw new ApiError("Не хватает", 422, "stock_insufficient");
       applied.set(id, reason);

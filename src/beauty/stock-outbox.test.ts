@@ -1,33 +1,22 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { expect, test } from "vitest";
+import { useDevice } from "../store/store-testing";
 import { createStockOutbox, createUnconfirmedMovements } from "./stock-outbox";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `stock-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => void deleteDB(name));
+const openDevice = useDevice();
 
 const paint = { item: "paint", action: "writeoff", quantity: 1.5, reason: " Брак " };
 const shortage = "stock_insufficient";
 const wrong = "Проверьте позицию, количество и причину движения";
 
 test("a movement keeps its id until the server has answered for it, in every window", async () => {
-  const [outbox, other] = [
-    createStockOutbox({ store: device }),
-    createStockOutbox({ store: createOfflineStore({ name }) }),
-  ];
+  const [outbox, other] = [createStockOutbox({ store: openDevice() }), createStockOutbox({ store: openDevice() })];
   const first = await outbox.prepare("anna", "salon", paint);
   expect(first.body.reason).toBe("Брак");
   expect(await other.prepare("anna", "salon", { ...paint, reason: "Брак" })).toEqual(first);
   await expect(other.prepare("anna", "salon", { ...paint, quantity: 2 })).rejects.toThrow("Сначала повторите");
   expect((await other.prepare("anna", "other", paint)).id).not.toBe(first.id);
 
-  expect(await createUnconfirmedMovements(device).count("anna")).toBe(2);
+  expect(await createUnconfirmedMovements(openDevice()).count("anna")).toBe(2);
 
   const { id, epoch } = first;
   expect(await outbox.rejected("anna", "salon", id, epoch, "")).toBe(false);
@@ -40,7 +29,7 @@ test("a movement keeps its id until the server has answered for it, in every win
     false,
   ]);
 
-  expect(await createUnconfirmedMovements(device).count("anna")).toBe(1);
+  expect(await createUnconfirmedMovements(openDevice()).count("anna")).toBe(1);
 
   const second = await outbox.prepare("anna", "salon", paint);
   expect(second.id).not.toBe(id);
@@ -50,7 +39,7 @@ test("a movement keeps its id until the server has answered for it, in every win
 });
 
 test("only what the stock can count is stored", async () => {
-  const outbox = createStockOutbox({ store: device });
+  const outbox = createStockOutbox({ store: openDevice() });
   const broken: object[] = [0, -1, 0.0001, 1.2345, 1_000_000.001, "много"].map((quantity) => ({ ...paint, quantity }));
   broken.push(
     { ...paint, reason: "  " },
@@ -59,14 +48,14 @@ test("only what the stock can count is stored", async () => {
     { ...paint, action: "gift" },
   );
   for (const body of broken) await expect(outbox.prepare("anna", "salon", body)).rejects.toThrow(wrong);
-  expect(await device.listSnapshots("anna", "")).toEqual([]);
+  expect(await openDevice().listSnapshots("anna", "")).toEqual([]);
   for (const quantity of [0.001, 1_000_000])
     expect((await outbox.prepare("anna", String(quantity), { ...paint, quantity })).body.quantity).toBe(quantity);
   await expect(outbox.prepare("anna", "я".repeat(201), paint)).rejects.toThrow("Выберите организацию");
 });
 
 test("a draft that was typed later outlives the one that was sent", async () => {
-  const outbox = createStockOutbox({ store: device });
+  const outbox = createStockOutbox({ store: openDevice() });
   const { epoch } = await outbox.draft("anna", "salon");
   const body = { item: "paint", action: "receipt", quantity: "1,", reason: " Нак" };
   expect(await outbox.saveDraft("anna", "salon", body, "r1", epoch)).toBe(true);
@@ -83,16 +72,16 @@ test("a draft that was typed later outlives the one that was sent", async () => 
 });
 
 test("nothing is written for an account that has gone", async () => {
-  const outbox = createStockOutbox({ store: device });
+  const outbox = createStockOutbox({ store: openDevice() });
   const { id, epoch } = await outbox.prepare("anna", "salon", paint);
   await expect(outbox.prepare("boris", "salon", paint)).rejects.toThrow("Аккаунт изменился");
   const late = createStockOutbox({
     // the account changes while the movement is on its way to the device
     store: {
-      ...device,
+      ...openDevice(),
       updateSnapshot: async (...write) => {
-        await device.activateOfflineOwner("boris", undefined, true);
-        return device.updateSnapshot(...write);
+        await openDevice().activateOfflineOwner("boris", undefined, true);
+        return openDevice().updateSnapshot(...write);
       },
     },
   });

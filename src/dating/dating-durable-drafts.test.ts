@@ -1,6 +1,6 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import type { DatingDraftRead, DatingFields } from "./dating-draft-records";
 import { createDatingDurableDrafts, createUnsentDating } from "./dating-durable-drafts";
 
@@ -10,19 +10,16 @@ const yes = async () => ({ ok: true });
 const lostAnswer = () => Promise.reject(new Error("Нет ответа"));
 const minute = 60_000;
 
-let name = "";
+const openDevice = useDevice();
 let device: OfflineStore;
 let now = 1_000_000;
-beforeEach(async () => {
-  name = `dating-${crypto.randomUUID()}`;
+beforeEach(() => {
   now = 1_000_000;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner(owner, undefined, true);
+  device = openDevice();
 });
-afterEach(() => void deleteDB(name));
 
 /** The drafts as a window of its own has them. */
-const open = () => createDatingDurableDrafts({ store: createOfflineStore({ name }), clock: () => now });
+const open = () => createDatingDurableDrafts({ store: openDevice(), clock: () => now });
 
 async function write(pin: string | null, value: DatingFields = text, more = {}): Promise<DatingDraftRead> {
   const drafts = open();

@@ -1,9 +1,8 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { type FormDraftOptions, openFormDraft } from "./form-draft";
 
 interface Note {
@@ -17,16 +16,7 @@ function readNote(value: unknown): Note {
   return { id: textOf(value.id), text: textOf(value.text), ...(value.pending === true && { pending: true }) };
 }
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `forms-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-});
+const openDevice = useDevice();
 
 /** Each has a device store of its own, as every window has. */
 const open = (more: Partial<FormDraftOptions<Note>> = {}) =>
@@ -37,7 +27,7 @@ const open = (more: Partial<FormDraftOptions<Note>> = {}) =>
     maxLength: 200,
     read: readNote,
     renew: (note) => ({ ...note, id: uuid() }),
-    store: createOfflineStore({ name }),
+    store: openDevice(),
     ...more,
   });
 
@@ -136,7 +126,7 @@ test("whoever sends means the text before him, and the other window's stays as a
 
 test("nothing is stored or sent for an account that has left", async () => {
   const form = await open();
-  await device.activateOfflineOwner("boris", undefined, true);
+  await openDevice().activateOfflineOwner("boris", undefined, true);
   const send = vi.fn(ok);
   await expect(form.submit({ id: "one", text: "Привет" }, send)).rejects.toThrow("Аккаунт изменился");
   expect(send).not.toHaveBeenCalled();

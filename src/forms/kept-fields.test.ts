@@ -1,20 +1,11 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { elementOf, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
-import { createOfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { keepFields } from "./kept-fields";
 import { offerVersions } from "./offer-versions";
 
-let name = "";
-beforeEach(async () => {
-  name = `fields-${crypto.randomUUID()}`;
-  await createOfflineStore({ name }).activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
-});
+const openDevice = useDevice();
 
 /** In a window of its own. */
 function openForm(typed = "") {
@@ -27,7 +18,7 @@ function openForm(typed = "") {
     form.dispatchEvent(new Event("input"));
   };
   const keeping = keepFields<{ text: string }>(form, {
-    ...{ owner: "anna", scope: "chat", target: "note", maxLength: 100, store: createOfflineStore({ name }) },
+    ...{ owner: "anna", scope: "chat", target: "note", maxLength: 100, store: openDevice() },
     read: (value) => ({ text: isRecord(value) ? textOf(value.text) : "" }),
     renew: (value) => value,
     valuesOf: () => ({ text: field.value }),

@@ -1,28 +1,25 @@
-import { deleteDB } from "idb";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { uuid } from "../kit/ids";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { createChannelPublication } from "./channel-publication";
 import { mountChannelPublicationForm } from "./channel-publication-form";
 import type { PublicationMessage } from "./publication-entries";
 
 /** The publisher on a device, before a server that takes every post unless `post` says otherwise. */
 
-let name = "";
+const openDevice = useDevice();
 let store: OfflineStore;
 let root: HTMLElement;
 const post = vi.fn();
 
-beforeEach(async () => {
-  name = `publisher-${uuid()}`;
-  store = createOfflineStore({ name });
-  await store.activateOfflineOwner("anna", undefined, true);
+beforeEach(() => {
+  store = openDevice();
   post.mockReset().mockImplementation(async (_owner, _group, { id }: PublicationMessage) => ({ ok: true, id }));
 });
 afterEach(() => {
   root.remove();
-  void deleteDB(name);
 });
 
 async function open(polls = [{ id: "poll1", question: "Кто едет?" }]): Promise<void> {

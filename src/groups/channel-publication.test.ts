@@ -1,7 +1,7 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { ApiError, writeUnconfirmed } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import {
   type ChannelPublicationOptions,
   createChannelPublication,
@@ -18,25 +18,20 @@ import {
 const actions = { comments: true, discuss: false, question: false, direct: false, pollId: null };
 const film = new File(["две доски"], "Баня.mp4", { type: "video/mp4" });
 
-let name = "";
+const openDevice = useDevice();
 let store: OfflineStore;
 let owner: string;
 let hooks: Required<Pick<ChannelPublicationOptions, "verify" | "upload" | "post" | "configure">>;
 
-beforeEach(async () => {
-  name = `publications-${crypto.randomUUID()}`;
-  store = createOfflineStore({ name });
+beforeEach(() => {
+  store = openDevice();
   owner = "anna";
-  await store.activateOfflineOwner(owner, undefined, true);
   hooks = {
     verify: vi.fn(async () => undefined),
     upload: vi.fn(async () => "file1"),
     post: vi.fn(async (_owner, _group, { id }) => ({ ok: true as const, id })),
     configure: vi.fn(async (_owner, group, post, actions) => ({ group, post, actions })),
   };
-});
-afterEach(() => {
-  void deleteDB(name);
 });
 
 const openQueue = () => createChannelPublication({ store, getOwner: () => owner, ...hooks });

@@ -1,23 +1,13 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { ApiError } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { type ComposeOptions, openDemoGroupCompose } from "./demo-group-compose";
 import { openTopicCreation, type TopicInput } from "./topic-create";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `compose-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-});
+const openDevice = useDevice();
 
 const open = (more: Partial<ComposeOptions> = {}) =>
-  openDemoGroupCompose({ owner: "anna", group: "g1", topic: "t1", store: createOfflineStore({ name }), ...more });
+  openDemoGroupCompose({ owner: "anna", group: "g1", topic: "t1", store: openDevice(), ...more });
 const lost = async () => Promise.reject(new Error("Нет связи"));
 
 test("each topic and each material has a draft of its own, which a sent message leaves empty", async () => {
@@ -64,7 +54,7 @@ test.each([
 });
 
 const input: TopicInput = { title: " Клей ", kind: "materials", closed: true, withDiscussion: true };
-const create = () => openTopicCreation({ owner: "anna", group: "g1", store: createOfflineStore({ name }) });
+const create = () => openTopicCreation({ owner: "anna", group: "g1", store: openDevice() });
 
 test("a topic counts as made only when the answer names it, and is asked for under one id", async () => {
   const ids = new Set<unknown>();

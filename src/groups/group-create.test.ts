@@ -1,21 +1,10 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { bindGroupCreateDraft } from "./group-create-draft";
 import { bindGroupDraftVersions } from "./group-draft-versions";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `founding-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
-});
+const openDevice = useDevice();
 
 /** The form in a window of its own. */
 async function openForm(requestId: string) {
@@ -27,7 +16,7 @@ async function openForm(requestId: string) {
   );
   const form = place.querySelector("form") as HTMLFormElement;
   const tell = vi.fn();
-  const draft = await bindGroupCreateDraft(form, { owner: "anna", store: createOfflineStore({ name }), tell });
+  const draft = await bindGroupCreateDraft(form, { owner: "anna", store: openDevice(), tell });
   const field = (field: string) => form.elements.namedItem(field) as HTMLInputElement;
   return {
     ...{ form, draft, tell, field },

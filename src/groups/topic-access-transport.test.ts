@@ -1,11 +1,11 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { ApiError } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { createTopicAccessTransport, type TopicCall } from "./topic-access-transport";
 import type { AccessWatchOptions } from "./watch-access";
 
-let name = "";
+const openDevice = useDevice();
 let store: OfflineStore;
 let now: number;
 let isCurrent: boolean;
@@ -16,11 +16,9 @@ const api = vi.fn<TopicCall>();
 const onRevoked = vi.fn();
 const onTopicRevoked = vi.fn();
 
-beforeEach(async () => {
+beforeEach(() => {
   vi.resetAllMocks();
-  name = `transport-${crypto.randomUUID()}`;
-  store = createOfflineStore({ name });
-  await store.activateOfflineOwner("anna", undefined, true);
+  store = openDevice();
   [now, isCurrent, ends, watches] = [1000, true, { "": null, t1: null, t2: null }, []];
   api.mockImplementation(async (path, body) => {
     const topic = new URLSearchParams(path.split("?")[1]).get("topic") ?? "";
@@ -29,9 +27,6 @@ beforeEach(async () => {
     // the server's clock is another one
     return { access: { checkedAt: now + 50_000, expiresAt: ends[topic] && ends[topic] + 50_000 } };
   });
-});
-afterEach(() => {
-  void deleteDB(name);
 });
 
 const open = () =>

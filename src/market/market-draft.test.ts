@@ -1,26 +1,15 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { setupListingPhotoPreview } from "./listing-photos";
 import { bindMarketDraft, createMarketDraftStore } from "./market-draft";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `listing-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
-});
+const openDevice = useDevice();
 
 const photo = (name: string) => new File([name], name, { type: "image/png", lastModified: 5 });
 const recordsOfPhotos = async () =>
-  (await device.listSnapshots("anna", "market-draft/")).filter((path) => !path.endsWith("/current"));
+  (await openDevice().listSnapshots("anna", "market-draft/")).filter((path) => !path.endsWith("/current"));
 
 /** The form in a window of its own. */
 async function openForm(requestId: string) {
@@ -33,7 +22,7 @@ async function openForm(requestId: string) {
       <input name="lat" type="hidden"><input type="file" multiple><div></div></form>`,
   );
   const form = place.querySelector("form") as HTMLFormElement;
-  const store = createOfflineStore({ name });
+  const store = openDevice();
   const writes = vi.fn();
   const drafts = createMarketDraftStore({
     ...store,
@@ -152,8 +141,8 @@ test("a lost photo costs no more than itself; what a killed page has left is rem
   first.photos.restore([photo("a"), photo("b")]);
   await first.draft.save();
   const [lost = ""] = await recordsOfPhotos();
-  await device.removeSnapshot("anna", lost);
-  await device.saveBlobSnapshot("anna", "market-draft/killed/0", photo("x"));
+  await openDevice().removeSnapshot("anna", lost);
+  await openDevice().saveBlobSnapshot("anna", "market-draft/killed/0", photo("x"));
   const second = await openForm("two");
   expect(await recordsOfPhotos()).toHaveLength(1);
   await second.restore();
@@ -176,5 +165,5 @@ test("a photo that the device can't take doesn't cost the text", async () => {
 test("without words and photos nothing is kept", async () => {
   const first = await openForm("one");
   expect(await first.type({ kind: "Ищу" })).toBe("");
-  expect(await device.listSnapshots("anna", "market-draft/")).toEqual([]);
+  expect(await openDevice().listSnapshots("anna", "market-draft/")).toEqual([]);
 });

@@ -1,23 +1,12 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { bindNoteDraft } from "./note-draft-binding";
 import { createNoteDrafts } from "./note-drafts";
 import type { Note } from "./note-records";
 
-let name = "";
-let device: OfflineStore;
-beforeEach(async () => {
-  name = `notes-${crypto.randomUUID()}`;
-  device = createOfflineStore({ name });
-  await device.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
-  document.body.replaceChildren();
-});
+const openDevice = useDevice();
 
 /** The form of a note, new in the topic "home" if it isn't given, in a window of its own. */
 function openForm(note: Partial<Note> | null = null) {
@@ -31,7 +20,7 @@ function openForm(note: Partial<Note> | null = null) {
   const form = place.querySelector("form") as HTMLFormElement;
   const field = form.querySelector("textarea") as HTMLTextAreaElement;
   const life = createLifetime();
-  const store = createOfflineStore({ name });
+  const store = openDevice();
   const binding = bindNoteDraft({
     ...{ form, owner: "anna", note: note as Note | null, notebook: "home", getOwner: () => "anna", life },
     ...{ drafts: createNoteDrafts(store), device: store, delayMs: 5 },
@@ -50,7 +39,7 @@ function openForm(note: Partial<Note> | null = null) {
 
 const offer = "Есть сохранённый черновик";
 const bodies = async (id: string | null = null) =>
-  (await createNoteDrafts(device).read("anna", { id, notebook: "home" })).map(({ value }) => value.body);
+  (await createNoteDrafts(openDevice()).read("anna", { id, notebook: "home" })).map(({ value }) => value.body);
 
 test("what was typed last is kept by a form that closes at once, and offered to the next one", async () => {
   const first = openForm();

@@ -1,24 +1,19 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { fill } from "../kit/html";
 import { ApiError } from "../kit/request-json";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { bindStoryFormDraft, type StoryFormState } from "./demo-story-form-draft";
 import { storyForm } from "./story-composer-form";
 
-let name = "";
+const openDevice = useDevice();
 let store: OfflineStore;
 let queued: string[];
 
-beforeEach(async () => {
-  name = `story-form-${crypto.randomUUID()}`;
-  store = createOfflineStore({ name });
-  await store.activateOfflineOwner("anna", undefined, true);
+beforeEach(() => {
+  store = openDevice();
   queued = [];
   document.body.replaceChildren();
-});
-afterEach(() => {
-  void deleteDB(name);
 });
 
 async function open() {

@@ -1,21 +1,16 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { beforeEach, expect, test } from "vitest";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { createStatusSeenStore } from "./status-seen";
 
 const dayMs = 86_400_000;
-let name: string;
+const openDevice = useDevice();
 let store: OfflineStore;
 let now: number;
 
-beforeEach(async () => {
-  name = `seen-${crypto.randomUUID()}`;
-  store = createOfflineStore({ name });
+beforeEach(() => {
+  store = openDevice();
   now = 1_800_000_000_000;
-  await store.activateOfflineOwner("anna", undefined, true);
-});
-afterEach(() => {
-  void deleteDB(name);
 });
 
 const open = () => createStatusSeenStore({ owner: "anna", store, clock: () => now });

@@ -1,13 +1,13 @@
-import { deleteDB } from "idb";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createOfflineStore, type OfflineStore } from "../store/offline-store";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { OfflineStore } from "../store/offline-store";
+import { useDevice } from "../store/store-testing";
 import { createDemoStoryDrafts, type NewStoryDraft, type StoryDrafts } from "./demo-story-drafts";
 import { createStoryPublication, type StoryPublicationOptions, storyUploadName } from "./story-publication";
 import { normalizeStoryTerritory } from "./story-territory";
 
 type Hooks = Required<Pick<StoryPublicationOptions, "verify" | "prepare" | "upload" | "publish" | "withdraw">>;
 
-let name = "";
+const openDevice = useDevice();
 let store: OfflineStore;
 let owner: string;
 let drafts: StoryDrafts;
@@ -16,11 +16,9 @@ let hooks: Hooks;
 const film = new File(["лодка у мыса"], "clip.mov", { type: "" });
 const clip = { start: 12.3, end: 40, duration: 200 };
 
-beforeEach(async () => {
-  name = `stories-${crypto.randomUUID()}`;
-  store = createOfflineStore({ name });
+beforeEach(() => {
+  store = openDevice();
   owner = "anna";
-  await store.activateOfflineOwner(owner, undefined, true);
   drafts = createDemoStoryDrafts(store);
   hooks = {
     verify: vi.fn(async () => undefined),
@@ -29,9 +27,6 @@ beforeEach(async () => {
     publish: vi.fn(async ({ client_id }) => ({ ok: true, id: client_id, expires: 5000 })),
     withdraw: vi.fn(async () => undefined),
   };
-});
-afterEach(() => {
-  void deleteDB(name);
 });
 
 const openQueue = () => createStoryPublication({ store, drafts, getOwner: () => owner, ...hooks });
