@@ -37,3 +37,47 @@ test("the preparation for offline use reads only what has changed since the last
   expect(pagesRead()).toBe(1);
   await network.close();
 });
+
+test("what has ended while a device had no network is gone from it after a moment online", async ({
+  context,
+  service,
+}) => {
+  const vera = await service.signIn(context, "Вера");
+  const boris = await service.signIn(context, "Борис");
+  service.change(({ run }) => {
+    run("insert into beauty_orgs values ('salon', 'Студия', ?, 1)", vera);
+    run("insert into beauty_members values ('salon', ?, 'master', 'accepted')", boris);
+    run("insert into stock_items values ('dye', 'salon', 'Хна', 'г', 'consumable', 0)");
+    run(
+      "insert into posts (id, author, kind, body, audience, created) values ('p1', ?, 'post', 'Едем в Кавголово', 'all', 1)",
+      vera,
+    );
+  });
+  const page = await context.newPage();
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === "activated");
+  const look = async (address: string, text: string) => {
+    await page.goto(`${service.address}/${address}`);
+    return page.locator("main").getByText(text).first();
+  };
+  const screens = [
+    ["beauty-stock.html?business=salon", "Хна", "Нет связи"],
+    ["app?feed#feed", "Едем в Кавголово", "Ладога, шесть утра"],
+  ] as const;
+  for (const [address, text] of screens) await expect(await look(address, text)).toBeVisible();
+  await context.setOffline(true);
+  for (const [address, text] of screens) await expect(await look(address, text)).toBeVisible();
+
+  service.change(({ run }) => {
+    run("update beauty_members set status = 'revoked'");
+    run("delete from posts where id = 'p1'");
+  });
+  await context.setOffline(false);
+  await openApp(page, service, "#chats");
+  await prepare(page);
+  await context.setOffline(true);
+  for (const [address, text, rest] of screens) {
+    await expect(await look(address, rest)).toBeVisible();
+    await expect(page.locator("main")).not.toContainText(text);
+  }
+});
