@@ -119,6 +119,54 @@ test.describe("on a narrow phone", () => {
     });
 });
 
+test.describe("on the smallest phone", () => {
+  test.use({ viewport: { width: 320, height: 640 }, hasTouch: true, isMobile: true });
+
+  /** Words of a bar that broke or touch the next one, and what scrolls though its bars should stay. */
+  const crowded = (page: Page) =>
+    page.evaluate(() => {
+      const { scrollWidth, scrollHeight } = document.documentElement;
+      const found = scrollWidth > innerWidth || scrollHeight > innerHeight ? ["the page scrolls"] : [];
+      for (const bar of document.querySelectorAll(".bottom, .section-bar")) {
+        const words = [...bar.querySelectorAll("small")].filter((word) => word.checkVisibility());
+        let edge = -2;
+        for (const { firstChild, textContent } of words) {
+          if (!firstChild) continue;
+          const range = new Range();
+          range.selectNodeContents(firstChild);
+          const { left, right } = range.getBoundingClientRect();
+          const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;
+          if (lines > (textContent ?? "").split(/\s/).length || left < edge + 2 || right > innerWidth)
+            found.push(`${textContent}`);
+          edge = right;
+        }
+      }
+      return found;
+    });
+
+  test("bars hold their words and stay where they are", async ({ page, context, service }) => {
+    await service.signIn(context, "Ольга Дмитриевна");
+    const goods = { title: longWord, type: "product", price: 100, duration: 5, category: longWord };
+    service.change(({ run }) =>
+      run(
+        "insert into crm_records (id, org, kind, version, payload) values ('cream', 'sample-salon', 'catalog', 1, ?)",
+        JSON.stringify(goods),
+      ),
+    );
+    for (const [address, shown] of [
+      ["/app#chats", ".chat-row"],
+      ["/app#market", ".listing"],
+      ["/agreements.html", "#quilbaFloatingNav"],
+      ["/beauty-crm.html#products", ".records th[scope]"],
+    ] as const) {
+      await page.goto(`${service.address}${address}`);
+      await expect(page.locator(shown).first()).toBeVisible();
+      expect(await crowded(page), address).toEqual([]);
+      expect(await cutOff(page), address).toEqual([]);
+    }
+  });
+});
+
 test("a mouse, which can't push a line of words aside, reaches the last one", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service);

@@ -93,3 +93,16 @@ test("a recording ends with its conversation, and is offered there", async ({ co
   await anna.evaluate(() => window.dispatchEvent(new Event("quilba-call-starting")));
   await expect(card(anna)).toBeVisible();
 });
+
+test("with the keyboard alone the focus comes back to what was pressed", async ({ context, service }) => {
+  const anna = await openChat(context, service);
+  for (const tool of ["#chatEmoji", "#attachFile", "#chatSettings"]) {
+    await anna.locator(tool).press("Enter");
+    await expect(anna.locator("dialog[open]").first()).toBeVisible();
+    await anna.keyboard.press("Escape");
+    await expect(anna.locator(tool), tool).toBeFocused();
+  }
+  await anna.locator("#recordVoice").press("Enter");
+  await expect(anna.locator("#recordVoice")).toHaveAttribute("data-recording", "1");
+  await expect(anna.locator("#recordVoice")).toBeFocused();
+});

@@ -79,9 +79,10 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   function bindRecorder(thread: OpenThread): void {
     const button = thread.part<HTMLButtonElement>("recordVoice");
     button.onclick = async (press) => {
-      button.disabled = true;
+      if (button.ariaDisabled) return;
+      button.ariaDisabled = "true";
       const loaded = await load().catch(tell);
-      button.disabled = false;
+      button.ariaDisabled = null;
       if (!loaded || !thread.isOpen()) return;
       // from now on the button is the recorder's, with this press
       loaded.bindRecorder(thread);
@@ -92,7 +93,9 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   function bindStickers(thread: OpenThread, choose: (file: File) => Promise<boolean>): void {
     const button = thread.part<HTMLButtonElement>("chatEmoji");
     button.onclick = async () => {
-      button.disabled = true;
+      // a disabled button would lose the focus, which comes back here from the dialog
+      if (button.ariaDisabled) return;
+      button.ariaDisabled = "true";
       try {
         const { openComposerStickers } = await onDemand(import("./composer-stickers"));
         const epoch = await claimDeviceOfPage(options.device, options.app, thread.owner);
@@ -100,7 +103,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
       } catch (error) {
         if (thread.isOpen()) tell(error);
       } finally {
-        button.disabled = false;
+        button.ariaDisabled = null;
       }
     };
   }

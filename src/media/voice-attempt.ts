@@ -82,6 +82,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   });
   let recording: MediaRecording | null = null;
   let fate: "deliver" | "keep" | "drop" = "deliver";
+  const wasFocused = document.activeElement === button;
   const isCurrent = () => fate === "deliver" && button.isConnected;
 
   function end(as = fate): void {
@@ -126,6 +127,8 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     };
     markButton(button, true);
     button.disabled = false;
+    // what is disabled loses the focus
+    if (wasFocused && document.activeElement === document.body) button.focus();
     showVoiceControls({ status, stream, recorder, life, notify, onFinish: finish, onDrop: () => end("drop") });
     void keepScreenOn(life);
     return started;
