@@ -18,7 +18,7 @@ const mostLetters = 1_000_000;
 
 /** The request's JSON record. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
-  const text = await context.req.text().catch(() => "");
+  const text = await context.req.text();
   if (text.length > mostLetters) throw new Refusal(413, "Запрос слишком большой.");
   const body: unknown = await context.req.json().catch(() => undefined);
   if (!isRecord(body) || !isPlain(body)) throw wrong();

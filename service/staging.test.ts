@@ -56,6 +56,19 @@ test("files that come at the same time don't go beyond the account's limit toget
   expect([(await start(20)).status, (await start(21)).status]).toEqual([200, 413]);
 });
 
+test("who takes a file back while it is checked meets no fault", async () => {
+  const piece = Buffer.from("Снег");
+  const small = { ...form, size: piece.length, sha256: sha(piece) };
+  for (let turn = 0; turn < 40; turn += 1) {
+    const requestId = `r${turn}`;
+    const { id } = (await anna.post("/api/upload-staging", { ...small, requestId })).body;
+    await chunk(id, 0, piece);
+    const takenBack = anna.post("/api/upload-staging/cancel", { requestId, confirm: true });
+    expect([200, 410]).toContain((await step("seal", id)).status);
+    expect((await takenBack).body.state).toBe("cancelled");
+  }
+});
+
 test("a large file goes on where it stopped and becomes one file", async () => {
   const { body: stage } = await anna.post("/api/upload-staging", form);
   await chunk(stage.id, 0);

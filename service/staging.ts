@@ -160,7 +160,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (stage.state !== "uploading") return context.json(shown(stage));
     if (stage.offset !== stage.size) throw new Refusal(409, "Файл загружен не полностью.");
     const hash = createHash("sha256");
-    for await (const part of createReadStream(pathOf(service, stage.id))) hash.update(part as Buffer);
+    // opened at once: whoever takes the file back meanwhile takes away its name only
+    const fd = openSync(pathOf(service, stage.id), "r");
+    for await (const part of createReadStream("", { fd })) hash.update(part as Buffer);
     if (hash.digest("hex") !== stage.sha256) {
       run("update stages set offset = 0 where id = ? and state = 'uploading'", stage.id);
       throw new Refusal(409, "Файл изменился во время загрузки. Повторите загрузку.");
