@@ -112,6 +112,11 @@ export function openSection(app: App) {
     list.set(people, { loading: true });
     life.own(() => picker?.close());
 
+    /** It may change in the profile while the page stands. */
+    function showOwnChoice(): void {
+      part("calls-off").hidden = Boolean(state.me?.profile?.allow_calls);
+    }
+
     function drawHistory({ history: items, errors }: CallPageData): void {
       const names = new Map(named.map(({ id, name }) => [id, name]));
       const rows = items
@@ -180,11 +185,12 @@ export function openSection(app: App) {
     life.listen(document, "visibilitychange", refreshNames);
     life.listen(window, "focus", refreshNames);
     void refreshNames();
+    showOwnChoice();
     if (known?.settled.history) drawHistory(known);
     main.scrollTop = place;
 
     async function refresh(): Promise<void> {
-      part("calls-off").hidden = Boolean(state.me?.profile?.allow_calls);
+      showOwnChoice();
       await loadCallPageData({
         ...{ api, owner, isCurrent },
         onData(data, source) {

@@ -9,15 +9,16 @@ function openSection() {
   const told: string[] = [];
   let account = "anna";
   let answer = async () => undefined;
-  let scrolled = 0;
+  const main = document.createElement("main");
+  Object.defineProperty(main, "scrollTop", { value: 0, writable: true });
   let visit = createLifetime();
   const pages = createStandingScreens(
-    { state, getOwner: () => account, notice: (text) => told.push(text) },
+    { state, main, getOwner: () => account, notice: (text) => told.push(text) },
     {
       open(place: number | undefined, route: string) {
         const [life, owner] = [createLifetime(), account];
         let isDrawn = false;
-        scrolled = place ?? 0;
+        if (place) main.scrollTop = place;
         return {
           ...{ route, life, isCurrent: () => isDrawn && !life.ended && owner === account },
           async refresh() {
@@ -26,11 +27,11 @@ function openSection() {
           },
         };
       },
-      placeOf: () => scrolled,
+      placeOf: () => main.scrollTop,
     },
   );
   return {
-    told,
+    ...{ main, told },
     async go(route: string, isReturn = false) {
       visit.end();
       visit = createLifetime();
@@ -39,10 +40,6 @@ function openSection() {
       await (route && pages.screen(route)(visit, isReturn));
       return pages.current();
     },
-    scroll: (place: number) => {
-      scrolled = place;
-    },
-    scrolled: () => scrolled,
     signIn: (next: string) => {
       account = next;
     },
@@ -53,23 +50,24 @@ function openSection() {
 }
 
 test("a page stays as long as its reader stays, and he finds his place when he comes back", async () => {
-  const { go, scroll, scrolled, signIn } = openSection();
+  const { go, main, signIn } = openSection();
   const first = await go("feed");
-  scroll(500);
+  main.scrollTop = 500;
   expect(await go("feed")).toBe(first);
-  await go("saved");
-  expect([first?.life.ended, scrolled()]).toEqual([true, 0]);
+  // the browser has gone there by itself
+  await go("saved", true);
+  expect([first?.life.ended, main.scrollTop]).toEqual([true, 0]);
   await go("feed", true);
-  expect(scrolled()).toBe(500);
+  expect(main.scrollTop).toBe(500);
   // somebody who opens it by its tab begins at the top
   await go("");
   await go("feed");
-  expect(scrolled()).toBe(0);
-  scroll(300);
+  expect(main.scrollTop).toBe(0);
+  main.scrollTop = 300;
   await go("");
   signIn("boris");
   await go("feed", true);
-  expect(scrolled()).toBe(0);
+  expect(main.scrollTop).toBe(0);
 });
 
 test("what stands there can still be read when the news don't come; without a page the router says so", async () => {

@@ -29,7 +29,7 @@ export function whenLeft({ state }: Pick<App, "state">, route: string, visit: Li
  * to date; whoever comes back to it finds his place.
  */
 export function createStandingScreens<Route extends string, Page extends StandingPage, Place>(
-  app: Pick<App, "state" | "notice" | "getOwner">,
+  app: Pick<App, "state" | "main" | "notice" | "getOwner">,
   { open, placeOf }: StandingScreensOptions<Route, Page, Place>,
 ) {
   const places = new Map<string, Place>();
@@ -40,6 +40,8 @@ export function createStandingScreens<Route extends string, Page extends Standin
 
   function begin(route: Route, place?: Place): Page {
     standing?.page.life.end();
+    // the browser's own Back leaves the screen as far down as the one before
+    app.main.scrollTop = 0;
     const page = open(place, route);
     standing = { route, page };
     return page;
