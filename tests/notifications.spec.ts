@@ -7,6 +7,7 @@ import { signIn } from "../service/testing";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./push-browser";
 import { type TestService, wholeBrowser } from "./service";
+import { post } from "./two-people";
 
 test.use(wholeBrowser);
 
@@ -96,6 +97,30 @@ test("a message to somebody whose app is closed shows once, and a press leads to
   await boris.goto(address);
   await expect(chatName(boris)).toHaveText("Анна");
   await expect(boris.locator(".message-text").last()).toHaveText("Ты здесь?");
+});
+
+test("a message that was taken back leaves the screen of the device as soon as the app opens", async ({
+  boris,
+  anna,
+  context,
+  service,
+}) => {
+  await connect(boris);
+  await boris.goto("about:blank");
+  await send(anna, "Код от сейфа 4711");
+  await expect.poll(() => readShown(context), { timeout: 15_000 }).toEqual(["Код от сейфа 4711"]);
+  await openApp(boris, service);
+  await boris.waitForTimeout(2000);
+  expect(await readShown(context)).toEqual(["Код от сейфа 4711"]);
+
+  await boris.goto("about:blank");
+  const target = await anna.locator("#sendForm").getAttribute("data-target");
+  const message = service.change(
+    ({ one }) => one<{ id: string }>("select id from messages where body like 'Код%'")?.id,
+  );
+  await post(anna, "message-action", { scope: "chat", target, message, action: "delete" });
+  await openApp(boris, service);
+  await expect.poll(() => readShown(context)).toEqual([]);
 });
 
 test("an open window goes to the conversation: what was typed stays, what isn't finished comes first", async ({

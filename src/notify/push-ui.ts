@@ -7,6 +7,7 @@ import { currentOwner } from "./current-owner";
 import { createNativeNotifications, nativePushProbeRequest, readTransport } from "./native-notifications";
 import { mountNativeProbe } from "./native-probe-ui";
 import { readNativePushToken } from "./native-push-registration";
+import { clearOldNews } from "./old-news";
 import { reportPushResult } from "./push-result";
 import { createWebNotifications } from "./web-notifications";
 
@@ -69,6 +70,12 @@ export function openSection(app: App): object {
   target?.append(connect, ...(native ? [] : [elementOf(help)]), disconnect);
   mountCallScreenSettings({ target, readTransport });
   native?.start();
+  const clear = () => void clearOldNews(app.getOwner()).catch(() => undefined);
+  clear();
+  window.addEventListener("quilba-online", clear);
+  window.addEventListener("quilba-inbox-changed", ({ detail: { after } }) => {
+    if (after.some(({ unread }) => !unread)) clear();
+  });
   mountNetworkCheck({ target });
   const readToken = () => readNativePushToken();
   mountNativeProbe({ target, device, readOwner: currentOwner, readToken, request: nativePushProbeRequest });
