@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -196,6 +196,34 @@ test("a conversation that has not changed is not read again; of another one only
   inbox.push(row as (typeof inbox)[0]);
   await run();
   expect(threads()).toHaveLength(3);
+});
+
+test("a message that has disappeared leaves the device, though nothing else has happened in its conversation", async () => {
+  const expires = Date.now() + 86_400_000;
+  const pages: Record<string, object[]> = { "": [{ id: "m2" }], p1: [{ id: "m1", reply: { id: "m0", expires } }] };
+  const { asked, copies, run } = setUp({
+    inbox: [{ id: "c1", scope: "chat", revision: 5 }],
+    thread: (query: URLSearchParams) => ({
+      messages: pages[query.get("before") ?? ""],
+      nextCursor: query.has("before") ? null : "p1",
+      ...(query.has("since") && { changedCursor: null }),
+    }),
+  });
+  const threads = () => asked.splice(0).filter((path) => path.startsWith("thread"));
+  for (const count of [2, 0]) {
+    await run();
+    expect(threads()).toHaveLength(count);
+  }
+  pages.p1 = [{ id: "m1" }];
+  vi.spyOn(Date, "now").mockReturnValue(expires);
+  onTestFinished(() => void vi.restoreAllMocks());
+  const rest = "scope=chat&target=c1";
+  for (const read of [[`thread?before=p1&${rest.replace("&", "&since=5&")}`], []]) {
+    await run();
+    expect(threads()).toEqual(read);
+  }
+  expect(copies.get(`/api/thread?before=p1&${rest}`)?.value).toMatchObject({ messages: [{ id: "m1" }] });
+  expect(JSON.stringify([...copies.values()])).not.toContain("m0");
 });
 
 test("cards that are on the device follow their conversation", async () => {

@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord, recordsOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity } from "../store/offline-store";
@@ -58,6 +58,14 @@ class RunEnded extends Error {
 
 const isShortId = (id: unknown): id is string => typeof id === "string" && id.length >= 1 && id.length <= 200;
 const isRunOut = (expires: unknown) => typeof expires === "number" && expires <= Date.now();
+
+/** When the first message disappears from a page, or from a quote in it; null: none will. */
+function endOf(page: unknown): number | null {
+  const messages = recordsOf(isRecord(page) ? page.messages : []);
+  const quotes = recordsOf(messages.map(({ reply }) => reply));
+  const ends = [...messages, ...quotes].flatMap(({ expires }) => (typeof expires === "number" ? [expires] : []));
+  return ends.length > 0 ? Math.min(...ends) : null;
+}
 
 export async function warmOfflineData({
   fetcher = (url, options) => fetch(url, options),
@@ -126,10 +134,11 @@ export async function warmOfflineData({
 
   /**
    * Goes from the newest page to the first one, and gives the names of their copies. Of what is here already, only pages
-   * that have changed are read again.
+   * that have changed are read again, and those from which a message has disappeared.
    */
   async function keepHistory(scope: string, target: string, held: PreparedChat | null, isSame: boolean) {
     const pages = new Set<string>();
+    const ends: number[] = [];
     let cursor: unknown = "";
     let changed: unknown = isSame ? null : "";
     while (cursor !== null) {
@@ -138,16 +147,18 @@ export async function warmOfflineData({
       const key = offlineCacheKey(`/api/${path}`);
       if (typeof cursor !== "string" || cursor.length > 3000 || pages.has(key)) throw new Error("Invalid history page");
       pages.add(key);
-      const copy = cursor === changed ? undefined : await reading.copyOf(path);
+      const kept = cursor === changed ? undefined : await reading.copyOf(path);
+      const copy = isRunOut(endOf(kept)) ? undefined : kept;
       const page = copy ?? (await keep(held ? `${path}&since=${held.revision}` : path));
       if (!isRecord(page) || !Array.isArray(page.messages)) throw new Error("Invalid history page");
       if (copy === undefined && page.cards) await keepCards({ scope, target });
       const messages = page.messages.filter((item) => isRecord(item) && !item.deleted && !isRunOut(item.expires));
       await keepFiles(messages, (message) => ({ scope, target, message }));
+      ends.push(endOf(page) ?? Number.POSITIVE_INFINITY);
       cursor = page.nextCursor || null;
       if (copy === undefined) changed = page.changedCursor === undefined ? cursor : page.changedCursor;
     }
-    return pages;
+    return { pages, ends: Math.min(...ends) };
   }
 
   async function keepConversation(
@@ -158,19 +169,19 @@ export async function warmOfflineData({
     const isSame = held !== null && held.revision === revision;
     if (isSame) {
       const { here, left } = prepared.filesOf(`${scope}/${id}`, held);
-      if (left === 0 || !(await space()).allowed) {
+      if (!isRunOut(held.ends) && (left === 0 || !(await space()).allowed)) {
         counts.attachments += here;
         counts.spaceDeferred += left;
         return;
       }
     }
     const before = { ...counts, clearedFiles };
-    const pages = await keepHistory(String(scope), String(id), held, isSame);
+    const { pages, ends } = await keepHistory(String(scope), String(id), held, isSame);
     if (typeof revision !== "number") return;
     const attachments = counts.attachments - before.attachments;
     const missing = counts.missingAttachments - before.missingAttachments;
     const left = missing + counts.spaceDeferred - before.spaceDeferred + clearedFiles - before.clearedFiles;
-    await prepared.set(`${scope}/${id}`, { revision, attachments, left }, pages);
+    await prepared.set(`${scope}/${id}`, { revision, attachments, left, ends }, pages);
   }
 
   async function keepConversations(identity: OfflineIdentity): Promise<void> {

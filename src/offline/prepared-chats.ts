@@ -10,6 +10,8 @@ export interface PreparedChat {
   /** How many attachments were here then, and how many were not. */
   attachments: number;
   left: number;
+  /** When the first of its messages disappears. */
+  ends: number;
 }
 
 export type PreparedStore = Pick<OfflineStore, "loadSnapshot" | "saveSnapshot" | "listSnapshots" | "removeSnapshot">;
@@ -17,9 +19,11 @@ export type PreparedStore = Pick<OfflineStore, "loadSnapshot" | "saveSnapshot" |
 const path = "prepared-chats";
 
 function readChat(value: unknown): PreparedChat | null {
-  const { revision, attachments, left } = isRecord(value) ? value : {};
+  const { revision, attachments, left, ends } = isRecord(value) ? value : {};
   const isSound = typeof revision === "number" && typeof attachments === "number" && typeof left === "number";
-  return isSound ? { revision, attachments, left } : null;
+  return isSound
+    ? { revision, attachments, left, ends: typeof ends === "number" ? ends : Number.POSITIVE_INFINITY }
+    : null;
 }
 
 /** Of each conversation, "scope/id", the revision whose whole history is on the device. */
