@@ -5,6 +5,14 @@ import { expect, openApp, test } from "./service";
 const longWord = "Превысокомногорассмотрительствующий";
 const longTitle = "Сверхдоброжелательносадоводческое";
 
+/** What a browser does when its reader asks for larger text. */
+const enlarge = (page: Page, size: number) =>
+  page.addInitScript((percent) => {
+    document.addEventListener("DOMContentLoaded", () => {
+      document.documentElement.style.fontSize = `${percent}%`;
+    });
+  }, size);
+
 /** What stands beyond the side of the screen, or lost its lower lines. */
 const cutOff = (page: Page) =>
   page.evaluate(() => {
@@ -67,12 +75,7 @@ test.describe("on a narrow phone", () => {
         );
         own.run("update listings set title = @word, city = @word, district = @word, price = 1e12", { word: longWord });
       });
-      // what a browser does when its reader asks for larger text
-      await page.addInitScript((percent) => {
-        document.addEventListener("DOMContentLoaded", () => {
-          document.documentElement.style.fontSize = `${percent}%`;
-        });
-      }, size);
+      await enlarge(page, size);
 
       await openApp(page, service);
       await expect(page.locator(".chat-row").first()).toContainText(longWord);
@@ -122,49 +125,54 @@ test.describe("on a narrow phone", () => {
 test.describe("on the smallest phone", () => {
   test.use({ viewport: { width: 320, height: 640 }, hasTouch: true, isMobile: true });
 
-  /** Words of a bar that broke or touch the next one, and what scrolls though its bars should stay. */
+  /** Words that broke or touch the next one in their bar, and what scrolls though its bars should stay. */
   const crowded = (page: Page) =>
     page.evaluate(() => {
       const { scrollWidth, scrollHeight } = document.documentElement;
       const found = scrollWidth > innerWidth || scrollHeight > innerHeight ? ["the page scrolls"] : [];
-      for (const bar of document.querySelectorAll(".bottom, .section-bar")) {
-        const words = [...bar.querySelectorAll("small")].filter((word) => word.checkVisibility());
+      for (const line of document.querySelectorAll(".bottom, .section-bar, .inbox-head")) {
         let edge = -2;
-        for (const { firstChild, textContent } of words) {
-          if (!firstChild) continue;
+        for (const part of line.querySelectorAll("small, h1")) {
           const range = new Range();
-          range.selectNodeContents(firstChild);
+          range.selectNodeContents(part);
           const { left, right } = range.getBoundingClientRect();
-          const lines = new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size;
-          if (lines > (textContent ?? "").split(/\s/).length || left < edge + 2 || right > innerWidth)
-            found.push(`${textContent}`);
+          const text = part.textContent ?? "";
+          if (right === 0) continue;
+          if (range.getClientRects().length > text.split(/\s/).length || left < edge + 2 || right > innerWidth)
+            found.push(text);
           edge = right;
         }
       }
       return found;
     });
 
-  test("bars hold their words and stay where they are", async ({ page, context, service }) => {
-    await service.signIn(context, "Ольга Дмитриевна");
-    const goods = { title: longWord, type: "product", price: 100, duration: 5, category: longWord };
-    service.change(({ run }) =>
-      run(
-        "insert into crm_records (id, org, kind, version, payload) values ('cream', 'sample-salon', 'catalog', 1, ?)",
-        JSON.stringify(goods),
-      ),
-    );
-    for (const [address, shown] of [
-      ["/app#chats", ".chat-row"],
-      ["/app#market", ".listing"],
-      ["/agreements.html", "#quilbaFloatingNav"],
-      ["/beauty-crm.html#products", ".records th[scope]"],
-    ] as const) {
-      await page.goto(`${service.address}${address}`);
-      await expect(page.locator(shown).first()).toBeVisible();
-      expect(await crowded(page), address).toEqual([]);
-      expect(await cutOff(page), address).toEqual([]);
-    }
-  });
+  for (const size of [100, 130])
+    test(`bars hold their words and stay where they are at a text size of ${size} %`, async ({
+      page,
+      context,
+      service,
+    }) => {
+      await service.signIn(context, "Ольга Дмитриевна");
+      const goods = { title: longWord, type: "product", price: 100, duration: 5, category: longWord };
+      service.change(({ run }) =>
+        run(
+          "insert into crm_records (id, org, kind, version, payload) values ('cream', 'sample-salon', 'catalog', 1, ?)",
+          JSON.stringify(goods),
+        ),
+      );
+      await enlarge(page, size);
+      for (const [address, shown] of [
+        ["/app#chats", ".chat-row"],
+        ["/app#market", ".listing"],
+        ["/agreements.html", "#quilbaFloatingNav"],
+        ["/beauty-crm.html#products", ".records th[scope]"],
+      ] as const) {
+        await page.goto(`${service.address}${address}`);
+        await expect(page.locator(shown).first()).toBeVisible();
+        expect(await crowded(page), address).toEqual([]);
+        expect(await cutOff(page), address).toEqual([]);
+      }
+    });
 });
 
 test("a mouse, which can't push a line of words aside, reaches the last one", async ({ page, context, service }) => {

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { InboxRow } from "../chats/chat-records";
 import { elementOf, html } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
 import { createPeerAvatars } from "./peer-avatars";
 
 let root: HTMLElement;
@@ -64,6 +65,14 @@ test("somebody who stands in many places is asked for once", async () => {
   await vi.waitFor(() => expect(photos()).toEqual([1, 1, 1]));
   expect(asked).toEqual(["a"]);
   expect(root.querySelector("img")).toBe(first);
+});
+
+test("a photo that comes before the rest of its card outlives that", async () => {
+  const card = (city: string) => html`<p id="card"><span data-peer-avatar="a">ИО</span>${city}</p>`;
+  root.append(elementOf(card("Ждём данных")));
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+  patchList(root, ["Казань"], "id", () => "card", card);
+  expect([root.textContent, photos()]).toEqual(["ИОКазань", [1]]);
 });
 
 test("a new revision brings the new photo, an empty one takes it away", async () => {

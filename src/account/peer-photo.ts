@@ -30,6 +30,8 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known }: PhotoLoad
     const image = new Image();
     image.alt = "";
     image.setAttribute("aria-hidden", "true");
+    // whoever draws the initials again leaves it there
+    image.setAttribute("data-guest", "");
     image.src = URL.createObjectURL(photo);
     try {
       await image.decode();
