@@ -128,6 +128,19 @@ test("a refused write-off can be mended, and what is typed stays while the stock
   );
 });
 
+test("whoever no longer works there finds nothing of the stock when he comes back to its page", async ({
+  service,
+  page,
+}) => {
+  await openSalon(service, page);
+  service.change(({ run }) =>
+    run("update beauty_orgs set owner = (select id from accounts where id <> beauty_orgs.owner limit 1)"),
+  );
+  await page.evaluate(() => void document.dispatchEvent(new Event("visibilitychange")));
+  await expect(page.getByRole("alert")).toHaveText("У вас нет доступа к этой организации.");
+  await expect(page.locator("main")).not.toContainText("Краска");
+});
+
 test("a branch gets its materials once, and a visit there uses up what its norm says", async ({ service, page }) => {
   const network = await openFaultyNetwork(service);
   await openSalon(service, page, network.address);

@@ -1,5 +1,6 @@
 import { loadFirst } from "../account/list-page";
-import { messageOf } from "../kit/records";
+import { html } from "../kit/html";
+import { messageOf, statusOf } from "../kit/records";
 import { claimDeviceOfForm } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
@@ -47,6 +48,17 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     show,
   });
 
+  /** Who works there no longer sees nothing more of it. */
+  async function refresh(): Promise<void> {
+    try {
+      await stock.refresh();
+    } catch (error) {
+      if (isShown && statusOf(error) === 403)
+        page.draw(html`<div class="empty" role="alert"><h2>${messageOf(error)}</h2></div>`);
+      throw error;
+    }
+  }
+
   /** A movement without an answer goes again by itself whenever there may be a way to the server. */
   async function retryPendingMovement(): Promise<void> {
     const current = movement;
@@ -74,8 +86,8 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
   page.buttons({ allow: (item) => permit(item, true), forbid: (item) => permit(item, false) });
 
-  await loadFirst(page, stock.refresh, () => isShown);
-  return stock.refresh;
+  await loadFirst(page, refresh, () => isShown);
+  return refresh;
 }
 
 const cabinet = "/beauty-business.html";
