@@ -17,6 +17,9 @@ test("of a conversation that is listed no longer only the own words stay, and of
   const draft = "draft/group/g1";
   for (const path of [...copies(left), ...copies(open), "/api/chat-polls?id=p1", draft])
     await store.saveSnapshot("anna", path, {});
+  // cards that the calendar has opened
+  for (const [id, target] of Object.entries({ p2: "g1", p3: "c1" }))
+    await store.saveSnapshot("anna", `/api/chat-polls?id=${id}`, { scope: target === "g1" ? "group" : "chat", target });
   for (const chat of [left, open])
     await store.saveBlobSnapshot("anna", `/api/chat-file?message=m1&${chat}`, new Blob(["photo"]));
   const askedAt = Date.now() + 1;
@@ -27,6 +30,7 @@ test("of a conversation that is listed no longer only the own words stay, and of
   const kept = [
     ...copies(open),
     "/api/chat-polls?id=p1",
+    "/api/chat-polls?id=p3",
     draft,
     `/api/chat-file?message=m1&${open}`,
     `/api/thread?${begun}`,

@@ -1,8 +1,12 @@
+import { isRecord } from "../kit/records";
 import { withLargeCopies } from "../large-files/large-copies";
 import { largeHistoryFile, largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 
 const files = "/api/chat-file?";
+
+const fieldsOf = (path: string): Record<string, string> =>
+  Object.fromEntries(new URL(path, "http://device").searchParams);
 
 /**
  * A conversation that the server lists no longer has ended for this account: somebody has blocked it, or its access to a
@@ -16,20 +20,21 @@ export async function removeClosedChats(
   readAt: number,
 ): Promise<void> {
   const store = withLargeCopies(device);
+  const isClosed = ({ scope, target }: Record<string, unknown>) => Boolean(target) && !listed.has(`${scope}/${target}`);
   const listClosed = async (beginning: string) =>
-    (await store.listSnapshots(owner, beginning)).filter((path) => {
-      const fields = new URL(path, "http://device").searchParams;
-      return fields.has("target") && !listed.has(`${fields.get("scope")}/${fields.get("target")}`);
-    });
+    (await store.listSnapshots(owner, beginning)).filter((path) => isClosed(fieldsOf(path)));
 
   const inParts = (await listClosed(largeHistoryPath(files))).map(largeHistoryFile);
   const copies = await store.inspectDownloadedChatFiles(owner, epoch, [...(await listClosed(files)), ...inParts]);
   if (copies && copies.length > 0) await store.removeDownloadedChatFiles(owner, copies, epoch);
 
   const pages = [...(await listClosed("/api/thread?")), ...(await listClosed("/api/chat-"))];
-  for (const path of pages.filter((page) => !page.startsWith(files))) {
-    // a conversation may have begun while the list was on its way
+  // a card that was read by itself names its conversation only inside
+  const alone = (await store.listSnapshots(owner, "/api/chat-")).filter((path) => !fieldsOf(path).target);
+  for (const path of [...pages, ...alone].filter((page) => !page.startsWith(files))) {
     const page = await store.loadSnapshot(owner, path);
-    if (page && page.saved < readAt) await store.removeSnapshot(owner, path, epoch);
+    const isOver = page && isClosed({ ...(isRecord(page.value) && page.value), ...fieldsOf(path) });
+    // a conversation may have begun while the list was on its way
+    if (isOver && page.saved < readAt) await store.removeSnapshot(owner, path, epoch);
   }
 }
