@@ -35,7 +35,11 @@ test.each([
     return dialog;
   };
   const app = testApp({ state: testState("anna", { chat: "c1", chats: [row] }), route, modal });
+  const prepared = new Promise((resolve) => {
+    addEventListener("quilba-offline-prepare", (event) => resolve((event as CustomEvent).detail), { once: true });
+  });
   openSection(app).actions.block("boris");
   dialog.querySelector<HTMLButtonElement>("#confirmBlock")?.click();
   await vi.waitFor(() => expect(route).toHaveBeenCalledWith("chats", { openList }));
+  expect(await prepared).toEqual({ owner: app.getOwner() });
 });

@@ -73,6 +73,8 @@ export function openSection(app: App) {
         const openList = chats.some((row) => row.id === chat && row.peer === peer);
         await app.route(route, { openList });
         app.notice("Пользователь заблокирован");
+        // what the device has of him goes with its next preparation: the line may break before that comes by itself
+        dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner: app.getOwner() } }));
       } catch (error) {
         app.notice(messageOf(error));
       }
