@@ -253,7 +253,7 @@ test("before an exit", async ({ context, service }) => {
   await other.locator("#attachFile").click();
   await other.getByRole("button", { name: "Опрос" }).click();
   await other.getByLabel("Вопрос опроса").fill("Где ночуем?");
-  await other.waitForTimeout(1000);
+  await expect(other.getByText("Черновик опроса сохранён на устройстве")).toBeVisible();
   await account.getByRole("button", { name: "Выйти здесь" }).click();
   await expect(question).toContainText("Не отправлено и будет потеряно: 1 черновик.");
 });

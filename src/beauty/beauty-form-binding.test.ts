@@ -25,7 +25,7 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   const field = form.elements.namedItem("name") as HTMLInputElement;
   const store = openDevice();
   const forms = createBeautyFormBinding({
-    ...{ owner: "anna", device: store, drafts: createBeautyFormDrafts(store), onError: () => undefined, delayMs: 5 },
+    ...{ owner: "anna", device: store, drafts: createBeautyFormDrafts(store), onError: () => undefined },
   });
   forms.bind(form, { business: "salon", branch: "", prior });
   const binding = forms.forForm(form) as NonNullable<ReturnType<typeof forms.forForm>>;

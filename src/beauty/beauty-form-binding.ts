@@ -7,6 +7,7 @@ import { isEditedField } from "../kit/edited-forms";
 import { elementOf, fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
@@ -38,7 +39,6 @@ export interface BeautyFormBindingOptions {
   drafts?: BeautyFormDrafts;
   device?: ClaimedDevice;
   onError: (error: unknown) => void;
-  delayMs?: number;
 }
 
 const restored = "Черновик восстановлен на этом устройстве";
@@ -61,7 +61,6 @@ export function createBeautyFormBinding({
   drafts = createBeautyFormDrafts(),
   device = offlineStore,
   onError,
-  delayMs = 150,
 }: BeautyFormBindingOptions) {
   const queue = createChain();
   const bindings = new WeakMap<HTMLFormElement, CrmFormBinding>();
@@ -85,7 +84,6 @@ export function createBeautyFormBinding({
     let isTouched = false;
     /** An older draft waits for a choice: until then nothing is sent. */
     let offered: CrmFormDraft | undefined;
-    let timer = 0;
 
     const tell = (text: string) => {
       if (line.textContent !== text) line.textContent = text;
@@ -103,7 +101,6 @@ export function createBeautyFormBinding({
       token = revision;
       isTouched = false;
       unsaved.delete(binding);
-      clearTimeout(timer);
       closeOffer();
       const fold = form.closest("details");
       if (fold) fold.open = true;
@@ -206,7 +203,6 @@ export function createBeautyFormBinding({
 
     /** Takes what stands in the form at once, and gives its token when the device has it. */
     async function write(): Promise<string> {
-      clearTimeout(timer);
       unsaved.delete(binding);
       const value = readValue();
       return inTurn(async (at) => {
@@ -221,7 +217,6 @@ export function createBeautyFormBinding({
 
     /** What somebody has emptied isn't offered to him again. */
     async function forget(): Promise<void> {
-      clearTimeout(timer);
       unsaved.delete(binding);
       await inTurn(async (at) => {
         if (token !== null) await drafts.clear(owner, token, at);
@@ -278,11 +273,12 @@ export function createBeautyFormBinding({
 
     form.addEventListener("input", edited);
     form.addEventListener("change", edited);
+    // at once: what is begun when the page goes never gets through its sealing
+    const keepTyped = createRounds(() => flush().catch(() => undefined));
     function edited(): void {
       isTouched = true;
       unsaved.add(binding);
-      clearTimeout(timer);
-      timer = window.setTimeout(() => flush().catch(() => undefined), delayMs);
+      void keepTyped();
     }
     inTurn(async () => undefined).catch((error: unknown) => {
       tell(messageOf(error));

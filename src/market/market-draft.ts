@@ -4,6 +4,7 @@ import { createChain } from "../kit/chain";
 import { elementOf, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -14,9 +15,6 @@ export { createMarketDraftStore, marketDrafts } from "./market-draft-store";
 
 /** Keeps a new listing on the device from its first letter or photo on, with the id under which it will be published. */
 
-const pauseMs = 700;
-/** Somebody may write for minutes without a pause. */
-const longestMs = 5000;
 const saved = "Черновик сохранён на этом устройстве";
 
 const isFile = (field: unknown): boolean => field instanceof HTMLInputElement && field.type === "file";
@@ -76,10 +74,7 @@ export function bindMarketDraft({
   /** The stored draft that the form goes on with. */
   let revision: string | null = null;
   let isEdited = false;
-  /** When the first change was made that isn't written yet. */
-  let editedAt = 0;
   let isPublished = false;
-  let timer = 0;
 
   async function claim(): Promise<number> {
     const epoch = await claimDeviceOfForm(device, owner, isCurrent);
@@ -104,19 +99,18 @@ export function bindMarketDraft({
 
   /** Writes what was changed since the last time. A failure stands above the form, which goes on without. */
   async function save(): Promise<void> {
-    clearTimeout(timer);
     const content = isEdited && !isPublished ? { fields: readDraftFields(form), files: photos.files() } : null;
     isEdited = false;
     await queue(async () => content && write(content)).catch((error: unknown) => tell(messageOf(error)));
   }
 
+  // at once: what is begun when the page goes never gets through its sealing
+  const saveTyped = createRounds(save);
   function edited(): void {
     if (isPublished) return;
-    if (!isEdited) editedAt = Date.now();
     isEdited = true;
     tell("Сохраняем черновик…");
-    clearTimeout(timer);
-    timer = window.setTimeout(save, Math.min(pauseMs, editedAt + longestMs - Date.now()));
+    void saveTyped();
   }
 
   /** What stands in the form now stays beside the draft that takes its place. */
@@ -135,7 +129,6 @@ export function bindMarketDraft({
       revision = chosen;
       // it stands there already, just as it is
       isEdited = false;
-      clearTimeout(timer);
       tell(files.length < draft.photos.length ? "Не удалось восстановить фото черновика" : saved);
     } finally {
       form.inert = false;
@@ -188,7 +181,6 @@ export function bindMarketDraft({
     /** Nothing of it is kept any more. Fails when the device can't forget it. */
     async published(): Promise<void> {
       isPublished = true;
-      clearTimeout(timer);
       await queue(async () => revision !== null && drafts.clear(owner, revision, await claimed));
     },
   };

@@ -23,7 +23,7 @@ function openForm(note: Partial<Note> | null = null) {
   const store = openDevice();
   const binding = bindNoteDraft({
     ...{ form, owner: "anna", note: note as Note | null, notebook: "home", getOwner: () => "anna", life },
-    ...{ drafts: createNoteDrafts(store), device: store, delayMs: 5 },
+    ...{ drafts: createNoteDrafts(store), device: store },
   });
   const restore = form.querySelector("button") as HTMLButtonElement;
   const status = () => form.querySelector("small")?.textContent;

@@ -5,6 +5,7 @@ import { isEditedField } from "../kit/edited-forms";
 import { elementsOf, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
@@ -31,7 +32,6 @@ export interface NoteDraftBindingOptions {
   life: Lifetime;
   drafts?: ReturnType<typeof createNoteDrafts>;
   device?: ClaimedDevice;
-  delayMs?: number;
 }
 
 /** Exactly what stood in the form. */
@@ -48,7 +48,6 @@ export function bindNoteDraft({
   life,
   drafts = createNoteDrafts(),
   device = offlineStore,
-  delayMs = 150,
 }: NoteDraftBindingOptions) {
   const target = { id: note?.id ?? null, notebook };
   const queue = createChain();
@@ -60,7 +59,6 @@ export function bindNoteDraft({
   /** As this form has last stored it, or taken it over. */
   let own: Submission | null = null;
   let isTouched = false;
-  let timer = 0;
 
   function tell(text: string): void {
     if (!life.ended && line.textContent !== text) line.textContent = text;
@@ -101,7 +99,6 @@ export function bindNoteDraft({
 
   /** Takes what stands in the form at once; done when the device has it. */
   async function flush(): Promise<Submission> {
-    clearTimeout(timer);
     isTouched = false;
     const value = readValue();
     return inTurn(async (at) => {
@@ -126,7 +123,6 @@ export function bindNoteDraft({
   }
 
   async function keep(): Promise<void> {
-    clearTimeout(timer);
     if (!isTouched) return;
     try {
       await (isWorthKeeping(readValue()) ? flush() : forget());
@@ -183,11 +179,12 @@ export function bindNoteDraft({
     }
   };
 
+  // at once: what is begun when the page goes never gets through its sealing
+  const keepTyped = createRounds(() => keep().catch(fail));
   function edited(): void {
     if (life.ended) return;
     isTouched = true;
-    clearTimeout(timer);
-    timer = window.setTimeout(() => keep().catch(fail), delayMs);
+    void keepTyped();
   }
   form.addEventListener("input", edited);
   form.addEventListener("change", edited);
@@ -204,7 +201,7 @@ export function bindNoteDraft({
     /** The queue has it. What was typed since stays. */
     acknowledge: ({ token }: Submission): Promise<boolean> =>
       inTurn(async (at) => {
-        if (isTouched || own?.token !== token) return false;
+        if (own?.token !== token || !sameData(own.value, readValue())) return false;
         // where another window has gone on with it, that is a draft of its own by now
         await drafts.clear(owner, token, at);
         own = null;
