@@ -7,6 +7,9 @@ import type { PreparedStore } from "./prepared-chats";
 /** What people publish they take back, and no list tells of it. */
 const publications = ["posts", "highlights"];
 
+/** What people show of themselves to those who talk with them (contacts/contact-snapshot). */
+const cards = "contacts/card-v1/";
+
 type Rows = Record<string, unknown>[];
 
 /** The newest offers lack one of these, though they reach back that far: it was taken off. */
@@ -43,6 +46,9 @@ export async function removeEndedCopies(
         doubtful.push(path.slice("/api/".length));
     }
   }
+  const people = new Set(recordsOf(lists.get("people")).map(({ id }) => id));
+  for (const path of await store.listSnapshots(owner, cards))
+    if (!people.has(decodeURIComponent(path.slice(cards.length)))) await store.removeSnapshot(owner, path, epoch);
   const newest = recordsOf((await store.loadSnapshot(owner, "/api/listings?mine=all"))?.value);
   for (const path of await store.listSnapshots(owner, "/api/listings")) {
     const copy = await store.loadSnapshot(owner, path);

@@ -257,6 +257,7 @@ test("what others have ended leaves the device, though nobody opens its screen a
     ...["files/film", "files/face", "files/boat"],
   ];
   for (const path of [...gone, ...left]) copies.set(`/api/${path}`, { value: [] });
+  for (const peer of ["boris", "vera"]) copies.set(`contacts/card-v1/${peer}`, { value: {} });
   copies.set("/api/people?q=a", { value: [{ id: "vera" }, { id: "u1" }] });
   copies.set("/api/people?q=b", { value: [{ id: "boris" }] });
   copies.set("/api/posts?kind=post", { value: [post, { id: "p2", author: "vera", media: "photo" }] });
@@ -264,6 +265,7 @@ test("what others have ended leaves the device, though nobody opens its screen a
   copies.set("/api/listings", { value: [{ id: "sledge", photos: ["sledge"] }] });
   await run();
   expect(gone.filter((path) => copies.has(`/api/${path}`))).toEqual([]);
+  expect([...copies.keys()].filter((path) => path.startsWith("contacts/"))).toEqual(["contacts/card-v1/vera"]);
   expect(left.filter((path) => !copies.has(`/api/${path}`))).toEqual([]);
   expect(asked.filter((path) => /^(people|posts|listings(\?radius|$))/.test(path))).toEqual([
     ...["people", "people?q=b", "posts?kind=post", "listings?radius=9", "listings"],
