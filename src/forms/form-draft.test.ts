@@ -124,6 +124,15 @@ test("whoever sends means the text before him, and the other window's stays as a
   expect((await (await open()).versions()).map(({ value }) => value.text)).toEqual(["Здесь"]);
 });
 
+test("what was typed right before the form closed is safe, too", async () => {
+  let isOpen = true;
+  const form = await open({ isCurrent: () => isOpen });
+  for (const text of ["Лыж", "Лыжи"]) void form.save({ id: "one", text });
+  isOpen = false;
+  await form.flush();
+  expect((await open()).value?.text).toBe("Лыжи");
+});
+
 test("nothing is stored or sent for an account that has left", async () => {
   const form = await open();
   await openDevice().activateOfflineOwner("boris", undefined, true);

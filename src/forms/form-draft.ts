@@ -99,8 +99,12 @@ export async function openFormDraft<Value extends object>({
   if (claimed === null) throw accountChanged();
   const epoch = claimed;
 
+  async function needDevice(): Promise<void> {
+    if (!(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+  }
   async function needAccount(): Promise<void> {
-    if (!isCurrent() || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
+    if (!isCurrent()) throw accountChanged();
+    await needDevice();
   }
 
   const parsed = ({ body }: TextDraft): Value | null => (body ? read(jsonOf(body)) : null);
@@ -128,7 +132,8 @@ export async function openFormDraft<Value extends object>({
 
   function change<Result>(work: () => Promise<Result>): Promise<Result> {
     const changing = queue(async () => {
-      await needAccount();
+      // also when the form has closed meanwhile: it was typed before
+      await needDevice();
       return work();
     });
     newest = changing;
