@@ -245,15 +245,19 @@ test("before an exit", async ({ context, service }) => {
   await expect(question).toContainText("Всё отправлено.");
   expect(await arrived()).toEqual(["Уже еду"]);
 
-  // what stands in a form goes with the exit
+  // what stands in a form goes with the exit, and a text that the server has no copy of
   await question.getByRole("button", { name: "Отмена" }).click();
   const other = await context.newPage();
   await openApp(other, service);
   await other.locator(".chat-row").click();
+  await context.setOffline(true);
+  await other.locator("#messageInput").fill("Выезжаю");
+  await expect(other.locator("#notice")).toContainText("Черновик сохранён на устройстве.");
+  await context.setOffline(false);
   await other.locator("#attachFile").click();
   await other.getByRole("button", { name: "Опрос" }).click();
   await other.getByLabel("Вопрос опроса").fill("Где ночуем?");
   await expect(other.getByText("Черновик опроса сохранён на устройстве")).toBeVisible();
   await account.getByRole("button", { name: "Выйти здесь" }).click();
-  await expect(question).toContainText("Не отправлено и будет потеряно: 1 черновик.");
+  await expect(question).toContainText("Не отправлено и будет потеряно: 2 черновика.");
 });

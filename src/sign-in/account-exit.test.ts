@@ -27,7 +27,7 @@ import { showPage } from "./sign-in-testing";
  * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
  * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
  * listing, a write-off that nobody has confirmed, a client of her salon that she hasn't saved, a note, and an event that she
- * was still writing. An emptied form and the text in a message field, which the server has too, are no loss.
+ * was still writing, as well as a message without a network. An emptied form is no loss, nor a message that the server has.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
@@ -124,7 +124,12 @@ beforeEach(async () => {
     const event = { id: "e1", title, startsAt: "", endsAt: "", location: "", description: "" };
     await (await openEventDraft({ owner: "anna", scope: "chat", target })).save(event);
   }
-  await createTextDraftStore().save("anna", "chat", "c1", "Привет", "r5");
+  await store.saveSnapshot("anna", "/api/inbox", [{ id: "c1", draft: "Привет" }]);
+  for (const [chat, text] of [
+    ["c1", "Привет"],
+    ["c2", "Пока"],
+  ] as const)
+    await createTextDraftStore().save("anna", "chat", chat, text, "r5");
   showPage(markup);
   await startAccountPage({
     address: new URL("/account", location.href),
@@ -155,7 +160,7 @@ const exits = [
 ] as const;
 
 const counted =
-  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 2 движения склада, 1 черновик объявления, 1 форма CRM, 1 заметка и 1 черновик.";
+  "Не отправлено и будет потеряно: 1 сообщение, 2 вложения, 1 голосовая запись, 1 видеозапись, 1 публикация, 2 движения склада, 1 черновик объявления, 1 форма CRM, 1 заметка и 2 черновика.";
 const uncounted =
   "Неотправленные сообщения, вложения, голосовые записи, видеозаписи, публикации, Stories, движения склада, черновики объявлений, формы CRM, заметки, черновики заметок, черновики знакомств и другие черновики тоже будут удалены.";
 

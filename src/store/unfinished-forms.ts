@@ -1,34 +1,37 @@
-import { isRecord, textOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 import { loadAll } from "./device-record";
 import * as offlineStore from "./offline-store";
 
-/** Whether somebody has written anything: what a form has by itself, as its id, is no text of his. */
+/** Whether somebody has written anything: what a draft has by itself, as its id, is no text of his. */
 const hasText = (value: unknown): boolean =>
   typeof value === "object" && value !== null
-    ? Object.entries(value).some(([name, part]) => !/id$|^(revision|token|kind)$/i.test(name) && hasText(part))
+    ? Object.entries(value).some(([name, part]) => !/id$|^(revision|replyTo|token|kind)$/i.test(name) && hasText(part))
     : textOf(value).trim() !== "";
 
-/** Null for what stands in a message field, which the server has too, and for a publication that waits in its queue. */
-function readForm(record: unknown): unknown {
+/** Forms are kept as JSON, and texts as they are. */
+function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   try {
-    const form: unknown = JSON.parse(textOf(isRecord(record) && record.body));
-    return isRecord(form) && !(form.pending && form.actions) ? form : null;
+    const form: unknown = JSON.parse(textOf(draft.body));
+    return isRecord(form) ? form : draft;
   } catch {
-    return null;
+    return draft;
   }
 }
 
-/** What stands in the forms of an account and has no store of its own: it is on this device only. */
+/** What an account has written and not sent, and only this device has. Forms with a store of their own aren't in it. */
 export const createUnfinishedForms = (
   store: Pick<offlineStore.OfflineStore, "listSnapshots" | "loadSnapshot"> = offlineStore,
 ) => ({
   async count(owner: string): Promise<number> {
-    const load = async (...families: string[]) => {
-      const isCurrent = (path: string) => !path.includes("versions");
-      return (await Promise.all(families.map((family) => loadAll(store, owner, `draft/${family}`, isCurrent)))).flat();
-    };
-    const forms = (await load("chat/", "group/")).map(readForm);
-    const texts = await load("group/channel-comment:", "status-reply/", "suggestion");
-    return [...forms, ...texts].filter(hasText).length;
+    const isCurrent = (path: string) => !path.includes("versions");
+    const families = ["chat/", "group/", "status-reply/", "suggestion"].map((family) => `draft/${family}`);
+    const drafts = await Promise.all(families.map((family) => loadAll(store, owner, family, isCurrent)));
+    // the server has a copy of what stands in most message fields
+    const copies = new Set(recordsOf((await store.loadSnapshot(owner, "/api/inbox"))?.value).map(({ draft }) => draft));
+    return recordsOf(drafts.flat()).filter((draft) => {
+      const content = contentOf(draft);
+      // a publication that was handed over waits in its queue
+      return hasText(content) && !copies.has(draft.body) && !(content.pending && content.actions);
+    }).length;
   },
 });
