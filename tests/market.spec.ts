@@ -118,6 +118,8 @@ test("work is found near a point, the nearest first", async ({ anna, boris }) =>
 });
 
 async function confirmContact(page: Page, service: TestService, contact: string): Promise<void> {
+  // nobody is as quick as a test: the page then offers another way than the one that it stood on
+  await expect(page.locator("#start [type=submit]")).toBeEnabled();
   await page.getByLabel("Куда получить подтверждение").selectOption("email");
   await page.getByLabel("Почта или телефон").fill(contact);
   for (const box of await page.locator("#start").getByRole("checkbox").all()) await box.check();

@@ -21,8 +21,9 @@ const refuse = (status: number, error: string, more: object = {}) => Response.js
 const codeSent = { challenge: "c", codeLength: 8 };
 
 /** The page over a server of these replies. */
-async function openPage(path: string, replies: Record<string, Reply> = {}) {
+async function openPage(path: string, replies: Record<string, Reply> = {}, fillEarly = () => {}) {
   showPage(path.startsWith("/login") ? loginMarkup : accountMarkup);
+  fillEarly();
   const left: string[] = [];
   const { sent, fetcher } = createServer({
     "/auth/config": { email: true, phone: true, call: true, callcheck: true },
@@ -96,6 +97,11 @@ test("what was chosen before the channels came over a slow line stays, and nothi
   await opened;
   expect([find<HTMLSelectElement>('[name="channel"]').value, contact()]).toEqual(["phone", "8 916 123-45-67"]);
   expect(submit().disabled).toBe(false);
+});
+
+test("an address that was typed before the code of the page had come stays", async () => {
+  await openPage("/login?new=1", {}, () => type("anna@example.ru"));
+  expect([contact(), submit().textContent]).toEqual(["anna@example.ru", "Получить код"]);
 });
 
 test("a server that does not answer is told of, whatever the page says after", async () => {

@@ -37,8 +37,8 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   /** null until the server has said what it offers. */
   let channels: Record<string, unknown> | null = null;
   let shownChannel = channel.value;
-  /** Somebody has begun to fill the form: it keeps the channel that it has. */
-  let isTouched = false;
+  /** Somebody has begun to fill the form, maybe before this code had come: it keeps the channel that it has. */
+  let isTouched = contact.value !== "";
   let isPending = false;
 
   const key = () => authRetryKey(channel.value, contact.value);
