@@ -10,13 +10,21 @@ const publications = ["posts", "highlights"];
 /** What people show of themselves to those who talk with them (contacts/contact-snapshot). */
 const cards = "contacts/card-v1/";
 
-type Rows = Record<string, unknown>[];
+const addressOf = (path: string): string => path.slice("/api/".length);
 
-/** The newest offers lack one of these, though they reach back that far: it was taken off. */
-function hasEndedOffer(offers: Rows, newest: Rows): boolean {
+/** Searches with an offer that the newest ones lack, though they reach back that far: it was taken off. */
+async function findOldSearches(store: PreparedStore, owner: string, startedAt: number): Promise<string[]> {
+  const newest = recordsOf((await store.loadSnapshot(owner, "/api/listings?mine=all"))?.value);
   const ids = new Set(newest.map(({ id }) => id));
-  const end = newest[mostRows - 1];
-  return offers.some(({ id, created }) => !ids.has(id) && !(end && Number(created) < Number(end.created)));
+  const end = Number(newest[mostRows - 1]?.created ?? 0);
+  const old: string[] = [];
+  for (const path of await store.listSnapshots(owner, "/api/listings")) {
+    const copy = await store.loadSnapshot(owner, path);
+    if (!copy || copy.saved >= startedAt) continue;
+    if (recordsOf(copy.value).some(({ id, created }) => !ids.has(id) && !(Number(created) < end)))
+      old.push(addressOf(path));
+  }
+  return old;
 }
 
 /**
@@ -43,17 +51,11 @@ export async function removeEndedCopies(
       if (!copy || copy.saved >= startedAt) continue;
       if (id && !known.has(id)) await store.removeSnapshot(owner, path, epoch);
       else if (isPublication || recordsOf(copy.value).some((row) => !known.has(row[as])))
-        doubtful.push(path.slice("/api/".length));
+        doubtful.push(addressOf(path));
     }
   }
   const people = new Set(recordsOf(lists.get("people")).map(({ id }) => id));
   for (const path of await store.listSnapshots(owner, cards))
     if (!people.has(decodeURIComponent(path.slice(cards.length)))) await store.removeSnapshot(owner, path, epoch);
-  const newest = recordsOf((await store.loadSnapshot(owner, "/api/listings?mine=all"))?.value);
-  for (const path of await store.listSnapshots(owner, "/api/listings")) {
-    const copy = await store.loadSnapshot(owner, path);
-    if (copy && copy.saved < startedAt && hasEndedOffer(recordsOf(copy.value), newest))
-      doubtful.push(path.slice("/api/".length));
-  }
-  return doubtful;
+  return [...doubtful, ...(await findOldSearches(store, owner, startedAt))];
 }
