@@ -93,7 +93,7 @@ export async function openFormDraft<Value extends object>({
   store = offlineStore,
   fetcher,
 }: FormDraftOptions<Value>) {
-  const drafts = createTextDraftStore(store, { maxLength });
+  let drafts = createTextDraftStore(store, { maxLength });
   const queue = createChain();
   const claimed = isCurrent() ? await claimDeviceOfForm(store, owner, isCurrent, fetcher) : null;
   if (claimed === null) throw accountChanged();
@@ -204,6 +204,17 @@ export async function openFormDraft<Value extends object>({
       return value;
     });
 
+  /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
+  async function takeOver(next: Value): Promise<void> {
+    try {
+      await save(next);
+    } catch (error) {
+      const own = error instanceof DraftConflictError && (await versions()).find(({ value }) => sameData(value, next));
+      if (!own) throw error;
+      await restore(own.revision);
+    }
+  }
+
   return {
     /** What the device holds; null when that is nothing. */
     get value(): Value | null {
@@ -222,16 +233,13 @@ export async function openFormDraft<Value extends object>({
     versions,
     restore,
 
-    /** Whoever sends means the text before him: the newer one of another window stays as a version beside it. */
-    async takeOver(next: Value): Promise<void> {
-      try {
-        await save(next);
-      } catch (error) {
-        const own =
-          error instanceof DraftConflictError && (await versions()).find(({ value }) => sameData(value, next));
-        if (!own) throw error;
-        await restore(own.revision);
-      }
+    takeOver,
+
+    /** For a text that was begun before the kept one was read: that stays as a version beside it. */
+    displace(next: Value): Promise<void> {
+      // a store that has read nothing replaces nothing
+      drafts = createTextDraftStore(store, { maxLength });
+      return takeOver(next);
     },
 
     /**

@@ -56,6 +56,7 @@ test("whoever writes before the kept text is there goes on with his own, and fin
   const kept = await early.keeping;
   expect(early.field.value).toBe("Сани");
   await vi.waitFor(() => expect(early.onSaved).toHaveBeenCalledWith(undefined));
+  expect((await kept.versions()).map(({ value }) => value.text)).toEqual(["Сани", "Лыжи"]);
   first.type("Лыжи и палки");
   await vi.waitFor(() => expect(first.onSaved).toHaveBeenLastCalledWith(expect.any(Error)));
 

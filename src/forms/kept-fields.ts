@@ -21,10 +21,10 @@ export async function keepFields<Values extends object>(
   let draft: FormDraft<Values> | undefined;
   let edits = 0;
 
-  async function save(): Promise<void> {
+  async function save(way: "save" | "displace" = "save"): Promise<void> {
     if (!draft) return;
     const edit = edits;
-    const failure = await draft.save(valuesOf(form)).then(
+    const failure = await draft[way](valuesOf(form)).then(
       () => undefined,
       (error: unknown) => error,
     );
@@ -44,7 +44,7 @@ export async function keepFields<Values extends object>(
   const { value, hasVersions, versions, flush } = kept;
   // whoever has begun to write meanwhile means what he writes
   const isTouched = edits > 0 || JSON.stringify(valuesOf(form)) !== drawn;
-  if (isTouched) void save();
+  if (isTouched) void save(edits > 0 && value ? "displace" : "save");
   else if (value) fillForm(form, value);
 
   return {
@@ -53,7 +53,7 @@ export async function keepFields<Values extends object>(
     hasVersions,
     versions,
     /** For what was put into the form without its saying so. */
-    save,
+    save: (): Promise<void> => save(),
     flush,
 
     /** What stands in the form is kept beside the version that takes its place. */
