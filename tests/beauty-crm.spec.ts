@@ -169,6 +169,31 @@ test("two windows write in one form: each saves its own client", async ({ page, 
   }
 });
 
+test("the keyboard alone opens and leaves the forms of clients, and comes back to where it was", async ({
+  page,
+  service,
+}) => {
+  service.change(({ run }) =>
+    run(
+      `insert into crm_records (id, org, kind, version, payload)
+       values ('vera', 'salon', 'client', 1, '{"name":"Вера","phone":"","note":"","marketingConsent":false}')`,
+    ),
+  );
+  await openClients(page, service);
+  const add = page.locator(".adding summary").first();
+  await add.press("Enter");
+  await page.getByLabel("Имя").press("Escape");
+  await expect(page.getByLabel("Имя")).toBeHidden();
+  await expect(add).toBeFocused();
+  const archive = rows(page).getByRole("button", { name: "В архив" });
+  await archive.press("Enter");
+  await page.locator(".question").press("Escape");
+  await expect(archive).toBeFocused();
+  await rows(page).getByRole("button", { name: "Изменить" }).press("Enter");
+  await expect(page.getByLabel("Имя")).toHaveValue("Вера");
+  await expect(page.locator("summary:focus")).toContainText("Редактирование");
+});
+
 test("of two who change one client the second keeps his words, and brings them into the newer record", async ({
   page,
   context,

@@ -146,9 +146,12 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   }
 
   async function press(button: HTMLButtonElement, value: string, action: ButtonAction): Promise<void> {
+    const wasFocused = document.activeElement === button;
     button.disabled = true;
     await guarded(() => action(value, button), failureText);
     button.disabled = false;
+    // what is disabled loses the focus, and a question can't give it back
+    if (wasFocused && document.activeElement === document.body) button.focus({ preventScroll: true });
   }
 
   const keepForm = (form: HTMLFormElement, place: string) => form.hasAttribute("data-once") && once.keep(form, place);
@@ -181,6 +184,9 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
+  life.listen(document, "keydown", ({ key }: KeyboardEvent) => {
+    if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
+  });
   reload = await start(page);
   // the service worker need not wait any longer
   document.documentElement.dataset.quilbaFirstScreenMs ??= String(Math.round(performance.now()));

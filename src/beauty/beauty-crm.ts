@@ -127,6 +127,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     if (!form || !fold) return;
     fold.open = true;
     form.scrollIntoView({ block: "center" });
+    fold.querySelector("summary")?.focus({ preventScroll: true });
   }
 
   /** The journal of a whole month opens where today begins. */

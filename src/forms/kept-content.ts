@@ -129,5 +129,6 @@ export function foldOpenForm(): boolean {
   const fold = document.querySelector<HTMLDetailsElement>(".in-reach > details[open]");
   if (!fold || wide.matches) return false;
   fold.open = false;
+  fold.querySelector("summary")?.focus({ preventScroll: true });
   return true;
 }
