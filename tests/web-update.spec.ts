@@ -165,4 +165,28 @@ test.describe("on an iPhone", () => {
     await expect(dialog).toHaveCount(0);
     expect(await waits(page)).toBe(false);
   });
+
+  test("whoever only closes the dialog goes on in the next release, too", async ({ service, site, context, page }) => {
+    await service.signIn(context, "Аня");
+    await openApp(page, service);
+    await page.waitForFunction(() => navigator.serviceWorker.controller);
+    // both import it: it lies among the parts that this page has already
+    const user = (text: string) => `import { lately } from "../kit/formats";\n${text}\ndocument.title = lately();\n`;
+    await buildNext(join(site, "now"), {
+      ...raised,
+      "kit/formats.ts": (text) => `${text}\nexport const lately = () => document.title;\n`,
+      "notes/quick-note.ts": user,
+      "market/listing-form.ts": user,
+    });
+    await page.getByLabel("Меню приложения").click();
+    await page.getByRole("button", { name: "Проверить обновление" }).click();
+    const dialog = page.getByRole("dialog", { name: "Обновить приложение" });
+    await dialog.getByRole("button", { name: "Обновить QUILBA" }).click();
+    await expect(dialog).toContainText("Веб-версия обновлена.");
+    await dialog.getByRole("button", { name: "Закрыть" }).click();
+    await expect(page.locator("#quickNoteButton")).toBeHidden();
+    await page.getByLabel("Меню приложения").click();
+    await page.locator("#quickNoteButton").click();
+    await expect(page.locator("#quickNoteForm")).toBeVisible();
+  });
 });

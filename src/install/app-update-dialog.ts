@@ -51,6 +51,14 @@ function showWebUpdate(): HTMLDialogElement {
       dismiss(dialog);
       location.assign(`${updatePage}#web-update`);
     };
+  const { serviceWorker } = navigator;
+  const own = serviceWorker?.controller;
+  // whatever this page still has to load would come from the next release, and not fit
+  const giveWay = () => {
+    if (own && !dialog.open && serviceWorker.controller !== own) location.reload();
+  };
+  dialog.addEventListener("close", giveWay);
+  serviceWorker?.addEventListener("controllerchange", giveWay);
   return dialog;
 }
 

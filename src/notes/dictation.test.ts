@@ -68,9 +68,11 @@ test("a dictation that is ended keeps what was heard, and hears no more", () => 
   window.speech.say("почти всё", "heard");
   stop();
   expect([field().value, look(), window.speech.isListening()]).toEqual(["почти всё", idle, false]);
-  button().click();
-  window.dispatchEvent(new Event("pagehide"));
-  expect([look(), window.speech.isListening()]).toEqual([idle, false]);
+  for (const interruption of ["pagehide", "quilba-call-starting"]) {
+    button().click();
+    window.dispatchEvent(new Event(interruption));
+    expect([look(), status(), window.speech.isListening()]).toEqual([idle, "", false]);
+  }
 });
 
 test("a full field takes no more than 4000 characters", () => {

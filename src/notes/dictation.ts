@@ -94,7 +94,7 @@ export function bindDictation(
     const { heard, timer } = active;
     active = null;
     clearTimeout(timer);
-    window.removeEventListener("pagehide", stop);
+    for (const event of ["pagehide", "quilba-call-starting"]) window.removeEventListener(event, stop);
     if (heard) {
       append(heard);
       tell(recognised);
@@ -131,6 +131,8 @@ export function bindDictation(
   function listen(recognition: Recognition): void {
     const job: NonNullable<typeof active> = { recognition, heard: "" };
     begin(job);
+    // what is said in a call belongs into no note
+    window.addEventListener("quilba-call-starting", stop);
     /** So many settled results stand in the field. */
     let taken = 0;
     const isCurrent = () => active === job;
@@ -191,6 +193,7 @@ export function bindDictation(
 
   function stop(): void {
     const recognition = active?.recognition;
+    if (recognition) tell("");
     rest();
     recognition?.abort();
   }
