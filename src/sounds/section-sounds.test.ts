@@ -58,6 +58,13 @@ test("an incoming video call rings in its section alone; a message waits, and an
   expect(heard.map((one) => one?.map(({ hz }) => hz))).toEqual([[], [], [392, 494, 587]]);
 });
 
+test("a call ends what is being tried out in another section", async () => {
+  manager.setOwner("anna");
+  await manager.forSection("market").preview("video");
+  manager.startRing("anna", "chats");
+  expect(await recorders[1]?.listen({})).toEqual([]);
+});
+
 test("what was decided for another account stays silent", () => {
   manager.setOwner("boris");
   expect([manager.message("anna"), manager.startRing("anna")]).toEqual([false, false]);

@@ -51,6 +51,10 @@ export function createSectionSounds({ storage, createEngine, createToneStore }: 
     ringing = null;
   }
 
+  function stopPreviews(): void {
+    for (const engine of engines.values()) engine.stopPreview();
+  }
+
   const isFor = (expected: string) => owner !== null && expected === owner;
 
   return {
@@ -68,6 +72,7 @@ export function createSectionSounds({ storage, createEngine, createToneStore }: 
       if (kind !== "audio" && kind !== "video") throw new Error("Неверный тип входящего звонка");
       const engine = forSection(section);
       stopRing();
+      stopPreviews();
       engine.startRing(kind);
       ringing = section;
       return true;
@@ -80,9 +85,7 @@ export function createSectionSounds({ storage, createEngine, createToneStore }: 
         if (owner !== null && key?.startsWith(soundStoragePrefix(owner, section))) engine.followPreferences();
     },
 
-    stopPreviews(): void {
-      for (const engine of engines.values()) engine.stopPreview();
-    },
+    stopPreviews,
 
     destroy: (): void => setOwner(null),
   };
