@@ -131,3 +131,28 @@ test("a message that found no network leaves with the next press, as soon as the
     await expect(line).toBeInViewport({ ratio: 1 });
   }
 });
+
+test("whoever was writing into an affair that has been finished meanwhile keeps his words", async ({
+  browser,
+  context,
+  service,
+}) => {
+  const owner = await service.signIn(context, "Анна");
+  const boris = await openAffairs(browser, service, "Борис");
+  service.change(({ run, one }) => {
+    const member = one<{ id: string }>("select id from accounts where name = 'Борис'")?.id;
+    run("insert into agreements (id, owner, title, scenario) values ('move', ?, 'Переезд', 'family')", owner);
+    for (const account of [owner, member]) run("insert into agreement_members values ('move', ?, 'accepted')", account);
+  });
+  await look(boris);
+  const line = boris.getByPlaceholder("Сообщение участникам");
+  await line.fill("Грузчики будут к девяти");
+  service.change(({ run }) => run("update agreements set archived = 1"));
+  await boris.getByRole("button", { name: "Отправить" }).click();
+  await expect(boris.locator(".affair h2")).toContainText("Архив");
+  await expect(boris.locator("#status")).toContainText("Карточка в архиве");
+  await expect(line).toHaveValue("Грузчики будут к девяти");
+  await line.fill("");
+  await look(boris);
+  await expect(line).toHaveCount(0);
+});

@@ -77,12 +77,12 @@ function ownerForms({ id, members }: AgreementCard, people: readonly Person[]): 
       <button class="icon-only" data-icon="plus" type="submit" title="Предложить задачу">Предложить задачу</button></form>`;
 }
 
-function inside(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
+function inside(card: AgreementCard, reader: string, people: readonly Person[], isWriting: boolean): Markup {
   const { id, members, messages, tasks, isArchived, scenario } = card;
   const isOwner = card.owner === reader;
   return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", member(one)])}</p>
     ${messages.length > 0 && html`<div class="thread">${messages.map(message)}</div>`}
-    ${!isArchived && messageForm(id)}
+    ${(!isArchived || isWriting) && messageForm(id)}
     ${isOwner && !isArchived && button("archive", html`${tick}Выполнено · в архив`)}
     ${tasks.map((task) => taskRow(task, reader))}
     ${isOwner && ownerForms(card, people)}
@@ -90,16 +90,21 @@ function inside(card: AgreementCard, reader: string, people: readonly Person[]):
     ${scenario === "beauty" && html`<p class="hint"><a href="/beauty.html">Выбрать услугу и записаться</a> — запись подтверждается отдельно, карточка сама не бронирует время.</p>`}`;
 }
 
-function contentOf(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
-  if (card.membership === "accepted") return inside(card, reader, people);
+function contentOf(card: AgreementCard, reader: string, people: readonly Person[], isWriting: boolean): Markup {
+  if (card.membership === "accepted") return inside(card, reader, people, isWriting);
   if (card.membership !== "invited") return html`<p>Приглашение отклонено</p>`;
   return html`${button("accept", "Принять приглашение", "primary")}${button("decline", "Отказаться")}`;
 }
 
-/** What stands in the card. */
-export function agreementCard(card: AgreementCard, reader: string, people: readonly Person[]): Markup {
+/** What stands in the card. `isWriting`: his words stay where he sees them, though the affair may be over. */
+export function agreementCard(
+  card: AgreementCard,
+  reader: string,
+  people: readonly Person[],
+  isWriting: boolean,
+): Markup {
   const { title, scenario, due, isArchived } = card;
   return html`<h2>${isArchived && html`${tick}Архив · `}${title}</h2>
     <p>${scenarios[scenario] ?? scenario}${due !== null && ` · ${shortDateTime(due)}`}</p>
-    ${contentOf(card, reader, people)}`;
+    ${contentOf(card, reader, people, isWriting)}`;
 }

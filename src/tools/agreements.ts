@@ -4,6 +4,7 @@ import { choiceField } from "../forms/choice-field";
 import { emptyFields } from "../forms/form-fields";
 import { bindWritingLine } from "../forms/writing-line";
 import { ask } from "../kit/dialogs";
+import { hasEditedForm } from "../kit/edited-forms";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { agreementCard, scenarios } from "./agreement-card";
@@ -58,7 +59,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
       const shell = shells.children[index] as HTMLElement;
       const draw = drawings.get(shell) ?? page.drawPart(shell);
       drawings.set(shell, draw);
-      draw(agreementCard(card, owner, people ?? []));
+      draw(agreementCard(card, owner, people ?? [], hasEditedForm(shell, ".message-form")));
       const field = shell.querySelector<HTMLTextAreaElement>(".message-form textarea");
       if (field && !field.onkeydown) bindWritingLine(field, status);
     }
