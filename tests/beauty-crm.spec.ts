@@ -233,6 +233,26 @@ test("of two who change one client the second keeps his words, and brings them i
   expect(JSON.parse(payload)).toMatchObject({ phone: "+7 905 000-21-77", note: "Любит утро" });
 });
 
+test("what is being written about a client stays, though somebody else has put him into the archive", async ({
+  page,
+  service,
+}) => {
+  await openClients(page, service);
+  await openForm(page);
+  await page.getByLabel("Имя").fill("Вера");
+  await saveForm(page);
+  await page.getByRole("button", { name: "Изменить" }).click();
+  await page.getByLabel("Заметка").fill("Любит утро");
+  service.change(({ run }) => run("update crm_records set archived = 1, version = version + 1"));
+  await saveForm(page);
+  await expect(status(page)).toContainText("Ввод остаётся в форме.");
+  await expect(rows(page)).toHaveCount(0);
+  await expect(page.getByLabel("Заметка")).toHaveValue("Любит утро");
+  await page.getByRole("button", { name: "Отмена" }).click();
+  await openForm(page);
+  await expect(page.getByLabel("Заметка")).toHaveValue("");
+});
+
 test("whoever goes on to the journal while a client is being saved finds him there", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network, "baumana");

@@ -1,5 +1,6 @@
 import { drawFields, emptyFields } from "../forms/form-fields";
 import { showListFailure } from "../forms/list-failure";
+import { hasEditedForm } from "../kit/edited-forms";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { recordsOf, textOf } from "../kit/records";
@@ -48,6 +49,8 @@ const founding: Markup = html`<section class="card"><h2>Создайте сво�
   <a class="text-button" href="/beauty-business.html">Мои организации и приглашения →</a></section>`;
 
 const option = (id: string, title: string) => html`<option value="${id}">${title}</option>`;
+
+const formOf = (record: string) => `form[data-record="${CSS.escape(record)}"]`;
 
 const shownSections = sections.filter(({ parts }) => parts.length > 0);
 const findSection = (): CrmSection =>
@@ -106,7 +109,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
 
   /** The draft of its form stays, and comes back when the record is opened again. */
   function endEditing(): void {
-    const form = editing && content.querySelector<HTMLFormElement>(`form[data-record="${CSS.escape(editing)}"]`);
+    const form = editing && content.querySelector<HTMLFormElement>(formOf(editing));
     editing = null;
     // what is being saved is still needed
     if (!form || form.inert) return;
@@ -122,7 +125,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     editing = id;
     view = createView(view, editing);
     render();
-    const form = id && content.querySelector(`form[data-record="${CSS.escape(id)}"]`);
+    const form = id && content.querySelector(formOf(id));
     const fold = form ? form.closest("details") : null;
     if (!form || !fold) return;
     fold.open = true;
@@ -191,7 +194,11 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
         materials === view.materials &&
         documents === view.documents;
       if (isSame) return;
+      const { editing: open } = view;
       view = createView(replies, editing);
+      // somebody else has put it into the archive: what was typed stays until its form is closed
+      if (open?.id === editing && !view.editing && hasEditedForm(content, formOf(open.id)))
+        view = { ...view, editing: open };
       showPlace();
       render();
     },
@@ -294,7 +301,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   // whoever folds the form of a record has done with it
   const folded = ({ target }: Event) => {
     const isOpen = !(target instanceof HTMLDetailsElement) || target.open;
-    if (editing && !isOpen && target.querySelector(`form[data-record="${CSS.escape(editing)}"]`)) edit(null);
+    if (editing && !isOpen && target.querySelector(formOf(editing))) edit(null);
   };
   page.life.listen(content, "toggle", folded, { capture: true });
   window.addEventListener("hashchange", () => {
