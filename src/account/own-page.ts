@@ -189,7 +189,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   });
   reload = await start(page);
   // the service worker need not wait any longer
-  document.documentElement.dataset.quilbaFirstScreenMs ??= String(Math.round(performance.now()));
+  document.documentElement.dataset.quilbaSettled = "";
   window.addEventListener("quilba-online", follow);
   // a salon has it open all day, and clients book meanwhile
   document.addEventListener("visibilitychange", () => document.hidden || follow());

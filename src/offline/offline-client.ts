@@ -18,17 +18,17 @@ async function watchUpdates(registration: ServiceWorkerRegistration | undefined)
   watchShellUpdates(registration);
 }
 
-/** A new worker fetches the whole shell: on a slow line that would hold up the first screen. */
-function afterFirstScreen(work: () => void): void {
+/** A new worker fetches the whole shell: on a slow line that would hold up the first screen, and what comes behind it. */
+function onceSettled(work: () => void): void {
   const root = document.documentElement;
   const start = () => {
     clearTimeout(timer);
     observer.disconnect();
     work();
   };
-  const timer = setTimeout(start, 15_000);
+  const timer = setTimeout(start, 20_000);
   const observer = new MutationObserver(start);
-  observer.observe(root, { attributeFilter: ["data-quilba-first-screen-ms"] });
+  observer.observe(root, { attributeFilter: ["data-quilba-settled"] });
 }
 
 if (workers) {
@@ -40,7 +40,7 @@ if (workers) {
     .catch(() => {});
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
-  else afterFirstScreen(registerShell);
+  else onceSettled(registerShell);
   schedulePreparation({ workers, isOffline });
 }
 

@@ -223,9 +223,10 @@ const boot = createBoot({
     conversation.prepare();
     queueTriggers.resume();
     startLocation();
+    // somebody waits for this form: on a slow line its files go first
+    greetNewAccount();
     void sections.openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
-    greetNewAccount();
     import("../calls/missed-calls").then(
       ({ createMissedCalls }) => {
         missedCalls ??= createMissedCalls({
@@ -312,7 +313,9 @@ window.addEventListener("quilba-online", () => {
 window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
 // who doesn't get in finds in the menu what checks the connection
-void window.__quilbaBootReady.then(sections.openEarly);
+window.__quilbaBootReady.then(sections.openEarly).then(() => {
+  document.documentElement.dataset.quilbaSettled = "";
+});
 // the phone's own book has names for the people in the list
 if (window.QuilbaPlugins?.PhoneContacts)
   window.__quilbaBootReady

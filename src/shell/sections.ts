@@ -1,5 +1,10 @@
 import { section } from "./section";
 
+const fromEarly =
+  <Name extends keyof typeof import("./early-sections")>(name: Name) =>
+  async () =>
+    (await import("./early-sections"))[name];
+
 /**
  * Every section but the chats, a line each. The page knows the line from its start: tiles, swipes and the return to the
  * last screen go by it. The code and the style sheet come when the section is first used: `openSection(app)` then answers
@@ -58,8 +63,8 @@ export const sections = [
     style: "calendar",
     load: () => import("../calendar/calendar"),
   }),
-  section({ early: true, load: () => import("./swipe-navigation") }),
-  section({ early: true, load: () => import("../calendar/calendar-notice") }),
+  section({ early: true, load: fromEarly("swipeNavigation") }),
+  section({ early: true, load: fromEarly("calendarNotice") }),
   section({
     actions: ["calendarChatEvent"],
     style: "chat-cards",
@@ -73,7 +78,7 @@ export const sections = [
   }),
   section({ actions: ["listing"], style: "listing-detail", load: () => import("../market/listing-detail") }),
   section({ actions: ["composePost"], style: "stories", load: () => import("../stories/story-composer") }),
-  section({ early: true, load: () => import("../stories/story-resumption") }),
+  section({ early: true, load: fromEarly("storyResumption") }),
   section({ actions: ["shareApp"], load: () => import("../contacts/demo-contact-invite") }),
   section({ actions: ["contactCard"], style: "contact-card", load: () => import("../contacts/contact-card") }),
   section({
@@ -97,7 +102,7 @@ export const sections = [
     style: "chat-cards",
     load: () => import("../groups/chat-card-forms"),
   }),
-  section({ early: true, actions: ["shareLiveLocation"], load: () => import("../groups/live-locations") }),
+  section({ early: true, actions: ["shareLiveLocation"], load: fromEarly("liveLocations") }),
   section({
     early: true,
     actions: ["audioCall", "videoCall"],
@@ -105,15 +110,15 @@ export const sections = [
     load: () => (window.QuilbaDevice ? import("../calls/phone-calls") : import("../calls/page-calls")),
   }),
   section({ routes: { calls: {} }, style: "calls-page", load: () => import("../calls/calls-page") }),
-  section({ early: true, style: "app-updates", load: () => import("../install/app-updates") }),
+  section({ early: true, style: "app-updates", load: fromEarly("appUpdates") }),
   section({
     actions: ["callDeviceTest"],
     style: "call-device-test",
     load: () => import("../calls/call-device-test"),
   }),
-  section({ early: true, style: "photo-viewer", load: () => import("../account/demo-avatar-viewer") }),
-  section({ early: true, style: "notifications", load: () => import("../notify/push-ui") }),
-  section({ early: true, style: "section-sounds", load: () => import("../sounds/page-sounds") }),
+  section({ early: true, style: "photo-viewer", load: fromEarly("photoViewer") }),
+  section({ early: true, style: "notifications", load: fromEarly("pushUi") }),
+  section({ early: true, style: "section-sounds", load: fromEarly("pageSounds") }),
   section({
     actions: ["publicProfile"],
     style: "public-profile",
@@ -126,10 +131,10 @@ export const sections = [
   }),
   section({ actions: ["groupTopics"], style: "group-topics", load: () => import("../groups/group-topics-panel") }),
   section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
-  section({ early: true, style: "chat-offers", load: () => import("../market/chat-offers") }),
-  section({ early: true, load: () => import("../account/account-tools") }),
-  section({ early: true, load: () => import("../notes/note-queue-sync") }),
-  section({ early: true, load: () => import("./demo-fixed-chrome") }),
+  section({ early: true, style: "chat-offers", load: fromEarly("chatOffers") }),
+  section({ early: true, load: fromEarly("accountTools") }),
+  section({ early: true, load: fromEarly("noteQueueSync") }),
+  section({ early: true, load: fromEarly("fixedChrome") }),
   // a phone brings its own
   ...(window.QuilbaDevice || navigator.maxTouchPoints > 0
     ? []

@@ -170,6 +170,27 @@ test.each([
   expect(list.map((entry: { contact: string }) => entry.contact)).toEqual(remembered);
 });
 
+test("the offer of a PIN stands alone from the start; without an answer the whole page comes", async () => {
+  let seen: unknown[] = [];
+  const look = () => {
+    seen = [text("#title"), find("#start").hidden, document.querySelector(".add-account")];
+    return Response.json({ enabled: false, account: "a" });
+  };
+  await openPage("/account?pin-offer=1", { "/auth/pin": look });
+  expect(seen).toEqual(["Добавить защиту PIN?", true, null]);
+  expect([find("#start").hidden, find("[data-pin-settings] a").textContent]).toEqual([true, "Продолжить без PIN"]);
+  find("main").remove();
+  await openPage("/account?pin-offer=1", {
+    "/auth/pin": () => refuse(503, "Сервис перезапускается."),
+    "/auth/sessions": [{ id: "s", current: true, expires: 0 }],
+  });
+  expect([text("#title"), find("#start").hidden, text("#error")]).toEqual([
+    "Вход и безопасность",
+    false,
+    "Сервис перезапускается.",
+  ]);
+});
+
 test("a warning is read before the page goes on", async () => {
   const { left } = await openPage("/login", { "/auth/verify": { ok: true, warning: "Ник занят." } });
   type("a@b.example");

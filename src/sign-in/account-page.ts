@@ -81,6 +81,19 @@ const addAccount = () => html`<section class="add-account" aria-label="Пере�
   <a href="/login?switch=1">Войти в другой аккаунт</a><a href="/login?new=1">Создать новый аккаунт</a>
   <p class="hint">Для добавления другого аккаунта подтвердите его номер или почту один раз. Затем выбирайте сохранённый профиль выше без повторного кода.</p></section>`;
 
+/** After a registration the account's page is nothing but the offer of a PIN. False when that didn't come. */
+async function offerPin(call: AuthCall): Promise<boolean> {
+  say("title", "Добавить защиту PIN?");
+  document.body.classList.add("pin-offer-screen");
+  try {
+    await mountPinSettings({ before: part("logout"), call, error: part("error") });
+    return true;
+  } catch {
+    document.body.classList.remove("pin-offer-screen");
+    return false;
+  }
+}
+
 /** Drives the server's pages "/login" and "/account". */
 export async function startAccountPage({
   address = new URL(location.href),
@@ -94,6 +107,8 @@ export async function startAccountPage({
   const isSignIn = address.pathname === "/login";
   const start = part("start");
   leadLinksOn(address);
+  if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(call))) return;
+  start.hidden = false;
   const leave = (next: string) => leavePage(wayOn(address, next));
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage: leave });
@@ -154,9 +169,6 @@ export async function startAccountPage({
 
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });
-    if (!address.searchParams.has("pin-offer")) return;
-    say("title", "Добавить защиту PIN?");
-    document.body.classList.add("pin-offer-screen");
   } catch (error) {
     report(messageOf(error));
   }
