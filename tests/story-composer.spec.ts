@@ -99,6 +99,25 @@ test("an unfinished status survives a reload; sent from two windows of a browser
   await expect(text(page)).toHaveValue("");
 });
 
+test("a status that waited when the app was closed goes out with the next start, whatever screen that shows", async ({
+  page,
+  context,
+  service,
+  network,
+}) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, network, "#stories");
+  await openForm(page);
+  await text(page).fill("Ладога");
+  network.closed = "POST /api/posts";
+  await publish(page);
+  await expect(toast(page)).toContainText("Отправка приостановлена");
+  await page.close();
+  network.heal();
+  await openApp(await context.newPage(), network, "#market");
+  await expect.poll(() => published(service)).toEqual(["Ладога"]);
+});
+
 test("the stricter of two audiences is preselected, and costs no text", async ({ page, context, service }) => {
   await service.signIn(context, "Анна");
   await openApp(page, service, "#stories");

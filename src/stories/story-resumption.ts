@@ -11,14 +11,19 @@ async function isWaiting(owner: string): Promise<boolean> {
   return entries.some((entry) => isRecord(entry) && entry.status !== "published");
 }
 
-/** Statuses that wait go out when the network is back, whatever stands on the screen. */
+/**
+ * Statuses that wait go out when the network is back, whatever stands on the screen; those of a page that was closed
+ * without one go with the next start.
+ */
 export function openSection(app: App) {
-  window.addEventListener("quilba-online", async () => {
+  async function resume(): Promise<void> {
     const owner = app.getOwner();
     if (!owner || !(await isWaiting(owner).catch(() => false))) return;
     const { resumeQueuedStories } = await onDemand(import("./story-publisher"));
     const isNew = await resumeQueuedStories(app);
     if (isNew && app.state.route === "stories") await app.route("stories");
-  });
+  }
+  window.addEventListener("quilba-online", resume);
+  resume().catch(() => undefined);
   return {};
 }
