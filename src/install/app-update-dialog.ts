@@ -4,6 +4,7 @@ import { createLifetime } from "../kit/lifetime";
 import { isInsideApp, shellVersion } from "../kit/native-device";
 import { isRecord, messageOf } from "../kit/records";
 import { createReleaseNotice } from "../offline/release-state";
+import { isWriting } from "../offline/web-release-notice";
 import { bindWebUpdate } from "../offline/web-update";
 import { isPackagePath, isSamePackage, isSha256, type MobileRelease, readOfferedRelease } from "./android-release-read";
 import {
@@ -55,7 +56,9 @@ function showWebUpdate(): HTMLDialogElement {
   const own = serviceWorker?.controller;
   // whatever this page still has to load would come from the next release, and not fit
   const giveWay = () => {
-    if (own && !dialog.open && serviceWorker.controller !== own) location.reload();
+    if (!own || dialog.open || serviceWorker.controller === own) return;
+    if (isWriting(document)) setTimeout(giveWay, 5000);
+    else location.reload();
   };
   dialog.addEventListener("close", giveWay);
   serviceWorker?.addEventListener("controllerchange", giveWay);

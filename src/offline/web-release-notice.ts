@@ -19,7 +19,7 @@ export async function readWorkerRelease(worker: ServiceWorker | null): Promise<n
 }
 
 /** A text that a reload would lose, or that is being written now. The message field keeps its text by itself. */
-function isWriting(page: Document): boolean {
+export function isWriting(page: Document): boolean {
   const fields = page.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
   return [...fields].some(
     (field) => field === page.activeElement || (field.id !== "messageInput" && field.value !== field.defaultValue),
