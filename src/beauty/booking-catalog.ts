@@ -44,7 +44,10 @@ export function createCatalog(page: BookingPage): BookingScreen {
     if (!cards || !note) return;
     offers.show(cards, services ?? []);
     const waiting = hasFailed ? "Список услуг не загрузился. Нажмите «Найти», чтобы повторить." : "Ищем…";
-    note.textContent = services ? "По выбранным условиям услуг не найдено." : waiting;
+    // nobody has chosen the town: it comes from the profile, and stands among conditions that are folded
+    const where =
+      search?.place && ` Место поиска: ${search.place}. Измените или уберите его в условиях рядом с «Найти».`;
+    note.textContent = services ? `По выбранным условиям услуг не найдено.${where || ""}` : waiting;
     note.hidden = Boolean(services?.length);
     const map = content.querySelector<HTMLAnchorElement>("#nearbyMap");
     if (map && search) map.href = search.map;

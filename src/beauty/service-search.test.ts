@@ -53,6 +53,12 @@ test("without a point there is no distance, and nothing is asked", async () => {
   expect(locate).not.toHaveBeenCalled();
 });
 
+test("whoever finds nothing can learn where was looked", async () => {
+  const placeOf = async (fields: object) => (await readSearch({ ...drawn, ...fields }, kazan, async () => gps)).place;
+  expect(await placeOf({})).toBe("Россия, Казань");
+  expect(await placeOf({ radius: "5", location_mode: "gps" })).toBe("");
+});
+
 test("the map shows the same search", async () => {
   const fields = { ...drawn, q: "стрижка", radius: "5", location_mode: "address", search_address: "Баумана, 1" };
   const { map, price } = await readSearch({ ...fields, point_lat: "1", point_lng: "2", budget: "1500" }, kazan);

@@ -15,6 +15,8 @@ export interface ServiceSearch {
   map: string;
   /** "Цена: 800–1 200 ₽"; empty when any price will do. */
   price: string;
+  /** The town, say, outside of which nothing is found. */
+  place: string;
 }
 
 const highest = 10_000_000;
@@ -93,10 +95,11 @@ export async function readSearch(
     // what lies around a point may lie in another town
     if (fields.location_mode !== "profile") for (const name of ["country", "city", "district"]) query.delete(name);
   }
+  const places = ["country", "city", "district"].map((name) => query.get(name)).filter(Boolean);
   const text = [
     query.get("q") || "салоны красоты клиники студии",
     fields.location_mode === "address" && fields.search_address?.trim(),
-    ...["country", "city", "district"].map((name) => query.get(name)),
+    ...places,
   ];
   const map = new URLSearchParams({ text: text.filter(Boolean).join(" ") });
   if (point) {
@@ -107,5 +110,6 @@ export async function readSearch(
     path: `beauty/services?${query}`,
     map: `https://yandex.ru/maps/?${map}`,
     price: prices ? `Цена: ${money(prices.least).replace(" ₽", "")}–${money(prices.most)}` : "",
+    place: places.join(", "),
   };
 }
