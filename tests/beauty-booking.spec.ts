@@ -154,3 +154,16 @@ test("a review that is being written stays when the network returns and when one
   await page.reload();
   await expect(page.locator(".booking")).toContainText("Держится третью неделю");
 });
+
+test("on a phone what was found takes the place of the conditions, and says where nothing was found", async ({
+  browser,
+  service,
+}) => {
+  const { page } = await openBooking(browser, service, "Анна");
+  await page.getByLabel("Условия поиска").click();
+  const town = page.locator("#beautySearch [name=city]");
+  await town.fill("Пермь");
+  await page.getByRole("button", { name: "Найти" }).click();
+  await expect(page.locator("#results")).toContainText("Место поиска: Россия, Пермь.");
+  await expect(town).toBeHidden();
+});

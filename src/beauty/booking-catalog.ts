@@ -82,13 +82,20 @@ export function createCatalog(page: BookingPage): BookingScreen {
     return search.price;
   }
 
-  function unfold(): void {
+  /** On a phone they would keep what was found out of view. */
+  function foldConditions(): void {
     const conditions = content.querySelector<HTMLDetailsElement>("#beautySearch > details");
-    if (conditions && wide.matches) conditions.open = true;
+    if (conditions) conditions.open = wide.matches;
   }
-  page.life.listen(wide, "change", unfold);
+  page.life.listen(wide, "change", foldConditions);
 
-  page.forms({ beautySearch: ({ fields }) => find(fields) });
+  page.forms({
+    async beautySearch({ fields }) {
+      const price = await find(fields);
+      foldConditions();
+      return price;
+    },
+  });
   page.life.listen(content, "change", ({ target }: Event) => {
     if (!(target instanceof HTMLSelectElement) || target.name !== "location_mode") return;
     const address = target.form?.querySelector<HTMLElement>("[data-address]");
@@ -98,7 +105,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
     draw() {
       if (!own) return false;
       page.draw(searchForm(own), "catalog");
-      unfold();
+      foldConditions();
       drawResults();
       return true;
     },
