@@ -38,7 +38,7 @@ test("a message is kept in a topic and in «Важное», which opens without 
   await openMenu();
   await press(boris, "В блокнот");
   await press(boris, "Открыть блокнот");
-  await expect(boris.getByText("Заметок нет")).toBeVisible();
+  await expect(boris.getByText("Сначала добавьте тему")).toBeVisible();
   await addTopic(boris, "Дом");
   await press(boris, "Чаты");
   await openMenu();

@@ -5,7 +5,7 @@ import type { Lifetime } from "../kit/lifetime";
 import { offerUnseenPhoto } from "../media/message-media";
 import type { NoteOperation } from "./note-operation";
 import type { Note } from "./note-records";
-import { loadingNotes, type NoteView, noNotes, noteCard, unsentCard, unsentHead } from "./notebook-markup";
+import { loadingNotes, type NoteView, noNotes, noTopics, noteCard, unsentCard, unsentHead } from "./notebook-markup";
 import { unsentIn, withDelivered } from "./shown-notes";
 
 /** The lower part of the notebook: what waits on the device, and the notes of a topic, as far as the search finds them. */
@@ -94,7 +94,8 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
     );
     cards.set(found, change);
     if (!shown.notes) tell(loadingNotes);
-    else tell(found.length === 0 ? noNotes : undefined);
+    else if (found.length > 0) tell(undefined);
+    else tell(shown.topic ? noNotes : noTopics);
   }
 
   return {
