@@ -112,6 +112,18 @@ test("whoever opens «Важное» for the first time sees no other topic on t
   await expect(boris.getByText("Заметок нет")).toBeVisible();
 });
 
+test("a topic that was just made is there without a network", async ({ boris, context, service }) => {
+  await openApp(boris, service, "#notebook");
+  // from now on nothing is read by itself
+  await boris.waitForSelector('[data-offline-preparation="ready"]', { state: "attached" });
+  const isRead = boris.waitForResponse((reply) => /notebooks$/.test(reply.url()) && reply.request().method() === "GET");
+  await addTopic(boris, "Дом");
+  await isRead;
+  await context.setOffline(true);
+  await boris.reload();
+  await expect(shownTopic(boris)).toContainText("Дом");
+});
+
 test("without a network, before its first use, the other topics are there instead", async ({
   boris,
   context,

@@ -123,6 +123,8 @@ export function createVisits(page: BookingPage): BookingScreen {
   async function end(id: string, action: "cancel" | "complete", status: VisitStatus): Promise<void> {
     await api("beauty/visit-action", { id, action });
     await settle(id, { status });
+    // without a network nobody must go to a visit that he has cancelled
+    list.refresh().catch(() => undefined);
   }
 
   page.buttons({

@@ -99,6 +99,8 @@ export function createNotebookActions(app: App) {
       (all) => withTopic(all, saved),
       async () => undefined,
     );
+    // without a network the device opens the list that it has read last: what is written there must not be gone
+    page.lists.topics.refresh().catch(() => undefined);
     return saved;
   }
 
