@@ -75,6 +75,14 @@ test("a dictation that is ended keeps what was heard, and hears no more", () => 
   }
 });
 
+test("the microphone of a call is left alone", () => {
+  bind();
+  window.quilbaCallInProgress = () => true;
+  button().click();
+  delete window.quilbaCallInProgress;
+  expect([window.speech.isListening(), status()]).toEqual([false, expect.stringContaining("Во время звонка")]);
+});
+
 test("a full field takes no more than 4000 characters", () => {
   bind();
   field().value = "а".repeat(3990);

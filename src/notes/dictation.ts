@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { isCallInProgress } from "../kit/media-in-use";
 import { isRecord, textOf } from "../kit/records";
 
 /**
@@ -182,6 +183,8 @@ export function bindDictation(
 
   button.onclick = () => {
     if (active) return active.recognition?.stop();
+    // on a phone the other one would hear nothing meanwhile
+    if (isCallInProgress()) return tell("Во время звонка можно написать текст. Надиктуйте его после разговора.");
     if (native) return void askPhone();
     const Recognition = window.SpeechRecognition ?? window.webkitSpeechRecognition;
     if (Recognition) return listen(new Recognition());
