@@ -229,6 +229,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
     __SHELL_DIGEST__: JSON.stringify(sha256(shell).slice(0, 16)),
   };
   for (const [name, file] of modules) if (isWorker(name)) await buildWorker(name, file, out, define);
+  return chunks;
 }
 
 /** The service as one script, with the folders that it reads beside it: so it starts at once. */
@@ -245,6 +246,7 @@ async function buildService(out = join(root, "dist/service")) {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now();
-  await Promise.all([buildSite(process.argv[2]), buildService()]);
+  const [chunks] = await Promise.all([buildSite(process.argv[2]), buildService()]);
+  for (const file of filesBelow(join(root, "dist/service/pages"))) hintModules(file, chunks);
   console.log(`Built in ${Math.round(performance.now() - started)} ms`);
 }

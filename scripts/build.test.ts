@@ -25,22 +25,26 @@ function namesOfFirstStart(site: string): Set<string> {
   return new Set([...page.matchAll(/(?:<script src|"modulepreload" href)="\/([^"]+)"/g)].map(([, name]) => name ?? ""));
 }
 
-const firstStartOf = (site: string): Buffer[] =>
-  [...namesOfFirstStart(site)].map((name) => readFileSync(join(site, name)));
+const importsOf = (site: string, name: string): string[] =>
+  [...readFileSync(join(site, name), "utf8").matchAll(/(?:from|import)"\.\/([^"]+)"/g)].map(([, other]) => other ?? "");
+
+/** In bytes, with the headers of each reply, as bench/start counts it. */
+function sentFor(site: string, names: Iterable<string>): number {
+  const options = { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } };
+  const sizes = [...names].map((name) => 300 + brotliCompressSync(readFileSync(join(site, name)), options).length);
+  return sizes.reduce((sum, size) => sum + size, 0);
+}
 
 /** What the browser learns of only when another file has come, after the start: "file > file > file". */
 function lateFilesOf(site: string): string[] {
   const known = namesOfFirstStart(site);
-  const importsOf = (name: string) =>
-    [...readFileSync(join(site, name), "utf8").matchAll(/(?:from|import)"\.\/([^"]+)"/g)].map(
-      ([, other]) => other ?? "",
-    );
+  const importsOfFile = (name: string) => importsOf(site, name);
   return readdirSync(site)
     .filter((name) => name.endsWith(".js"))
     .flatMap((name) => {
-      const named = new Set([name, ...known, ...importsOf(name)]);
-      return importsOf(name).flatMap((next) =>
-        importsOf(next)
+      const named = new Set([name, ...known, ...importsOfFile(name)]);
+      return importsOfFile(name).flatMap((next) =>
+        importsOfFile(next)
           .filter((other) => !named.has(other))
           .map((other) => `${name} > ${next} > ${other}`),
       );
@@ -64,15 +68,20 @@ test("the same source gives the same bytes, and the worker knows every one of th
 
   expect(lateFilesOf(first ?? "")).toEqual([]);
 
-  // with the headers of each reply, as bench/start counts it
-  const sent = firstStartOf(first ?? "").map(
-    (script) => 300 + brotliCompressSync(script, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }).length,
-  );
   const advice = "script of the first start: what the chat list doesn't need comes behind it (`early`, `import()`)";
-  expect(
-    sent.reduce((sum, length) => sum + length, 0),
-    advice,
-  ).toBeLessThan(60 * 1024);
+  expect(sentFor(first ?? "", namesOfFirstStart(first ?? "")), advice).toBeLessThan(60 * 1024);
+
+  // what a newcomer sees before that, and right after it
+  for (const [script, most] of [
+    ["auth-ui.js", 60],
+    ["profile-editor.js", 90],
+  ] as const) {
+    const names = new Set([script]);
+    for (const name of names) for (const other of importsOf(first ?? "", name)) names.add(other);
+    expect(sentFor(first ?? "", names), `${script}: \`chunks\` says which modules share a file`).toBeLessThan(
+      most * 1024,
+    );
+  }
 });
 
 /** Builds a project of its own from these files. */
@@ -147,7 +156,7 @@ test("the first start loads the same whatever the sections share", async () => {
       ]),
     ),
   });
-  const scripts = firstStartOf(site).map(String);
+  const scripts = [...namesOfFirstStart(site)].map((name) => readFileSync(join(site, name), "utf8"));
   expect(scripts.join()).toContain("the base");
   expect(scripts.join()).not.toContain("for sections");
   expect(scripts.length).toBeLessThan(6);

@@ -3,6 +3,9 @@
 /** What `startup` fetches to draw the first screen. */
 export const firstScreen = ["offline-client", "live"];
 
+/** What somebody is likely to wait for right behind it: a conversation, and a newcomer for the form of his profile. */
+const soonNeeded = ["thread-parts", "profile-editor"];
+
 /** The pages that a newcomer sees first. */
 const firstPages = ["index.html", "login.html", "account.html"];
 
@@ -30,6 +33,8 @@ export function planChunks(pages, modules) {
   let first = new Set();
   let neededEarly = new Set();
   let neededElsewhere = new Set();
+  let neededForSignIn = new Set();
+  let neededSoon = new Set();
 
   function buildEnd() {
     const atOnce = (id) => this.getModuleInfo(id)?.importedIds ?? [];
@@ -38,6 +43,9 @@ export function planChunks(pages, modules) {
     const isEarly = (page) => firstPages.includes(page);
     first = reach([...scriptsOf((page) => page === "index.html"), ...screen], atOnce);
     neededEarly = reach(scriptsOf(isEarly), exceptLive);
+    const signInPages = scriptsOf((page) => isEarly(page) && page !== "index.html");
+    neededForSignIn = reach(signInPages, atOnce);
+    neededSoon = reach(soonNeeded.map(fileOf).filter(Boolean), atOnce);
     neededElsewhere = reach(
       scriptsOf((page) => !isEarly(page)),
       exceptLive,
@@ -45,17 +53,26 @@ export function planChunks(pages, modules) {
   }
 
   const isOfFirstStart = (id) => first.has(id) && !starts.has(id);
+  const isShared = (id) => !first.has(id) && roomOf(id) !== undefined && !standsAlone.test(id);
   return {
     plugin: { name: "chunks", buildEnd },
     groups: [
       { name: "shared", test: (id) => isOfFirstStart(id) && neededEarly.has(id), priority: 3 },
       { name: "shared-pages", test: (id) => isOfFirstStart(id) && neededElsewhere.has(id), priority: 2 },
       { name: "shared-app", test: isOfFirstStart, priority: 1 },
+      // what a newcomer waits for doesn't bring him whole rooms
+      {
+        name: "shared-entry",
+        test: (id) => neededForSignIn.has(id) && roomOf(id) !== "sign-in" && isShared(id),
+        minShareCount: 2,
+        priority: 1,
+      },
+      { name: "shared-soon", test: (id) => neededSoon.has(id) && isShared(id), minShareCount: 2, priority: 1 },
       // sections share by room
       {
         name: (id) => `shared-${roomOf(id)}`,
         debugName: "rooms",
-        test: (id) => !first.has(id) && roomOf(id) !== undefined && !standsAlone.test(id),
+        test: isShared,
         minShareCount: 2,
       },
     ],

@@ -1,7 +1,7 @@
 import { fill, html } from "../kit/html";
+import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import { mountChatPromotions, promotionOf } from "./chat-promotions";
 import { readListings } from "./listing";

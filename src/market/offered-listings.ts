@@ -1,10 +1,10 @@
 import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
 import type { Markup } from "../kit/html";
+import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime } from "../kit/lifetime";
 import { keepSame } from "../kit/same-data";
 import { loading } from "../kit/screen-parts";
-import { awaitPhotos } from "../media/late-photos";
 import type { App } from "../shell/app";
 import type { SearchFilter } from "../territory/search-preferences";
 import { type Listing, readListings } from "./listing";

@@ -2,6 +2,7 @@ import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { keepSame } from "../kit/same-data";
@@ -64,6 +65,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   let placeToFind = readingPlace;
 
   main.replaceChildren(root);
+  awaitPhotos(root, life);
   // a map in the fold was without a size
   root.querySelector("[data-status-search]")?.addEventListener("toggle", () => dispatchEvent(new Event("resize")));
   const card = (post: FeedPost) => postCard(post, owner, route);

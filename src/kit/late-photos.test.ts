@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { createLifetime } from "../kit/lifetime";
 import { awaitPhotos } from "./late-photos";
+import { createLifetime } from "./lifetime";
 
 test("a photo that doesn't come leaves an empty place, and comes with the network", async () => {
   const life = createLifetime();

@@ -1,4 +1,4 @@
-import type { Lifetime } from "../kit/lifetime";
+import type { Lifetime } from "./lifetime";
 
 const nothing = `url("data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}")`;
 
