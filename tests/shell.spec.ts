@@ -1,5 +1,6 @@
 import type { Page } from "@playwright/test";
 import { welcome } from "../service/samples";
+import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./service";
 
 const phase = (page: Page) => page.locator("html").getAttribute("data-quilba-startup");
@@ -14,6 +15,25 @@ test("signed out, the page goes to the login; signed in, it shows the chats", as
   await openApp(page, service);
   await expect(title(page)).toHaveText("Чаты");
   await expect(page.locator("html")).toHaveAttribute("data-quilba-first-screen-ms", /^\d+$/);
+});
+
+test("a newcomer gets his form before what nobody waits for, and the copy of the whole app comes last", async ({
+  page,
+  context,
+  service,
+}) => {
+  const account = await service.signIn(context, "Анна");
+  service.change(({ run }) => run("update accounts set profile = null where id = ?", account));
+  const network = await openFaultyNetwork(service);
+  try {
+    network.delayMs = 100;
+    await page.goto(`${network.address}/app`);
+    await expect(page.locator("#profileForm")).toBeVisible();
+    const order = ["GET /api/public-identity", "GET /early-sections.js", "GET /sw.js"];
+    await expect.poll(() => network.calls.filter((call) => order.includes(call))).toEqual(order);
+  } finally {
+    await network.close();
+  }
 });
 
 test("a service that doesn't answer gives the retry screen, and its return continues by itself", async ({

@@ -6,9 +6,9 @@ export function createProfileNeed({ state, notice, press }: Pick<App, "state" | 
   const askForProfile = () => press({ editProfile: "" }).catch((error: unknown) => notice(messageOf(error)));
 
   return {
-    /** After the start: a new account begins with its profile. */
-    greetNewAccount(): void {
-      if (state.me && !state.me.profile) void askForProfile();
+    /** After the start: a new account begins with its profile. Ends when the form is there. */
+    async greetNewAccount(): Promise<void> {
+      if (state.me && !state.me.profile) await askForProfile();
     },
     needProfile(): boolean {
       if (state.me?.profile) return true;

@@ -200,6 +200,12 @@ const messageMenu = createMessageMenu({
   conversation,
   blockPerson: (peer) => app.press({ block: peer }),
 });
+let greeted: Promise<void> | undefined;
+/** A newcomer waits for his form: on a slow line what nobody has asked for comes behind it. */
+async function openEarly(): Promise<void> {
+  await greeted;
+  await sections.openEarly();
+}
 const boot = createBoot({
   app,
   main,
@@ -223,9 +229,8 @@ const boot = createBoot({
     conversation.prepare();
     queueTriggers.resume();
     startLocation();
-    // somebody waits for this form: on a slow line its files go first
-    greetNewAccount();
-    void sections.openEarly();
+    greeted = greetNewAccount();
+    void openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
     import("../calls/missed-calls").then(
       ({ createMissedCalls }) => {
@@ -303,7 +308,7 @@ setInterval(chatList.pollInbox, 3000);
 watchEditedForms();
 window.addEventListener("quilba-online", () => {
   if (!getOwner()) return boot();
-  void sections.openEarly();
+  void openEarly();
   // what was typed into the screen stays there
   if (state.route !== "chats" && !state.group && !hasEditedForm(main)) void router.route(state.route);
 });
@@ -313,7 +318,7 @@ window.addEventListener("quilba-online", () => {
 window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
 // who doesn't get in finds in the menu what checks the connection
-window.__quilbaBootReady.then(sections.openEarly).then(() => {
+window.__quilbaBootReady.then(openEarly).then(() => {
   document.documentElement.dataset.quilbaSettled = "";
 });
 // the phone's own book has names for the people in the list

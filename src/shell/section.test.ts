@@ -106,34 +106,6 @@ test("a section with work of its own comes by itself, later when the network was
   expect(log).toEqual(["load", "load"]);
 });
 
-test("sections that come by themselves leave the line to the one that somebody has pressed for", async () => {
-  const order: string[] = [];
-  let arrive = () => {};
-  const sent = new Promise<void>((done) => (arrive = done));
-  const form = section({
-    actions: ["profile"],
-    async load() {
-      await sent;
-      order.push("form");
-      return { openSection: () => ({ actions: { profile: () => {} } }) };
-    },
-  });
-  const tools = section({
-    early: true,
-    async load() {
-      order.push("tools");
-      return { openSection: () => ({}) };
-    },
-  });
-  const { actions, openEarly } = createSections([tools, form], { getApp: () => testApp({}) });
-  const pressed = actions.profile?.("", button);
-  const opened = openEarly();
-  await new Promise((done) => setTimeout(done, 20));
-  arrive();
-  await Promise.all([pressed, opened]);
-  expect(order).toEqual(["form", "tools"]);
-});
-
 test("sections that come by themselves open in the order of the list, whichever file is the first to come", async () => {
   const order: string[] = [];
   const line = (name: string, delayMs: number, isThere = true) =>

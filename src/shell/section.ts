@@ -113,8 +113,6 @@ export function createSections(
     actions,
     /** Without a connection it fails silently: call it again when there is one. */
     async openEarly(): Promise<void> {
-      // on a slow line, what somebody has pressed for goes first
-      await Promise.allSettled(opened.values());
       // the files come all at once, but what they add to the menu has the same place every time
       let turn: Promise<unknown> = loadShared().catch(() => undefined);
       for (const line of list) if (line.early) turn = Promise.allSettled([turn, open(line, turn)]);
