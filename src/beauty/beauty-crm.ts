@@ -196,7 +196,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       if (isSame) return;
       const { editing: open } = view;
       view = createView(replies, editing);
-      // somebody else has put it into the archive: what was typed stays until its form is closed
+      // in the archive by now, or of another month: what was typed stays until its form is closed
       if (open?.id === editing && !view.editing && hasEditedForm(content, formOf(open.id)))
         view = { ...view, editing: open };
       showPlace();
