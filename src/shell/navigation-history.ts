@@ -41,13 +41,16 @@ export function createNavigationHistory({
     return record?.quilbaNavigation === 1 && typeof record.step === "number" ? (record as NavigationRecord) : null;
   }
 
+  const shownChat = () => (state.route === "chats" ? state.chat : state.group);
+  const isShown = (record: NavigationRecord | null) => record?.route === state.route && record.chat === shownChat();
+
   function rememberNavigationHistory(): void {
     const owner = getOwner();
     if (!owner) return;
     const { route } = state;
-    const chat = route === "chats" ? state.chat : state.group;
+    const chat = shownChat();
     const here = readRecord();
-    const isSame = here?.route === route && here.chat === chat;
+    const isSame = isShown(here);
     const closesChat = here?.route === route && here.chat !== null && chat === null;
     const isNew = here?.owner === owner && !isSame && !closesChat;
     // an entry without a record was made by a new fragment: it follows the one that was shown
@@ -91,6 +94,12 @@ export function createNavigationHistory({
       if (landing === null || landing === before) return;
       if (record && dismissTop()) return putBack(record);
       const isOwn = record !== null && record.owner === getOwner();
+      // a conversation that was closed has left an entry like the one before it
+      if (isOwn && isShown(record)) {
+        const way = record.step - shownStep;
+        shownStep = record.step;
+        return history.go(Math.sign(way));
+      }
       const hasLeft = isOwn
         ? await go(record.route, { followed: true, openList: record.chat === null, chat: record.chat })
         : await reconcile();

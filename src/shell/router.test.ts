@@ -251,6 +251,21 @@ test("a screen that wants to keep the user changes nothing, whichever way he wan
   expect(state.route).toBe("groups");
 });
 
+test("the browser's Back from a list passes over what closed conversations have left", async () => {
+  const { route, rememberNavigationHistory } = setUp();
+  await route("stories");
+  await route("chats");
+  for (const chat of ["c7", "c8"]) {
+    state.chat = chat;
+    rememberNavigationHistory();
+    await route("chats", { openList: true });
+  }
+  history.back();
+  await shows("stories");
+  history.forward();
+  await shows("chats");
+});
+
 test("the app's Back after the browser's Back out of a conversation skips no screen", async () => {
   const { route, rememberNavigationHistory, quilbaBack } = setUp();
   await route("chats");
