@@ -171,20 +171,21 @@ test.each([
 });
 
 test("the offer of a PIN stands alone from the start; without an answer the whole page comes", async () => {
+  const isAlone = () => document.body.classList.contains("pin-offer-screen");
   let seen: unknown[] = [];
   const look = () => {
-    seen = [text("#title"), find("#start").hidden, document.querySelector(".add-account")];
+    seen = [text("#title"), isAlone()];
     return Response.json({ enabled: false, account: "a" });
   };
   await openPage("/account?pin-offer=1", { "/auth/pin": look });
-  expect(seen).toEqual(["Добавить защиту PIN?", true, null]);
-  expect([find("#start").hidden, find("[data-pin-settings] a").textContent]).toEqual([true, "Продолжить без PIN"]);
+  expect(seen).toEqual(["Добавить защиту PIN?", true]);
+  expect([isAlone(), find("[data-pin-settings] a").textContent]).toEqual([true, "Продолжить без PIN"]);
   find("main").remove();
   await openPage("/account?pin-offer=1", {
     "/auth/pin": () => refuse(503, "Сервис перезапускается."),
     "/auth/sessions": [{ id: "s", current: true, expires: 0 }],
   });
-  expect([text("#title"), find("#start").hidden, text("#error")]).toEqual([
+  expect([text("#title"), isAlone(), text("#error")]).toEqual([
     "Вход и безопасность",
     false,
     "Сервис перезапускается.",

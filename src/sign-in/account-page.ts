@@ -108,7 +108,6 @@ export async function startAccountPage({
   const start = part("start");
   leadLinksOn(address);
   if (!isSignIn && address.searchParams.has("pin-offer") && (await offerPin(call))) return;
-  start.hidden = false;
   const leave = (next: string) => leavePage(wayOn(address, next));
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage: leave });
