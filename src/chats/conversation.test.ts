@@ -408,7 +408,8 @@ test("text and answer come back with the conversation", async () => {
   expect(find("#replyComposer").textContent).toContain("сообщение 1");
 });
 
-test("a conversation opened while another one restores its draft is the one that stays", async () => {
+/** The device takes its time to find the draft of this conversation. */
+async function setUpSlow(slow: string) {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
     release = resolve;
@@ -416,9 +417,27 @@ test("a conversation opened while another one restores its draft is the one that
   const conversation = await setUp();
   const { readDraft } = conversation.drafts;
   conversation.drafts.readDraft = async (owner, scope, target) => {
-    if (target === "c1") await held;
+    if (target === slow) await held;
     return readDraft(owner, scope, target);
   };
+  return { ...conversation, release };
+}
+
+test("a poll that comes while the next conversation restores its draft leaves it nothing undrawn", async () => {
+  const { openChat, refreshMessages, release } = await setUpSlow("c2");
+  await openChat("c1");
+  const opening = openChat("c2");
+  await vi.waitFor(() => expect(find("#chatSpace").inert).toBe(true));
+  await refreshMessages();
+  expect(texts()).not.toContain("другая переписка");
+  release();
+  await opening;
+  await refreshMessages();
+  expect(texts()).toEqual(["другая переписка"]);
+});
+
+test("a conversation opened while another one restores its draft is the one that stays", async () => {
+  const { release, ...conversation } = await setUpSlow("c1");
   const slow = conversation.openChat("c1");
   await conversation.openChat("c2");
   release();

@@ -27,7 +27,10 @@ export function createConversation(options: ConversationOptions) {
   const { state } = app;
   const starts = createTickets(() => JSON.stringify([app.getOwner(), state.route, state.chat]));
   let parts: ReturnType<typeof createThreadParts> | undefined;
+  /** Its screen stands. */
   let opened: OpenThread | null = null;
+  /** Still looks for its draft; until then the screen of the one before is there, and nothing may be drawn into it. */
+  let opening: OpenThread | null = null;
 
   async function loadParts(): Promise<ReturnType<typeof createThreadParts>> {
     const code = await import("./thread-parts").catch(() => {
@@ -55,7 +58,9 @@ export function createConversation(options: ConversationOptions) {
   function closeConversation(): void {
     opened?.session?.stop();
     opened?.life.end();
+    opening?.life.end();
     opened = null;
+    opening = null;
     state.messages = [];
   }
 
@@ -92,7 +97,7 @@ export function createConversation(options: ConversationOptions) {
       return pane.querySelector("#sendForm") ? app.route("chats", { openList: true }) : undefined;
     }
     const thread = createOpenThread(app, owner, row, pane);
-    opened = thread;
+    opening = thread;
     // what is typed into the old conversation now would be lost
     pane.inert = true;
     await parts.restore(thread, row);
@@ -100,6 +105,8 @@ export function createConversation(options: ConversationOptions) {
     pane.closest(".messenger")?.classList.add("open");
     drawTheme(pane);
     pane.inert = false;
+    opening = null;
+    opened = thread;
     parts.show(thread, row);
     options.renderChatList();
     thread.wanted = message;
