@@ -279,9 +279,9 @@ export class Person {
       const id = (await card.getAttribute("data-message-id", { timeout: 1000 }).catch(() => null)) ?? "";
       if (this.stopped.has(id)) throw new Error(`${this.name} shares again what he has stopped`);
       const own = this.page.locator(`[data-message-id="${id}"]`).getByRole("button", { name: "Остановить передачу" });
-      // it may just have ended
-      await own.click({ timeout: 2000 }).catch(() => undefined);
-      await expect(own).toHaveCount(0);
+      // it may just have ended, or be refused without a network
+      const press = () => own.click({ timeout: 2000 }).catch(() => undefined);
+      await expect.poll(async () => (await own.count()) && press().then(() => own.count())).toBe(0);
       this.stopped.add(id);
     }
   }

@@ -82,7 +82,7 @@ class House {
       // a page that has just crashed doesn't hear of it
       await context.setOffline(true).catch(() => undefined);
       await setTimeout(ms);
-      await context.setOffline(false).catch(() => undefined);
+      await this.goOnline();
     }
     if (kind !== "service") return;
     const restart = async () => {
@@ -92,6 +92,16 @@ class House {
     };
     this.restarting = this.restarting.then(restart);
     await this.restarting;
+  }
+
+  /** A page that ends just then keeps the others from hearing of it: they are told again. */
+  private async goOnline(): Promise<void> {
+    const tell = () =>
+      this.context.setOffline(false).then(
+        () => true,
+        () => false,
+      );
+    for (let tries = 0; tries < 20 && !(await tell()); tries += 1) await setTimeout(100);
   }
 
   log = (text: string): void => {
