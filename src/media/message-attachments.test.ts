@@ -88,8 +88,12 @@ describe("a film from the camera", () => {
     ["a lost camera", () => streams[0]?.getTracks().map((track) => track.stop())],
   ])("that %s ends is in the composer", async (_, end, words) => {
     await startFilm();
+    // it may be ready before anybody looks
+    let take = () => {};
+    attach.mockReturnValue(new Promise((resolve) => (take = () => resolve(true))));
     await end();
     if (words) expect(status()).toBe(words);
+    take();
     await expect.poll(dialog).toBeNull();
     const film = attach.mock.calls[0]?.[0];
     expect(film).toMatchObject({ name: "video.webm", type: expect.stringMatching(/^video\/webm/) });
