@@ -197,11 +197,12 @@ test("what changed is told as the server has it, whatever was read here meanwhil
   state.chat = "two";
   inbox = [row("one"), row("two", { unread: 1 })];
   await list.pollInbox();
+  await expect.poll(() => told).toEqual(["two 0 → two 1"]);
   (ownRow(state.chats, "two") as InboxRow).unread = 0;
   inbox = [row("one", { unread: 1 }), row("two", { unread: 1 })];
   await list.pollInbox();
+  await expect.poll(() => told).toEqual(["two 0 → two 1", "one 0 → one 1"]);
   window.removeEventListener("quilba-inbox-changed", note);
-  expect(told).toEqual(["two 0 → two 1", "one 0 → one 1"]);
 });
 
 test("the badge counts each conversation once, and the missed calls", async () => {

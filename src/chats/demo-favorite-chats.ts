@@ -50,6 +50,7 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
     apply(account: string, rows: InboxRow[]): InboxRow[] {
       if (known?.account !== account) return rows;
       const { marks } = known;
+      if (Object.keys(marks).length === 0) return rows;
       return rows.map((row) => (Object.hasOwn(marks, row.id) ? { ...row, favorite: marks[row.id] } : row));
     },
 

@@ -14,6 +14,12 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
   /** Its rows, without what is noted in those on the screen. */
   let answered: InboxRow[] = [];
 
+  /** To whoever answers news with a sound, or takes a notification back. */
+  function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
+    if (owner !== getOwner()) return;
+    window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: findChangedRows(before, after) }));
+  }
+
   return {
     /** The rows on the screen are this account's own. */
     isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
@@ -44,13 +50,13 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       shown = number;
       if (reply === latest && loadedFor === owner) return true;
       latest = reply;
-      const [before, after] = [answered, reply.filter(isInboxRow)];
+      const after = reply.filter(isInboxRow);
+      // the list is drawn first
+      if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, after);
       answered = after;
-      if (loadedFor === owner)
-        window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: findChangedRows(before, after) }));
       const rows = favorites.apply(owner, [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
-      const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
+      const open = loadedFor === owner && state.chat ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
       if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
       state.chats = rows;
