@@ -73,7 +73,8 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
       const { response, data } = await read(path, headers);
       if (response.status === 304) return copyOf(path);
       if (!response.ok || !(await isKept(path))) return undefined;
-      tags.set(path, response.headers.get("etag") ?? "");
+      // whether a conversation has changed says the list
+      if (!path.startsWith("thread?")) tags.set(path, response.headers.get("etag") ?? "");
       return data;
     },
 

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { RecentMap } from "../kit/recent-map";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -11,6 +12,8 @@ function setUp(replies: Record<string, Reply> = {}) {
   const device = { owner: "u1", epoch: 4, keeps: (_path: string) => true, busy: false, hasSpace: true };
   const copies = new Map<string, { value: unknown; saved?: number }>();
   const asked: string[] = [];
+  /** The tags that came with the questions. */
+  const known = new Set<string>();
   const routes: Record<string, Reply> = {
     ...Object.fromEntries(Object.keys(keptReads).map((name) => [name, []])),
     me: { id: "u1" },
@@ -39,7 +42,7 @@ function setUp(replies: Record<string, Reply> = {}) {
       [...copies.keys()].filter((path) => path.startsWith(beginning)),
     removeSnapshot: async (_: string, path: string) => void copies.delete(path),
   };
-  const tags = new Map<string, string>();
+  const tags = new RecentMap<string>(100);
   const run = () =>
     warmOfflineData({
       tags,
@@ -49,18 +52,19 @@ function setUp(replies: Record<string, Reply> = {}) {
         address.searchParams.sort();
         asked.push((address.pathname + address.search).slice("/api/".length));
         const key = offlineCacheKey(address);
+        known.add(new Headers(options?.headers).get("if-none-match") ?? "");
         if (path !== "chat-file") expect(new Headers(options?.headers).get("x-quilba-connectivity-probe")).toBe("1");
         const reply = routes[path];
         const value: unknown = typeof reply === "function" ? reply(address.searchParams) : reply;
         if (value instanceof Response) return value;
         if (device.keeps(key)) copies.set(key, { value });
-        return value instanceof Blob ? new Response(value) : Response.json(value);
+        return value instanceof Blob ? new Response(value) : Response.json(value, { headers: { etag: path } });
       },
       store,
       canContinue: () => !device.busy,
       space: async () => (device.hasSpace ? { allowed: true } : { allowed: false, reason: "low-space" }),
     });
-  return { device, asked, copies, run };
+  return { device, asked, known, copies, run };
 }
 
 test("everything is read once and found on the device; a second run fetches no attachment again", async () => {
@@ -92,6 +96,17 @@ test("everything is read once and found on the device; a second run fetches no a
   asked.length = 0;
   expect(await run()).toEqual(whole);
   expect(asked.some((path) => path.startsWith("chat-file"))).toBe(false);
+});
+
+test("the list of many conversations does not travel again while it stays the same", async () => {
+  const { known, run } = setUp({
+    inbox: Array.from({ length: 150 }, (_, index) => ({ id: `c${index}`, scope: "chat", revision: 1 })),
+    thread: { messages: [] },
+  });
+  await run();
+  expect(known).not.toContain("inbox");
+  await run();
+  expect(known).toContain("inbox");
 });
 
 test("another account ends the run at once", async () => {
