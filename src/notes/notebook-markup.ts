@@ -33,7 +33,7 @@ export const notebookFrame = (view: NoteView, hasCalendar: boolean): Markup => h
 export const noNotes = html`<div class="empty"><h2>Заметок нет</h2></div>`;
 
 /** Whoever comes for the first time finds no button for a note. */
-export const noTopics = html`<div class="empty"><h2>Заметок нет</h2><p>Заметки лежат в темах. Сначала добавьте тему: «＋» вверху.</p></div>`;
+export const noTopics = html`<div class="empty"><h2>Заметок нет</h2><p>Заметки лежат в темах. Сначала добавьте тему: «+» вверху.</p></div>`;
 
 export const loadingNotes = loading("Загружаем заметки…");
 
