@@ -24,8 +24,11 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
   const choices = createTickets();
 
   return {
-    /** Answers whether it stands there now, safe on the device. Of several choices the newest one counts. */
-    async choose(thread: OpenThread, file: File): Promise<boolean> {
+    /**
+     * Answers whether it stands there now, safe on the device; `onSelected` comes before that is sure. Of several choices
+     * the newest one counts.
+     */
+    async choose(thread: OpenThread, file: File, onSelected?: () => void): Promise<boolean> {
       if (!thread.isOpen()) return false;
       const ticket = choices.take();
       const isCurrent = () => thread.isOpen() && ticket.isCurrent();
@@ -34,6 +37,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
         const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
         const prepared = await prepareForMessage(file, thread.isOpen);
         const attachment = await selection.select(thread, prepared, isCurrent);
+        if (attachment) onSelected?.();
         return attachment !== null && (await attachment.saved) && selection.get(thread) === attachment;
       } catch (error) {
         if (isCurrent()) app.notice(messageOf(error));

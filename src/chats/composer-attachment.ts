@@ -46,6 +46,8 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
   let parts: AttachmentParts | null = null;
   /** Openings whose file the device still has to bring. */
   const returning = new WeakMap<OpenThread, Promise<unknown>>();
+  /** Openings for which a file has just been chosen: whether it gets into the composer. */
+  const coming = new WeakMap<OpenThread, Promise<boolean>>();
 
   async function load(): Promise<AttachmentParts> {
     const { createAttachmentParts } = await onDemand(import("./attachment-parts"));
@@ -72,6 +74,23 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     returning.set(thread, file);
     file.then(() => returning.delete(thread)).catch(() => undefined);
     await restored;
+  }
+
+  async function chooseFile(thread: OpenThread, file: File): Promise<boolean> {
+    let resolve: (isThere: boolean) => void = () => undefined;
+    const choice = new Promise<boolean>((take) => {
+      resolve = take;
+    });
+    const end = (isThere: boolean) => {
+      if (coming.get(thread) === choice) coming.delete(thread);
+      resolve(isThere);
+    };
+    coming.set(thread, choice);
+    try {
+      return await (await load()).choose(thread, file, () => end(true));
+    } finally {
+      end(false);
+    }
   }
 
   const tell = (error: unknown) => options.app.notice(messageOf(error));
@@ -119,7 +138,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
     bind(thread: OpenThread): void {
       const upload = thread.part<HTMLInputElement>("chatUpload");
       const camera = thread.part<HTMLInputElement>("chatCamera");
-      const choose = async (file: File) => (await load()).choose(thread, file);
+      const choose = (file: File) => chooseFile(thread, file);
       for (const input of [upload, camera]) onFileChosen(input, (file) => choose(file).catch(tell));
       upload.quilbaAttachFile = choose;
       thread.part("cameraCapture").onclick = () => camera.click();
@@ -138,6 +157,9 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
      */
     returning: (thread: OpenThread): Promise<unknown> | undefined =>
       returning.get(thread)?.catch(() => bringBack(thread)),
+
+    /** A file that was chosen a moment ago goes with the text, too. False: it was refused, which its chooser has been told. */
+    coming: (thread: OpenThread): Promise<boolean> | undefined => coming.get(thread),
   };
 }
 

@@ -248,6 +248,23 @@ test("whoever presses before the file of his draft is back sends both", async ()
   await vi.waitFor(() => expect([sent, field().value]).toEqual([[["Всё лето", "r1"]], ""]));
 });
 
+test("whoever presses while the chosen photo is on its way sends both, and nothing when it was refused", async () => {
+  const sent: unknown[] = [];
+  const { openChat } = await setUp({
+    enqueue: async ({ body, file }) => sent.push([body, file?.type]),
+  });
+  await openChat("c1");
+  const choose = async (photo: File) => find<HTMLInputElement>("#chatUpload").quilbaAttachFile?.(photo);
+  const press = () => find<HTMLButtonElement>("#sendForm [type=submit]").click();
+  type("#messageInput", "Вот она");
+  const refused = choose(new File(["?"], "Поход.mp4", { type: "video/mp4" }));
+  press();
+  expect(await refused).toBe(false);
+  void choose(new File(["!"], "Поход.jpg", { type: "image/jpeg" }));
+  press();
+  await vi.waitFor(() => expect([sent, field().value]).toEqual([[["Вот она", "image/jpeg"]], ""]));
+});
+
 test("Enter sends each line once, and Shift+Enter breaks it", async () => {
   const sent: string[] = [];
   const { openChat } = await setUp({

@@ -16,7 +16,7 @@ export interface MessageSendingOptions {
   enqueue: (message: OutgoingMessage) => Promise<unknown>;
   getLargeFiles: GetLargeFiles;
   drafts: ThreadDrafts;
-  attachments: Pick<ComposerAttachments, "parts" | "returning">;
+  attachments: Pick<ComposerAttachments, "parts" | "returning" | "coming">;
   draw: (thread: OpenThread) => void;
   showPendingSend: (thread: OpenThread) => Promise<void>;
   refreshQueued: (thread: OpenThread) => Promise<void>;
@@ -65,6 +65,8 @@ export function createMessageSending(options: MessageSendingOptions) {
       await returning;
       if (!isStill()) return;
     }
+    const coming = attachments.coming(thread);
+    if (coming && !((await coming) && isStill())) return;
     const attachment = attachments.parts?.selected(thread) ?? null;
     if (!body.trim() && !attachment) throw new Error("Напишите сообщение или выберите файл");
     if (attachment?.isLarge && attachment.storage.state === "saving") {
