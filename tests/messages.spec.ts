@@ -157,6 +157,12 @@ test("messages are shown as they were written, and nothing in them runs", async 
   await write(boris, "Что это?");
   await expect(bubble(anna, "Что это?").locator(".reply-quote")).toContainText("<img");
   await expect(row(boris)).toContainText("Что это?");
+  await choose(boris, written.long, '[data-msg="reply"]');
+  await write(boris, "Ого");
+  const quote = bubble(anna, "Ого").locator(".reply-quote");
+  await expect(quote).toContainText(written.long);
+  // its beginning tells which one is meant
+  expect((await quote.boundingBox())?.height).toBeLessThan(120);
   for (const page of [anna, boris]) {
     expect(await page.locator("#chatSpace :is(img, script)").count()).toBe(0);
     expect(await page.title()).toBe(title);
