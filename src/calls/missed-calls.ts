@@ -3,6 +3,9 @@ import type { App } from "../shell/app";
 import { bindMissedCallCallbacks } from "./missed-call-callbacks";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot, refreshMs } from "./missed-call-state";
 
+// comes in the same file
+export { createLastCalls } from "./last-calls";
+
 export interface MissedCallsOptions {
   app: App;
   /** The missed calls that somebody has in view in the open conversation. */

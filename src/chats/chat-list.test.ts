@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { createLastCalls } from "../calls/last-calls";
 import { queuedMessage } from "../outbox/outbox-testing";
 import type { QueuedMessage } from "../outbox/queued-message";
 import type { State } from "../shell/app";
@@ -56,6 +57,7 @@ function createList() {
       shown.push(count);
     },
   });
+  const calls = createLastCalls(app, () => list.renderChatList());
   const list = createChatList({
     app,
     main,
@@ -64,6 +66,7 @@ function createList() {
     refreshMessages,
     hasScreen: () => false,
     readWaiting: async () => waiting,
+    withCalls: (rows) => calls.withCalls(rows),
     updateUnreadBadge,
     now: () => time,
   });
@@ -111,6 +114,19 @@ test("filters choose, pinned rows lead, the latest follow, and equal ones keep t
     expect(names()).toEqual(expected);
     expect(find(".active").dataset.inboxFilter).toBe(filter);
   }
+});
+
+test("a call with somebody puts his conversation up", async () => {
+  inbox = [row("group", { scope: "group" }), row("one"), row("called", { updated: now - 9 * day })];
+  const list = createList();
+  await list.chats();
+  expect(names()).toEqual(["group", "one", "called"]);
+  const call = (peer: string, created: number) => ({ peer, created });
+  const items = [call("peer-called", now), call("peer-group", now), call("peer-one", now - day)];
+  replies["calls/history"] = () => ({ items });
+  window.dispatchEvent(new Event("quilba-call-over"));
+  await expect.poll(names).toEqual(["called", "group", "one"]);
+  expect(find(".chat-row time").textContent).toBe("чт14:40");
 });
 
 test("a row tells what matters", async () => {

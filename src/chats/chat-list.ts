@@ -27,6 +27,8 @@ export interface ChatListOptions {
   hasScreen: (route: string) => boolean;
   readWaiting: WaitingChatsOptions["readWaiting"];
   getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
+  /** The rows with the time of the last call, where that was later; comes behind the chat list. */
+  withCalls?: (rows: InboxRow[]) => InboxRow[];
   updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
   now?: () => number;
 }
@@ -39,7 +41,7 @@ const redrawMs = 30_000;
 
 /** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
 export function createChatList(options: ChatListOptions) {
-  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, now = Date.now } = options;
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = Date.now } = options;
   const { state } = app;
   const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
   const rows = createInboxRows(app);
@@ -65,7 +67,7 @@ export function createChatList(options: ChatListOptions) {
     const list = main.querySelector("#inboxList");
     if (!list) return;
     const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
-    const rows = orderInbox(state.chats, inboxFilter);
+    const rows = orderInbox(withCalls?.(state.chats) ?? state.chats, inboxFilter);
     const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
     rowCount = found ?? rows.length;
     if (found !== null) return;

@@ -1,5 +1,6 @@
 import { createPeerPhotos } from "../account/peer-photos";
 import { createProfileNeed } from "../account/profile-need";
+import type { LastCalls } from "../calls/last-calls";
 import type { MissedCalls } from "../calls/missed-calls";
 import { followChangedPreviews } from "../chats/changed-previews";
 import { createChatList } from "../chats/chat-list";
@@ -155,8 +156,9 @@ const receipts = createDemoReceiptClient({
     }),
   send: (body, owner) => api("demo-receipts", body, owner),
 });
-/** Its code comes behind the chat list. */
+/** Their code comes behind the chat list. */
 let missedCalls: MissedCalls | undefined;
+let lastCalls: LastCalls | undefined;
 const conversation = createConversation({
   ...outbox.conversation,
   getLargeFiles: largeFiles.forOwner,
@@ -191,6 +193,7 @@ const chatList = createChatList({
   hasScreen: router.hasScreen,
   readWaiting: outbox.readWaiting,
   getMissedCalls: () => missedCalls?.get() ?? null,
+  withCalls: (rows) => lastCalls?.withCalls(rows) ?? rows,
 });
 const messageMenu = createMessageMenu({
   app,
@@ -233,7 +236,8 @@ const boot = createBoot({
     void openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
     import("../calls/missed-calls").then(
-      ({ createMissedCalls }) => {
+      ({ createLastCalls, createMissedCalls }) => {
+        lastCalls ??= createLastCalls(app, chatList.renderChatList);
         missedCalls ??= createMissedCalls({
           app,
           getVisible: () => conversation.seenMissedCalls(),

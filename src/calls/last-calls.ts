@@ -1,0 +1,40 @@
+import type { InboxRow } from "../chats/chat-records";
+import { isRecord, recordsOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
+import { sameData } from "../kit/same-data";
+import type { App } from "../shell/app";
+
+/** A conversation is as recent as the last call with its person: the chat list shows it at that place. */
+export function createLastCalls({ api, getOwner }: Pick<App, "api" | "getOwner">, onChange: () => void) {
+  let known = { owner: getOwner(), times: new Map<unknown, number>() };
+
+  const refresh = createRounds(async () => {
+    const owner = getOwner();
+    if (!owner) return;
+    const reply = await api("calls/history", undefined, owner, { serverFirst: true });
+    const times = new Map<unknown, number>();
+    for (const { peer, created } of recordsOf(isRecord(reply) && reply.items))
+      times.set(peer, Math.max(Number(created) || 0, times.get(peer) ?? 0));
+    const isNews = !sameData([...times], [...known.times]);
+    known = { owner, times };
+    if (isNews) onChange();
+  });
+  // what fails is tried again at the next occasion
+  const follow = () => void refresh().catch(() => undefined);
+  for (const event of ["focus", "online", "quilba-account-context-changed", "quilba-call-over", "quilba-missed-calls"])
+    window.addEventListener(event, follow);
+  follow();
+
+  return {
+    withCalls(rows: InboxRow[]): InboxRow[] {
+      const { owner, times } = known;
+      if (owner !== getOwner() || times.size === 0) return rows;
+      return rows.map((row) => {
+        const called = (row.scope === "chat" && times.get(row.peer)) || 0;
+        return called > (row.updated || 0) ? { ...row, updated: called } : row;
+      });
+    },
+  };
+}
+
+export type LastCalls = ReturnType<typeof createLastCalls>;
