@@ -89,6 +89,11 @@ test("and a conflict keeps what both devices wrote", async ({ browser, context, 
   await page.evaluate(() => void document.dispatchEvent(new Event("visibilitychange")));
   await expect(page.locator("[data-note]")).toHaveCount(2);
   expect(arrived(service)).toEqual(["Хлеб и мёд", "Хлеб и чай"]);
+  // what another device has changed since stands there as soon as an older note was refused
+  service.change(({ run }) => run("update notes set body = 'Творог', revision = 9 where body = 'Хлеб и мёд'"));
+  await note(page, "Хлеб и мёд").getByRole("button", { name: "В избранное" }).click();
+  await expect(page.locator("#notice")).toHaveText("Заметка изменена на другом устройстве.");
+  await expect(note(page, "Творог")).toBeVisible();
   await phone.close();
 });
 

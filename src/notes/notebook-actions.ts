@@ -41,12 +41,16 @@ export function createNotebookActions(app: App) {
   ): Promise<void> {
     const next = { ...note, revision: note.revision + 1 };
     const { server } = page.lists.notesOf(note.notebook, page.choice.view);
-    await server.change(
-      (notes) =>
-        notes.flatMap((one) => (one.id === note.id && one.revision < next.revision ? (apply(next) ?? []) : one)),
-      () => api("notes", { id: note.id, revision: note.revision, ...body }, page.owner),
-    );
-    server.refresh().catch(() => undefined);
+    try {
+      await server.change(
+        (notes) =>
+          notes.flatMap((one) => (one.id === note.id && one.revision < next.revision ? (apply(next) ?? []) : one)),
+        () => api("notes", { id: note.id, revision: note.revision, ...body }, page.owner),
+      );
+    } finally {
+      // a refusal, too: another device has changed the note, and the next press is based on that
+      server.refresh().catch(() => undefined);
+    }
   }
 
   async function favorite(page: NotebookPage, id: string): Promise<void> {
