@@ -123,7 +123,10 @@ export function createPostActions(app: App) {
     if (!post) return;
     if (action === "highlight") return location.assign(`/storage.html?save=${encodeURIComponent(id)}`);
     if (!needProfile()) return;
-    const tell = (error: unknown) => notice(failureText(error));
+    const tell = (error: unknown) => {
+      notice(failureText(error));
+      page.followRefusal(error);
+    };
     const mark = marks[action];
     // a button that still counts as pressed would be replaced by the drawing, and lose the focus
     if (mark) setTimeout(() => mark(page, post).catch(tell));

@@ -91,6 +91,9 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
     field.readOnly = true;
     try {
       await (draft ? draft.submit(write) : write({ requestId: request.value, body: field.value }));
+    } catch (error) {
+      page.followRefusal(error);
+      throw error;
     } finally {
       field.readOnly = false;
     }

@@ -4,7 +4,7 @@ import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { isRecord } from "../kit/records";
+import { isRecord, statusOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
 import { loading, showEmpty } from "../kit/screen-parts";
 import type { App } from "../shell/app";
@@ -159,6 +159,10 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     /** What somebody does is seen at once; it goes back when `write` fails. */
     async change(apply: (posts: Posts, route: FeedRoute) => Posts, write: () => Promise<unknown>): Promise<void> {
       await publications.change((all) => ({ ...all, posts: apply(all.posts, all.route) }), write);
+    },
+    /** What its author has deleted meanwhile, or shows to others now, leaves the screen. */
+    followRefusal(error: unknown): void {
+      if (statusOf(error) === 404) refresh().catch(() => undefined);
     },
     readingPlace: (): ReadingPlace | null => cards.readingPlace(),
   };

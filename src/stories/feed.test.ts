@@ -110,10 +110,30 @@ test("a like is seen before the server has it, and goes back when it refuses", a
   await vi.waitFor(() => expect(button("a", "like").textContent).toBe("♥ 3"));
   expect(button("a", "like").ariaPressed).toBe("true");
   expect(document.activeElement).toBe(heart);
-  first.reject(new ApiError("Публикация недоступна.", 404));
+  first.reject(new ApiError("Слишком много запросов.", 429));
   await vi.waitFor(() => expect(button("a", "like").textContent).toBe("♡ 2"));
   expect(button("a", "like").ariaPressed).toBe("false");
-  expect(notice).toHaveBeenCalledWith("Публикация недоступна.");
+  expect(notice).toHaveBeenCalledWith("Слишком много запросов.");
+});
+
+test("what was deleted meanwhile leaves the screen once somebody likes it, or answers", async () => {
+  const all = [post("a"), post("b"), post("c")];
+  const gone = async () => {
+    throw new ApiError("Публикация недоступна.", 404);
+  };
+  answers = { "posts?kind=post": () => [...all], "posts/comments?post=b": () => [] };
+  await open("feed");
+  answers["posts/react"] = answers["posts/comments"] = gone;
+  all.shift();
+  await act("a", "like");
+  await vi.waitFor(() => expect(ids()).toEqual(["b", "c"]));
+  await act("b", "comments");
+  all.shift();
+  const form = dialog.querySelector("form") as HTMLFormElement;
+  (form.elements.namedItem("body") as HTMLTextAreaElement).value = "Иду!";
+  form.requestSubmit();
+  await vi.waitFor(() => expect(ids()).toEqual(["c"]));
+  expect(dialog.textContent).toContain("Публикация недоступна.");
 });
 
 test("two quick presses reach the server in their order", async () => {
