@@ -5,7 +5,7 @@ import { bindStatusPreview } from "./status-preview";
 
 const status = (id: string, created: number, more: Partial<FeedPost> = {}): FeedPost => ({
   ...{ id, created, kind: "story", author: "boris", name: "Борис Ильин", city: "Казань", body: `Статус ${id}` },
-  ...{ expires: created + 86_400_000, allow_messages: true, ...more },
+  ...{ expires: Date.now() + 86_400_000, allow_messages: true, ...more },
 });
 const vera = { author: "vera", name: "Вера" };
 const own = { author: "anna", name: "Анна" };
@@ -161,6 +161,20 @@ test("arrows turn the page, but not in the answer", async () => {
   press("ArrowRight");
   press("ArrowLeft");
   expect(shown()).toBe("Статус b1");
+});
+
+test("what ends while somebody watches another one isn't shown any more", async () => {
+  const [first, second, third] = [status("b1", 10), status("b2", 20), status("b3", 30)];
+  await bind([first, second, third]);
+  heads()[0]?.click();
+  second.expires = Date.now();
+  control("next").click();
+  expect(shown()).toBe("Статус b3");
+  control("previous").click();
+  expect(shown()).toBe("Статус b1");
+  third.expires = Date.now();
+  control("next").click();
+  await vi.waitFor(() => expect(viewer()).toBeNull());
 });
 
 test("what one does with a status closes the viewer first", async () => {

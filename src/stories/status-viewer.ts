@@ -64,19 +64,26 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
   let shown = first;
   let life = createLifetime();
 
+  /** What has ended since the viewer was opened is passed over. */
+  function beside(step: number): FeedPost | undefined {
+    const at = all.indexOf(shown);
+    const others = step > 0 ? all.slice(at + 1) : all.slice(0, at).reverse();
+    return others.find(({ expires }) => !expires || expires > Date.now());
+  }
+
   function move(step: number): void {
-    const post = all[all.indexOf(shown) + step];
+    const post = beside(step);
     if (post && isCurrent()) show(post);
   }
 
   function end(): void {
-    if (all.at(-1) === shown || !isCurrent()) dialog.close();
+    if (!beside(1) || !isCurrent()) dialog.close();
     else move(1);
   }
 
   /** Of a photo that comes next nobody should have to wait for the line. */
   function loadNext(): void {
-    const post = all[all.indexOf(shown) + 1];
+    const post = beside(1);
     if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
   }
 
@@ -85,7 +92,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     life = createLifetime();
     shown = post;
     const own: readonly FeedPost[] = authors.find(({ id }) => id === post.author)?.posts ?? [];
-    const [place, at] = [own.indexOf(post), all.indexOf(post)];
+    const place = own.indexOf(post);
     fill(
       part("progress"),
       html`${own.map((_, index) => html`<progress max="100" value="${index < place ? 100 : 0}" aria-label="Статус ${index + 1} из ${own.length}"${index === place && html` aria-current="step"`}></progress>`)}`,
@@ -99,8 +106,8 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     caption.hidden = !post.media || !post.body;
     caption.replaceChildren();
     appendStoryCaption(content.querySelector("p") ?? caption, post.body);
-    previous.hidden = at === 0;
-    next.hidden = at === all.length - 1;
+    previous.hidden = !beside(-1);
+    next.hidden = !beside(1);
     fill(part("actions"), actions(post, owner));
     dialog.querySelector("form")?.remove();
     const form = createReplyForm?.(post, life);
@@ -122,7 +129,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
   }
 
   previous.onclick = () => move(-1);
-  next.onclick = () => move(1);
+  next.onclick = end;
   // what it does needs the screen
   part("actions").onclick = ({ target }) => (target as Element).closest("button") && dialog.close();
   dialog.addEventListener("keydown", (event) => {
