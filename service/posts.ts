@@ -74,6 +74,8 @@ export const isShown = (post: string) => `(${isOpen(post)} and (${post}.shared i
   or exists (select 1 from posts originals where originals.id = ${post}.shared and ${isOpen("originals")})))`;
 
 const countOf = (table: string, more = "") => `(select count(*) from ${table} where post = posts.id ${more})`;
+/** Of those who don't want to meet each other neither reads the other. */
+const isCommentShown = `(post_comments.author = @account or ${isWelcome("post_comments.author")})`;
 const isMarked = (kind: string) =>
   `exists (select 1 from post_marks where post = posts.id and kind = '${kind}' and account = @account)`;
 
@@ -94,7 +96,7 @@ export const postColumns = `posts.id, posts.author, posts.kind, posts.created, p
   posts.shared as shared_id, source.body, source.topic, source.audience, source.allow_comments, source.media,
   coalesce(files.mime, '') as media_mime, coalesce(accounts.name, '') as name,
   coalesce(json_extract(profile, '$.city'), '') as city, coalesce(json_extract(profile, '$.allow_messages'), 1) as allow_messages,
-  ${countOf("post_marks", "and kind = 'like'")} as likes, ${countOf("post_comments")} as comments,
+  ${countOf("post_marks", "and kind = 'like'")} as likes, ${countOf("post_comments", `and ${isCommentShown}`)} as comments,
   ${isMarked("like")} as liked, ${isMarked("save")} as saved`;
 export const postTables = `posts join posts source on source.id = coalesce(posts.shared, posts.id)
   join accounts on accounts.id = posts.author left join files on files.id = source.media`;
@@ -270,7 +272,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(
       all(
         `select name, body from post_comments join accounts on accounts.id = author
-         where post = @id and (author = @account or ${isWelcome("author")}) order by post_comments.created, post_comments.rowid`,
+         where post = @id and ${isCommentShown} order by post_comments.created, post_comments.rowid`,
         { id, account },
       ),
     );
