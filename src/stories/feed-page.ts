@@ -71,7 +71,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   const card = (post: FeedPost) => postCard(post, owner, route);
   const scrollers = [main, pane];
   const statuses =
-    route === "stories" ? openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent }) : null;
+    route === "stories" ? openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent, onEnded }) : null;
   const cards = statuses ?? mountFeedCards({ list, scrollers, card, life });
   if (!statuses) life.own(bindFeedMedia({ root, isCurrent }).destroy);
 
@@ -113,6 +113,11 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   }
 
   const publications = createServerList<ShownPosts>({ api, owner, path, read, show, isCurrent, own });
+
+  function onEnded(ids: ReadonlySet<string>): void {
+    const withoutThem = (all: ShownPosts) => ({ ...all, posts: all.posts.filter(({ id }) => !ids.has(id)) });
+    void publications.change(withoutThem, async () => undefined);
+  }
 
   const rest = createListRest({
     place: list.nextElementSibling as HTMLElement,

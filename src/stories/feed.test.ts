@@ -99,6 +99,20 @@ test("a card says for whom it is, and offers what its reader may do", async () =
   expect(card("own").querySelector("img")?.getAttribute("src")).toBe("/api/files/p");
 });
 
+test("statuses leave the list when they end, without a network too, and though the phone has slept meanwhile", async () => {
+  const now = Date.now();
+  const ends = { boris: now + 1000, vera: now + 3_600_000, igor: now + 7_200_000 };
+  const statuses = Object.entries(ends).map(([author, expires]) => post(author, { kind: "story", author, expires }));
+  answers["posts?kind=story"] = () => statuses;
+  await open("stories");
+  expect(ids().sort()).toEqual(["boris", "igor", "vera"]);
+  await vi.waitFor(() => expect(ids().sort()).toEqual(["igor", "vera"]));
+  vi.useFakeTimers({ toFake: ["Date"], now: ends.vera });
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.waitFor(() => expect(ids()).toEqual(["igor"]));
+  vi.useRealTimers();
+});
+
 test("a like is seen before the server has it, and goes back when it refuses", async () => {
   answers["posts?kind=post"] = () => [post("a"), post("b")];
   await open("feed");

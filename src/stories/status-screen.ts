@@ -17,10 +17,12 @@ export interface StatusScreen {
   scrollers: readonly HTMLElement[];
   life: Lifetime;
   isCurrent: () => boolean;
+  /** These have ended since they came. */
+  onEnded: (ids: ReadonlySet<string>) => void;
 }
 
 /** What statuses have beyond other publications: the viewer, the drafts, and what is on its way. */
-export function openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent }: StatusScreen) {
+export function openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent, onEnded }: StatusScreen) {
   const showNew = () => void (isCurrent() && app.route("stories"));
   const viewState = createStatusSeenStore({ owner });
   const createReplyForm = createStatusReplies(app, owner);
@@ -29,18 +31,32 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
   // room on the device can wait for another time
   removeOldReplies(owner).catch(() => undefined);
 
+  /** Those whose end was ahead when they came: a clock that is fast would hide the others at once. */
+  let running: readonly FeedPost[] = [];
   let timer = 0;
   life.own(() => clearTimeout(timer));
+
+  /** Nobody finds what has ended, however long he has looked at the list, and without a network too. */
+  function awaitEnd(): void {
+    clearTimeout(timer);
+    const first = Math.min(...running.map(({ expires }) => Number(expires)));
+    if (Number.isFinite(first)) timer = window.setTimeout(end, first - Date.now());
+  }
+
+  function end(): void {
+    onEnded(new Set(running.filter(({ expires }) => Number(expires) <= Date.now()).map(({ id }) => id)));
+    showNew();
+  }
+  // the timers of a phone stand still while it sleeps
+  life.listen(document, "visibilitychange", () => document.hidden || awaitEnd());
 
   return {
     ...cards,
 
     show(posts: readonly FeedPost[]): void {
       cards.show(posts);
-      // nobody finds what has ended, however long he has looked at the list
-      const ends = posts.flatMap(({ expires }) => (expires && expires > Date.now() ? expires : []));
-      clearTimeout(timer);
-      if (ends.length > 0) timer = window.setTimeout(showNew, Math.min(...ends) - Date.now());
+      running = posts.filter(({ expires }) => Number(expires) > Date.now());
+      awaitEnd();
     },
 
     /** Sends what still waits. */
