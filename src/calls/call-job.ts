@@ -68,7 +68,7 @@ interface CallWays {
   pc?: RTCPeerConnection;
   /** Ends the call that doesn't connect. */
   timer?: ReturnType<typeof setTimeout>;
-  /** When the media were lost. */
+  /** When the media were lost, by `performance.now`. */
   disconnectedAt?: number;
   presenceProtocol?: boolean;
   videoUpgradeProtocol?: number;

@@ -83,7 +83,7 @@ export function createCallPeers({
       screen.controls(job);
       phase(job, "Разговор · запись не ведётся");
     } else if (state === "disconnected" || (state === "failed" && mayRecover)) {
-      job.disconnectedAt ??= Date.now();
+      job.disconnectedAt ??= performance.now();
       phase(job, "Восстанавливаем звук и видео…");
     } else if (state === "closed" || state === "failed") {
       notice("Звонок завершён");

@@ -7,6 +7,21 @@ import type { IncomingCall } from "./incoming-call";
 
 afterEach(() => vi.useRealTimers());
 
+test("a phone that sets its clock back goes on asking who calls", async () => {
+  vi.useFakeTimers({ now: 7_200_000 });
+  const readSignal = vi.fn(async () => ({ items: [] }));
+  const core = { getOwner: () => "anna", getJob: () => null, readSignal } as unknown as CallCore;
+  const settings = { config: { enabled: true } as CallConfig, owner: "anna", readAt: 0 };
+  const poll = createCallPoll({ core, calls: {} as IncomingCall, getSettings: () => settings });
+  poll.start();
+  await vi.advanceTimersByTimeAsync(4000);
+  vi.setSystemTime(3_600_000);
+  readSignal.mockClear();
+  await vi.advanceTimersByTimeAsync(4000);
+  poll.stop();
+  expect(readSignal).toHaveBeenCalledTimes(2);
+});
+
 test("who is being called is asked for twice a second, also when a beat was late", async () => {
   vi.useFakeTimers({ now: 0 });
   const job = { id: "call", owner: "anna", outgoing: true, answer: false } as CallJob;

@@ -11,8 +11,9 @@ import { callsOf } from "./incoming-call-check";
 export interface CallPollOptions {
   core: CallCore;
   calls: IncomingCall;
-  /** How calls go, as it was read last. */
+  /** How calls go, as it was read last; `readAt` by the same clock. */
   getSettings: () => { config: CallConfig; owner: string; readAt: number } | null;
+  /** ms; a clock that nobody sets back, or the page would hear of no call for as long. */
   now?: () => number;
 }
 
@@ -33,7 +34,7 @@ class PassOver extends Error {}
  * The heartbeat of the calls: asks the service for them, and moves the call of this page to where the other side is. One
  * pass at a time; a pass that the page, the account or the call has left behind ends quietly.
  */
-export function createCallPoll({ core, calls, getSettings, now = Date.now }: CallPollOptions) {
+export function createCallPoll({ core, calls, getSettings, now = () => performance.now() }: CallPollOptions) {
   const { api, getOwner, getJob, active, phase, finish, notice, ring } = core;
   let timer: ReturnType<typeof setInterval> | undefined;
   let isPageActive = true;

@@ -81,7 +81,7 @@ export function setupCalls({
 
   async function settings(owner: string): Promise<CallConfig> {
     const config = await request(owner);
-    known = { config, owner, readAt: Date.now() };
+    known = { config, owner, readAt: performance.now() };
     if (!config.enabled) throw new Error("Звонки пока недоступны");
     return config;
   }

@@ -81,7 +81,7 @@ export function createCallRecovery({
   refreshIceServers,
   gather,
   canRenegotiate = () => true,
-  clock = Date.now,
+  clock = () => performance.now(),
   maxMs = 30_000,
   requestTimeoutMs = 8000,
 }: CallRecoveryOptions): CallRecovery {
