@@ -40,7 +40,7 @@ const isShort = (value: unknown, length: number): value is string =>
  */
 export function createPeerAvatars(options: PeerAvatarsOptions) {
   const { getOwner, root = document.body, selector = `[${attribute}]` } = options;
-  const { fetcher = (...request) => fetch(...request), now = Date.now } = options;
+  const { fetcher = (...request) => fetch(...request), now = () => performance.now() } = options;
   const life = createLifetime();
   const photos = new Map<Element, PeerPhoto>();
   const revisions = new Map<string, string>();

@@ -63,7 +63,7 @@ export function createDemoReceiptClient({
   getVisibleIds,
   send,
   isOffline = isPageOffline,
-  now = Date.now,
+  now = () => performance.now(),
 }: ReceiptClientOptions) {
   /** Replaced at every change, so that a flush knows its own. */
   let context: ReceiptContext | null = null;

@@ -127,6 +127,14 @@ test("of a way the newest point goes out every five seconds, until the end", asy
   expect(watchers.size).toBe(0);
 });
 
+test("a phone that sets its clock back goes on telling where it is", async () => {
+  await start(openWindow());
+  now -= hour / 2;
+  moveTo(1);
+  await pass(5000);
+  expect(actions()).toEqual(["create", "update"]);
+});
+
 test.each([
   [
     "no longer runs there",

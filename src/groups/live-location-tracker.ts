@@ -99,7 +99,8 @@ export function createLiveLocationTracker({
 
   function queue(tracked: TrackedSharing): void {
     if (tracked.life.ended || tracked.isBusy || tracked.timer !== undefined) return;
-    const wait = Math.max(0, intervalMs - (now() - tracked.lastSent));
+    // the clock may have been set back meanwhile
+    const wait = Math.min(intervalMs, Math.max(0, intervalMs - (now() - tracked.lastSent)));
     tracked.timer = schedule(() => {
       tracked.timer = undefined;
       void send(tracked);

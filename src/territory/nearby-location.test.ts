@@ -97,6 +97,11 @@ test("a late position replaces no newer one, one that stays isn't written again,
   expect(saved().updated).toBe(now - 3000);
   keepPosition(position(55.801, now));
   expect(nearbyPoint()?.lat).toBe(55.801);
+  // the phone had been ahead of the time
+  localStorage.setItem(key, JSON.stringify({ ...saved(), updated: now + 24 * 3_600_000 }));
+  expect(nearbyPoint()).toBeNull();
+  keepPosition(position(55.9, now));
+  expect(nearbyPoint()?.lat).toBe(55.9);
   localStorage.setItem(key, JSON.stringify({ ...saved(), updated: now - 24 * 3_600_000 }));
   expect([nearbyPoint(), locationMode()]).toEqual([null, "once"]);
 });

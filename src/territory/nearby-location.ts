@@ -35,8 +35,11 @@ let watch: number | undefined;
 function parse(text: string | null): LocationPreference {
   try {
     const saved: unknown = JSON.parse(text ?? "null");
-    if (isRecord(saved) && (saved.mode === "once" || saved.mode === "always"))
-      return saved as unknown as LocationPreference;
+    if (isRecord(saved) && (saved.mode === "once" || saved.mode === "always")) {
+      // taken before the clock was set back: nobody knows how long ago
+      const isAhead = Number(saved.updated) > Date.now() + sameMs;
+      return isAhead ? { mode: saved.mode } : (saved as unknown as LocationPreference);
+    }
   } catch {
     // nothing that can be read, nothing that was chosen
   }
