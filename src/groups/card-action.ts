@@ -1,4 +1,4 @@
-import { messageOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 
 export interface CardActionOptions<Card> {
   isCurrent: () => boolean;
@@ -36,7 +36,7 @@ export function createCardAction<Card>(
       // whoever goes by the keyboard is still there
       if (hadFocus) next.focus({ preventScroll: true });
     } catch (error) {
-      if (isCurrent()) tell(messageOf(error));
+      if (isCurrent()) tell(failureText(error));
     } finally {
       card.ariaBusy = null;
       settle();

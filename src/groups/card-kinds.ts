@@ -24,6 +24,7 @@ export const cardKinds: CardKinds = {
     path: "chat-polls",
     announces: announcedBy("Опрос: "),
     read: readCards("chat-polls", isChatPoll),
+    own: ({ closed, options }) => [closed, options.map(({ selected }) => selected)],
     draw: (poll, { change, isManager, isCurrent, draw }) =>
       pollCard(poll, {
         vote: (id, selection) => change({ action: "vote", id, selection }),
@@ -37,6 +38,7 @@ export const cardKinds: CardKinds = {
     path: "chat-events",
     announces: announcedBy(chatEventPrefix),
     read: readCards("chat-events", isChatEvent),
+    own: ({ cancelled, response }) => [cancelled, response],
     changesAt: ({ endsAt }, now) => (endsAt > now ? endsAt : null),
     draw: (event, { change, isManager, isCurrent, isOnline, draw }) =>
       chatEventCard(event, {
@@ -52,13 +54,15 @@ export const cardKinds: CardKinds = {
     path: "chat-live-locations",
     announces: announcedBy("Геопозиция в реальном времени"),
     read: async (...question) => withOwnStops(await readCards("chat-live-locations", isSharing)(...question)),
+    own: ({ stopped, pendingStop = false }) => stopped || pendingStop,
     changesAt: liveLocationChangesAt,
-    draw: (sharing, { app, owner, keep, isCurrent, isOnline, now, draw }) =>
+    draw: (sharing, { app, owner, act, isCurrent, isOnline, now, draw }) =>
       liveLocationCard(sharing, {
-        async stop(running) {
-          const { liveSharingOf } = await onDemand(import("./live-sharing"));
-          return keep(await liveSharingOf(app).stop(running));
-        },
+        stop: (running) =>
+          act(async () => {
+            const { liveSharingOf } = await onDemand(import("./live-sharing"));
+            return liveSharingOf(app).stop(running);
+          }),
         canStop: sharing.owner === owner,
         online: isOnline,
         now,

@@ -20,8 +20,8 @@ export interface CardFrame<Card extends ChatCard> {
   isCurrent: () => boolean;
   /** Posts a change to the kind's path; gives the card that came of it. */
   change: (body: Record<string, unknown>) => Promise<Card>;
-  /** From now on the card is this one, until the server has news. Answers it. */
-  keep: (changed: Card) => Card;
+  /** Carries out a press. The card is then what came of it, until the server has news; a failure stays to be read. */
+  act: (press: () => Promise<Card>) => Promise<Card>;
   /** The card as it looks after a change. */
   draw: (changed: Card) => HTMLElement;
 }
@@ -32,7 +32,9 @@ export interface CardKind<Card extends ChatCard> {
   announces: (message: ChatMessage) => boolean;
   /** The cards of these messages, read with `ask`, which answers null for what is gone. Those are left out. */
   read: (ask: (path: string) => Promise<unknown>, address: ChatAddress, ids: readonly string[]) => Promise<Card[]>;
-  /** A section with `data-guest`. */
+  /** What the presses of this account change in it. */
+  own: (card: Card) => unknown;
+  /** A section with `data-guest`. What became of a press stands in its part with the role "status". */
   draw: (card: Card, frame: CardFrame<Card>) => HTMLElement;
   /** When time alone changes what it shows; null when nothing will. */
   changesAt?: (card: Card, now: number) => number | null;

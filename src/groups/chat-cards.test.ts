@@ -4,6 +4,7 @@ import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { elementOf, fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { testApp, testState } from "../shell/app-testing";
+import { createCardAction } from "./card-action";
 import { type ChatCard, cardKind } from "./chat-card";
 import { openChatCards } from "./chat-cards";
 
@@ -22,12 +23,14 @@ const wishes = cardKind<Wish>({
   path: "wishes",
   announces: ({ body }) => body.startsWith("Желание"),
   read: async (ask, { target }) => (await ask(`wishes?target=${target}`)) as Wish[],
+  own: ({ isTaken }) => isTaken,
   changesAt: ({ ends }, now) => (ends > now ? ends : null),
   draw({ text, ends, isTaken }, { isOnline, now, change, draw }) {
     const card = elementOf(
-      html`<section data-guest tabindex="-1"><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"${isTaken && html` checked`}><button></button></section>`,
+      html`<section data-guest tabindex="-1"><b>${ends > now ? text : "Поздно"}${!isOnline && " без связи"}</b><input type="checkbox"${isTaken && html` checked`}><button></button><p role="status"></p></section>`,
     );
-    card.querySelector("button")?.addEventListener("click", async () => card.replaceWith(draw(await change({}))));
+    const act = createCardAction<Wish>(card, { isCurrent: () => true, draw, isLocked: () => false });
+    card.querySelector("button")?.addEventListener("click", () => void act(() => change({})));
     return card;
   },
 });
@@ -81,7 +84,7 @@ test("a card stands in its message, whatever becomes of the message", async () =
   expect(drawn?.textContent).toBe("Чай");
   drawRows("Желание: чай · прочитано");
   expect(card()).toBe(drawn);
-  expect(pane.querySelector("p")?.textContent).toBe("Желание: чай · прочитано");
+  expect(pane.querySelector("article > p")?.textContent).toBe("Желание: чай · прочитано");
 });
 
 test("cards are read again when the history says that they have changed, and not before", async () => {
@@ -136,6 +139,30 @@ test("an answer given here is not taken back by a read that began before it", as
   await settled();
   await follow();
   expect(card()).toBe(drawn);
+});
+
+test("a press that failed says so until the card shows that it has arrived, or the next one begins", async () => {
+  const told = () => card()?.querySelector("[role=status]")?.textContent;
+  const press = async () => {
+    api.mockRejectedValueOnce(new Error("Нет связи"));
+    card()?.querySelector("button")?.click();
+    await settled();
+  };
+  const news = async (more: Partial<Wish>) => {
+    stored = [wish(more)];
+    thread.cards = { polls: (thread.cards?.polls ?? 0) + 1 };
+    await follow();
+  };
+  await press();
+  await news({ text: "Кофе" });
+  expect(told()).toBe("Нет связи");
+  await news({ text: "Кофе", isTaken: true });
+  expect(told()).toBe("");
+  await press();
+  api.mockResolvedValueOnce(wish({ isTaken: true }));
+  card()?.querySelector("button")?.click();
+  await settled();
+  expect(told()).toBe("");
 });
 
 test("a read that fails leaves the cards, and is tried again with the next page", async () => {

@@ -6,6 +6,7 @@ import { isEditedField } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord, messageOf, statusOf } from "../kit/records";
+import { failureText } from "../kit/request-json";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { seemsOnline } from "../offline/connectivity";
@@ -27,6 +28,8 @@ interface Known {
   asked: Set<string>;
   /** Answered here since the read under way began: it may have older ones of them. */
   changed: Set<string>;
+  /** Presses that failed, by their card: as it was then, and what it said. */
+  failed: Map<string, { card: ChatCard; text: string }>;
 }
 
 interface Shown {
@@ -78,7 +81,13 @@ function createCards(
     });
 
   function knownOf(kind: Kind): Known {
-    const found = known.get(kind) ?? { read: null, cards: new Map(), asked: new Set(), changed: new Set() };
+    const found = known.get(kind) ?? {
+      read: null,
+      cards: new Map(),
+      asked: new Set(),
+      changed: new Set(),
+      failed: new Map(),
+    };
     known.set(kind, found);
     return found;
   }
@@ -124,6 +133,10 @@ function createCards(
   function drawCard(kind: Kind, card: ChatCard): HTMLElement {
     const frame = frameOf(kind, card);
     const element = kind.draw(card, frame);
+    const failed = knownOf(kind).failed.get(card.id);
+    // it may have arrived all the same, and then the card shows that
+    if (failed && sameData(kind.own(failed.card), kind.own(card)))
+      element.querySelector("[role=status]")?.replaceChildren(failed.text);
     const until = kind.changesAt?.(card, frame.now) ?? Number.POSITIVE_INFINITY;
     shown.set(element, { card, isOnline: frame.isOnline, until });
     return element;
@@ -132,12 +145,19 @@ function createCards(
   function frameOf(kind: Kind, card: ChatCard): CardFrame<ChatCard> {
     const isGroupOwner =
       address.scope === "group" && app.state.chats.find(({ id }) => id === address.target)?.owner === owner;
-    const keep = (changed: ChatCard) => {
+    async function act(press: () => Promise<ChatCard>): Promise<ChatCard> {
       const its = knownOf(kind);
-      its.cards.set(card.id, changed);
-      its.changed.add(card.id);
-      return changed;
-    };
+      its.failed.delete(card.id);
+      try {
+        const changed = await press();
+        its.cards.set(card.id, changed);
+        its.changed.add(card.id);
+        return changed;
+      } catch (error) {
+        its.failed.set(card.id, { card, text: failureText(error) });
+        throw error;
+      }
+    }
     return {
       app,
       owner,
@@ -145,12 +165,13 @@ function createCards(
       isOnline: seemsOnline(),
       now: now(),
       isCurrent: thread.isOpen,
-      async change(body) {
-        const reply = await app.api(kind.path, body, owner);
-        if (!isRecord(reply) || reply.id !== card.id) throw new Error("Сервер не подтвердил изменение");
-        return keep(reply as unknown as ChatCard);
-      },
-      keep,
+      change: (body) =>
+        act(async () => {
+          const reply = await app.api(kind.path, body, owner);
+          if (!isRecord(reply) || reply.id !== card.id) throw new Error("Сервер не подтвердил изменение");
+          return reply as unknown as ChatCard;
+        }),
+      act,
       draw(changed) {
         // whoever pressed stays where he is, also when the card takes more room now
         const list = thread.part("messages");
