@@ -36,19 +36,24 @@ test("a newcomer gets his form before what nobody waits for, and the copy of the
   }
 });
 
-test("a service that doesn't answer gives the retry screen, and its return continues by itself", async ({
-  page,
-  context,
-  service,
-}) => {
-  await service.signIn(context, "Анна");
-  await page.route("**/api/me", (route) => route.abort());
-  await page.goto(`${service.address}/app`);
-  await expect(page.getByRole("alert")).toContainText("Не удалось подключиться");
-  expect(await phase(page)).toBe("ready");
-  await page.unroute("**/api/me");
-  await expect(title(page)).toHaveText("Чаты", { timeout: 20_000 });
-});
+for (const [missing, heading] of [
+  ["me", "Не удалось подключиться"],
+  ["inbox", "Не удалось загрузить"],
+] as const) {
+  test(`a service that doesn't answer for "${missing}" gives the retry screen, and its return continues by itself`, async ({
+    page,
+    context,
+    service,
+  }) => {
+    await service.signIn(context, "Анна");
+    await page.route(`**/api/${missing}`, (route) => route.abort());
+    await page.goto(`${service.address}/app`);
+    await expect(page.getByRole("heading", { name: heading })).toBeVisible();
+    expect(await phase(page)).toBe("ready");
+    await page.unroute(`**/api/${missing}`);
+    await expect(title(page)).toHaveText("Чаты", { timeout: 20_000 });
+  });
+}
 
 test("an account without a name opens no empty messenger, and the brand tries again", async ({
   page,

@@ -145,8 +145,11 @@ export function createChatList(options: ChatListOptions) {
     if (document.hidden || state.busy || !app.getOwner()) return;
     state.busy = true;
     const before = state.chats;
+    const isFirst = !rows.isLoaded();
     try {
       if (!(await rows.load())) return;
+      // the screen stands there without it, and offers another try
+      if (isFirst && state.route === "chats") main.querySelector<HTMLElement>("#retry")?.click();
       if (state.chats !== before || now() - drawnAt >= redrawMs) renderChatList();
       if (state.route === "chats" && state.chat) await refreshMessages();
     } catch (error) {
