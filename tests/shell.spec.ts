@@ -55,6 +55,26 @@ for (const [missing, heading] of [
   });
 }
 
+test("a worker that takes over while another account signs in lets it in", async ({ page, context, service }) => {
+  await service.signIn(context, "Анна");
+  await openApp(page, service);
+  await page.goto("about:blank");
+  await service.signIn(context, "Борис");
+  await page.route("**/api/me", async (route) => {
+    await page.evaluate(async () => {
+      const { serviceWorker } = navigator;
+      const taken = new Promise((resolve) => serviceWorker.addEventListener("controllerchange", resolve));
+      await serviceWorker.register("/sw.js");
+      if (!serviceWorker.controller) await taken;
+    });
+    await route.continue();
+  });
+  const list = page.waitForResponse("**/api/inbox");
+  await openApp(page, service);
+  expect((await list).status()).toBe(200);
+  await expect(title(page)).toHaveText("Чаты");
+});
+
 test("an account without a name opens no empty messenger, and the brand tries again", async ({
   page,
   context,

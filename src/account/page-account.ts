@@ -21,11 +21,11 @@ export async function openPageAccount(): Promise<PageAccount> {
   // who uses the device is signed in; if not any more, the server refuses the first read
   const known = await offlineStore.offlineOwner().catch(() => null);
   const request = createAccountApi({ fetcher: demoOfflineRequest, known });
+  const worker = navigator.serviceWorker?.controller;
   const id = known ?? (await request.identity()).id;
   const departure = createAccountDeparture({ getOwner: () => id });
   // The worker opens the device for the account that the server names. Until there is one, the page does.
-  if (known === null && !navigator.serviceWorker?.controller)
-    await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
+  if (known === null && !worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
 
   document.addEventListener("visibilitychange", departure.check);
   for (const event of ["focus", "pageshow"]) window.addEventListener(event, departure.check);

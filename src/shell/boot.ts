@@ -6,8 +6,8 @@ import type { App, CurrentAccount, OwnProfile, RouteOptions } from "./app";
 export interface BootOptions {
   app: App;
   main: HTMLElement;
-  /** What the account needs before its first screen. */
-  prepare: (account: CurrentAccount) => Promise<void>;
+  /** What the account needs before its first screen. `worker`: the one that has heard the server's answer. */
+  prepare: (account: CurrentAccount, worker?: ServiceWorker | null) => Promise<void>;
   /** The route and conversation to open first. */
   firstRoute: () => [name: string, options?: RouteOptions];
   /** What follows without anybody waiting for it. */
@@ -35,10 +35,12 @@ export function createBoot({
   /** Answers whether another try would change nothing. */
   async function bootOnce(): Promise<boolean> {
     try {
+      // one that takes over meanwhile knows nothing of the answer
+      const worker = navigator.serviceWorker?.controller;
       const account = readAccount(await app.api("me"));
       app.state.me = account;
       window.dispatchEvent(new Event("quilba-account-context-changed"));
-      await prepare(account);
+      await prepare(account, worker);
       await app.route(...firstRoute());
       settle();
       return true;

@@ -212,11 +212,10 @@ async function openEarly(): Promise<void> {
 const boot = createBoot({
   app,
   main,
-  async prepare({ id }) {
+  async prepare({ id }, worker) {
     loadSearchPreferences(id);
     // The worker opens the device for the account that the server names. Until there is one, the page does.
-    if (!navigator.serviceWorker?.controller)
-      await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
+    if (!worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
   },
   firstRoute() {
     // its conversation opens when the screen stands
