@@ -1,6 +1,7 @@
 // What the open app costs while nothing happens but that somebody offers something each minute, and the calendar is asked who
-// arrives today: on the chat list, with a conversation open, and on the statuses.
-// `npx tsx bench/idle.ts [seconds]`: how long the conversation is watched, and how long the statuses.
+// arrives today: on the chat list, with a conversation open, and on the statuses. What is read ahead for a time without a
+// network comes once in half an hour then, after the end of this.
+// `npx tsx bench/idle.ts [seconds]`: how long each of them is watched.
 import { randomUUID } from "node:crypto";
 import { readdirSync, readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
@@ -18,9 +19,7 @@ import { addConversations, addMessage } from "./_conversations";
 import { addListing } from "./_listings";
 
 /** About once a minute the browser notes what was used, in up to 40 KB: a single minute may have that twice. */
-const watchedSeconds = Number(process.argv[2] ?? 120);
-/** The app prepares itself for a time without a network this often: the list is watched until it has once. */
-const preparedSeconds = 600;
+const seconds = Number(process.argv[2] ?? 180);
 const sizes = [200, 2000];
 /** KB a minute. What is written counts beside an empty page. */
 const goals = { network: 60, written: 100 };
@@ -176,7 +175,7 @@ interface Watched {
 }
 
 /** What a minute costs each of them, all at the same time: the machine and the browser have moods. */
-async function watch(all: Watched[], seconds = watchedSeconds): Promise<Cost[]> {
+async function watch(all: Watched[]): Promise<Cost[]> {
   await setTimeout(restMs);
   const read = () => all.map(({ profile, counter }) => ({ network: counter.bytes, ...readProcesses(profile) }));
   const before = read();
@@ -283,7 +282,7 @@ function report(screen: string, [empty, ...costs]: Cost[]): void {
 try {
   const [{ profile }, ...apps] = await Promise.all([openBrowser(), ...sizes.map(openInstalled)]);
   const all = [{ profile, counter: { bytes: 0 } }, ...apps];
-  report("list", await watch(all, preparedSeconds));
+  report("list", await watch(all));
   for (const { openGroup } of apps) await openGroup();
   report("one open", await watch(all));
   for (const { openStatuses } of apps) await openStatuses();

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { PreparationOutcome } from "./offline-preparation";
 import { schedulePreparation } from "./preparation-schedule";
 
@@ -111,4 +111,27 @@ test("a line that breaks off again and again starts no run each time it is back"
   time.now += 60_000;
   comeBack();
   expect(state()).toBe("scheduled");
+});
+
+test("comes every ten minutes where something happens, else every half hour", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { runs, state } = setUp();
+  /** How many turns go by until the next run, which then gets through. */
+  async function countTurns(): Promise<number> {
+    const before = runs.length;
+    let turns = 0;
+    for (; state() !== "scheduled"; turns += 1) vi.advanceTimersByTime(600_000);
+    await expect.poll(() => runs).toHaveLength(before + 1);
+    runs.at(-1)?.("whole");
+    await expect.poll(() => state()).toBe("ready");
+    return turns;
+  }
+  expect(await countTurns()).toBe(0);
+  expect(await countTurns()).toBe(3);
+  events.dispatchEvent(new Event("quilba-inbox-changed"));
+  expect(await countTurns()).toBe(1);
+  expect(await countTurns()).toBe(3);
+  events.document.body.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  expect(await countTurns()).toBe(1);
 });

@@ -3,6 +3,9 @@ import type { PreparationProgress } from "./offline-preparation";
 
 /** Whoever was away no longer than that has missed little. */
 const flickerMs = 60_000;
+/** Where nobody does anything and nobody writes, two turns in three are left out: only the market has moved on. */
+const restingTurns = 2;
+const signsOfLife = ["pointerdown", "keydown", "quilba-inbox-changed"];
 
 export interface PreparationScheduleOptions {
   workers: Pick<ServiceWorkerContainer, "controller" | "addEventListener">;
@@ -38,6 +41,7 @@ export function schedulePreparation({
   let isOwed = false;
   let wasBusy = isBusy();
   let start: ReturnType<typeof setTimeout> | undefined;
+  let turnsToRest = restingTurns;
 
   const report = (detail: PreparationProgress) =>
     events.dispatchEvent(new CustomEvent("quilba-offline-progress", { detail }));
@@ -70,6 +74,12 @@ export function schedulePreparation({
       isRunning = false;
     }
     if (resumeAfterMedia && !isBusy()) prepare();
+  }
+
+  function takeTurn(): void {
+    const isResting = dataset.offlinePreparation === "ready" && turnsToRest > 0;
+    turnsToRest = isResting ? turnsToRest - 1 : restingTurns;
+    if (!isResting) prepare();
   }
 
   async function prepareNow(wanted: unknown): Promise<void> {
@@ -108,6 +118,14 @@ export function schedulePreparation({
   page.addEventListener("visibilitychange", () => {
     if (Math.abs(clock() - preparedAt) >= everyMs) prepare();
   });
-  setInterval(prepare, everyMs);
+  for (const name of signsOfLife)
+    events.addEventListener(
+      name,
+      () => {
+        turnsToRest = 0;
+      },
+      { capture: true, passive: true },
+    );
+  setInterval(takeTurn, everyMs);
   prepare({ initial: true });
 }
