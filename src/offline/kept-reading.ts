@@ -20,6 +20,10 @@ export interface KeptReadingOptions {
 export type FileOutcome = "here" | "missing" | "too large";
 
 const tooLarge = "too large";
+const tooSlow = "too slow";
+
+/** The worker itself gives up a silent line much earlier, and a browser ends all work of a worker after five minutes. */
+const longestFileMs = 240_000;
 
 /** Reads through the service worker, which keeps the copies, and looks into the store whether they are there. */
 export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadingOptions) {
@@ -79,12 +83,17 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
     },
 
     async keepFile(path: string): Promise<FileOutcome> {
+      if (tags.get(path) === tooSlow) return "missing";
       if (tags.get(path) === tooLarge) return tooLarge;
       const headers = { "x-quilba-account": identity.owner, "x-quilba-offline-prepare": "1" };
       const response = await withDeadline(
-        timeoutMs,
+        longestFileMs,
         (signal) => fetcher(`/api/${path}`, { cache: "no-store", headers, signal }),
-        () => new Error("Не удалось сохранить вложение для работы без сети"),
+        () => {
+          // the next run leaves it out, and gets to what stands behind it
+          tags.set(path, tooSlow);
+          return new Error("Не удалось сохранить вложение для работы без сети");
+        },
       );
       // the worker has sealed its copy before it answered
       await response.body?.cancel();

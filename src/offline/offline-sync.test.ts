@@ -55,7 +55,7 @@ function setUp(replies: Record<string, Reply> = {}) {
         known.add(new Headers(options?.headers).get("if-none-match") ?? "");
         if (path !== "chat-file") expect(new Headers(options?.headers).get("x-quilba-connectivity-probe")).toBe("1");
         const reply = routes[path];
-        const value: unknown = typeof reply === "function" ? reply(address.searchParams) : reply;
+        const value: unknown = await (typeof reply === "function" ? reply(address.searchParams) : reply);
         if (value instanceof Response) return value;
         if (device.keeps(key)) copies.set(key, { value });
         return value instanceof Blob ? new Response(value) : Response.json(value, { headers: { etag: path } });
@@ -323,6 +323,23 @@ test("a file too large for a copy holds up nothing, and counts when the device h
   copies.set("large-history/api/chat-file?message=m1&scope=chat&target=c1", { value: {} });
   inbox[0] = { id: "c1", scope: "chat", revision: 9 };
   for (const _ of [1, 2]) expect(await run()).toMatchObject({ complete: true, attachments: 1 });
+});
+
+test("a file may take minutes; one that never comes holds up a single run", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  async function loadFor(seconds: number) {
+    const film = () => new Promise((resolve) => setTimeout(resolve, seconds * 1000, new Blob(["film"])));
+    const { asked, run } = setUp({ "chat-file": film });
+    const outcome = run().catch((error: Error) => error.message);
+    await vi.waitFor(() => expect(asked.at(-1)).toMatch("chat-file"));
+    await vi.advanceTimersByTimeAsync(300_000);
+    return { outcome: await outcome, run };
+  }
+  expect((await loadFor(120)).outcome).toMatchObject({ complete: true, attachments: 1 });
+  const { outcome, run } = await loadFor(1000);
+  expect(outcome).toContain("Не удалось сохранить вложение");
+  expect(await run()).toMatchObject({ completed: 1, missingAttachments: 1 });
 });
 
 test("with the whole history here, pages that it replaces leave the device", async () => {

@@ -4,17 +4,21 @@ import { namedMediaBlob } from "../store/attachment-file-name";
 /** The largest file that is copied to the device on its way to the page. */
 export const mostMediaBytes = 15 * 1024 * 1024;
 
-/** Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched. */
+/**
+ * Reads the copy of a media reply; null when it is larger than the limit. The page's own stream is not touched. On a slow
+ * line a file takes minutes: the time is that of a silent line.
+ */
 export async function readMediaCacheBlob(
   response: Response,
   limit = mostMediaBytes,
   { timeoutMs = 20_000 } = {},
 ): Promise<File | null> {
   const reader = response.body?.getReader();
-  async function readAll(): Promise<File | null> {
+  async function readAll(_: AbortSignal, more: () => void): Promise<File | null> {
     const chunks: Uint8Array<ArrayBuffer>[] = [];
     let size = 0;
     for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      more();
       size += part.value.length;
       if (size > limit) return null;
       chunks.push(part.value);
