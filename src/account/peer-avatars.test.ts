@@ -67,6 +67,27 @@ test("somebody who stands in many places is asked for once", async () => {
   expect(root.querySelector("img")).toBe(first);
 });
 
+test("somebody without a photo is asked for once, until he gets one", async () => {
+  answer = async () => new Response("", { status: 404 });
+  root.append(avatar("a"));
+  await vi.waitFor(() => expect(asked).toEqual(["a"]));
+  root.append(avatar("a"), avatar("b"));
+  await vi.waitFor(() => expect(asked).toContain("b"));
+  expect(asked).toEqual(["a", "b"]);
+  answer = photo;
+  inbox("a", "1");
+  await vi.waitFor(() => expect(photos()).toEqual([1, 1, 0]));
+});
+
+test("one's own new photo is seen at once", async () => {
+  root.append(avatar(owner));
+  await vi.waitFor(() => expect(photos()).toEqual([1]));
+  const old = root.querySelector("img");
+  window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "avatar" } }));
+  await vi.waitFor(() => expect(root.querySelector("img")).not.toBe(old));
+  expect(asked).toEqual([owner, owner]);
+});
+
 test("a photo that comes before the rest of its card outlives that", async () => {
   const card = (city: string) => html`<p id="card"><span data-peer-avatar="a">ИО</span>${city}</p>`;
   root.append(elementOf(card("Ждём данных")));

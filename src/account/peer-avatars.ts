@@ -27,7 +27,7 @@ const attribute = "data-peer-avatar";
 const mostLoads = 4;
 const mostPeers = 10_000;
 const pauseMs = 60_000;
-/** So long nobody asks again for a photo that has come: the chat list tells at once when it changes. */
+/** So long nobody asks again for what was answered: the chat list tells at once when a photo changes. */
 const photoMs = 600_000;
 const mostPhotos = 50;
 
@@ -44,8 +44,9 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   const life = createLifetime();
   const photos = new Map<Element, PeerPhoto>();
   const revisions = new Map<string, string>();
-  /** Of somebody who stands in many places, as in a feed, the photo comes once. */
+  /** Somebody who stands in many places, as in a feed, is asked for once, also when he has no photo. */
   const known = new RecentMap<Blob>(mostPhotos);
+  const photoless = new Set<string>();
   const queue: PeerPhoto[] = [];
   let revisionsOf: string | null = null;
   let rowsBefore: readonly InboxRow[] = [];
@@ -72,10 +73,15 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
     { rootMargin: "120px" },
   );
 
+  function forgetAnswers(): void {
+    known.clear();
+    photoless.clear();
+  }
+
   function takeOwner(owner: string | null): void {
     if (owner === revisionsOf) return;
     revisions.clear();
-    known.clear();
+    forgetAnswers();
     rowsBefore = [];
     revisionsOf = owner;
   }
@@ -123,7 +129,7 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   function bind(node: HTMLElement, owner: string): void {
     const peer = node.getAttribute(attribute) ?? "";
     if (peer.length === 0 || peer.length > 200) return;
-    const load = createPhotoLoad({ node, peer, owner, fetcher, known });
+    const load = createPhotoLoad({ node, peer, owner, fetcher, known, photoless });
     const state = { isOnScreen: false, retryAt: 0, isBusy: false, isQueued: false, again: false };
     photos.set(node, Object.assign(load, state, { revision: revisions.get(peer) }));
     sight.observe(node);
@@ -150,8 +156,25 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   changes.observe(root, { childList: true, subtree: true, attributeFilter: [attribute] });
   life.own(() => changes.disconnect());
   life.own(() => sight.disconnect());
-  const timers = [setInterval(scan, pauseMs), setInterval(() => known.clear(), photoMs)];
+  const timers = [setInterval(scan, pauseMs), setInterval(forgetAnswers, photoMs)];
   life.own(() => timers.forEach(clearInterval));
+
+  /** These people have other photos now. */
+  function renew(people: ReadonlySet<string>): void {
+    for (const peer of people) {
+      known.delete(peer);
+      photoless.delete(peer);
+    }
+    for (const photo of photos.values()) {
+      if (!people.has(photo.peer)) continue;
+      photo.revision = revisions.get(photo.peer);
+      photo.stop();
+      if (photo.revision === "") photo.clear();
+      photo.retryAt = 0;
+      if (photo.isBusy) photo.again = true;
+      else enqueue(photo);
+    }
+  }
 
   function startAfresh(): void {
     dropAll();
@@ -159,6 +182,10 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
   }
   life.listen(document, "visibilitychange", startAfresh);
   life.listen(window, "storage", startAfresh);
+  // one's own photo stands in no list of chats
+  life.listen(window, "quilba-own-profile-updated", ({ detail }: WindowEventMap["quilba-own-profile-updated"]) => {
+    if (detail.kind === "avatar") renew(new Set([detail.owner]));
+  });
   life.listen(window, "pagehide", () => {
     isLeft = true;
     dropAll();
@@ -184,23 +211,13 @@ export function createPeerAvatars(options: PeerAvatarsOptions) {
         if (revisions.get(peer) === revision) continue;
         revisions.delete(peer);
         revisions.set(peer, revision);
-        known.delete(peer);
         changed.add(peer);
       }
       for (const peer of revisions.keys()) {
         if (revisions.size <= mostPeers) break;
         revisions.delete(peer);
       }
-      if (changed.size === 0) return;
-      for (const photo of photos.values()) {
-        if (!changed.has(photo.peer)) continue;
-        photo.revision = revisions.get(photo.peer);
-        photo.stop();
-        if (photo.revision === "") photo.clear();
-        photo.retryAt = 0;
-        if (photo.isBusy) photo.again = true;
-        else enqueue(photo);
-      }
+      renew(changed);
     },
 
     destroy(): void {

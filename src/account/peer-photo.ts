@@ -5,6 +5,8 @@ export interface PhotoLoadOptions {
   fetcher: typeof fetch;
   /** What has just been loaded for other elements, by peer. */
   known: Map<string, Blob>;
+  /** Who has none to show. */
+  photoless: Set<string>;
 }
 
 const timeoutMs = 12_000;
@@ -13,7 +15,7 @@ const mostBytes = 3 * 1024 * 1024;
 const closed = new Set([401, 403, 404, 410]);
 
 /** The photo of one member on one element: fetched, decoded, and only then laid over what stands there. */
-export function createPhotoLoad({ node, peer, owner, fetcher, known }: PhotoLoadOptions) {
+export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }: PhotoLoadOptions) {
   let request: AbortController | null = null;
   let shown: HTMLImageElement | null = null;
   let shownPhoto: Blob | null = null;
@@ -55,6 +57,7 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known }: PhotoLoad
 
     /** A failure changes nothing: the initials or the old photo stay. */
     async load(isWanted: () => boolean): Promise<void> {
+      if (photoless.has(peer)) return clear();
       const loaded = known.get(peer);
       if (loaded) return loaded === shownPhoto ? undefined : show(loaded, isWanted);
       const own = new AbortController();
@@ -68,7 +71,10 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known }: PhotoLoad
           signal: own.signal,
         });
         if (!isCurrent()) return;
-        if (closed.has(response.status)) return clear();
+        if (closed.has(response.status)) {
+          photoless.add(peer);
+          return clear();
+        }
         const type = response.headers.get("content-type") ?? "";
         if (!response.ok || !/^image\/(jpeg|png)(;|$)/i.test(type)) return;
         const photo = await response.blob();
