@@ -37,14 +37,16 @@ test("a code ends with the server's time, the way included, and cannot be prolon
 });
 
 test.each([
-  [1500, false],
-  [3000, true],
-  [-3000, true],
-])("a wall clock moved by %i ms ends the code: %s", (jump, expired) => {
+  [1_500, 299],
+  // a phone that has slept: the server still takes the code
+  [60_000, 239],
+  [299_000, 0],
+  [-3_000, 0],
+])("a wall clock that is %i ms ahead of the other one leaves %i s", (ahead, seconds) => {
   const otp = createOtpWindow();
   otp.begin(replyNow());
-  vi.setSystemTime(Date.now() + jump);
-  expect(otp.refresh().expired).toBe(expired);
+  vi.setSystemTime(Date.now() + ahead);
+  for (const _ of [1, 2]) expect(otp.refresh()).toMatchObject({ seconds, expired: seconds === 0 });
 });
 
 test.each([

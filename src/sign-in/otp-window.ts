@@ -39,12 +39,19 @@ export function createOtpWindow({
   function compute(): OtpWindowState {
     if (!open) return { active: false, expired: false, seconds: 0, codeLength: 8 };
     let time = now();
-    if (open.anchor) {
-      const { wall, monotonic } = open.anchor;
-      const wallElapsed = time - wall;
+    const { anchor } = open;
+    if (anchor) {
+      const elapsed = time - anchor.wall;
       time = monotonicNow();
-      // when the clocks disagree, neither may keep the window open
-      if (!(Math.abs(wallElapsed - (time - monotonic)) <= toleranceMs)) open.expires = Math.min(open.expires, time);
+      const missed = elapsed - (time - anchor.monotonic);
+      if (missed > toleranceMs) {
+        // a phone that sleeps stops this clock, and the code grows older all the same
+        anchor.monotonic -= missed;
+        open.expires -= missed;
+      } else if (!(missed >= -toleranceMs)) {
+        // a clock that was set back must not keep the window open
+        open.expires = Math.min(open.expires, time);
+      }
     }
     const left = open.expires - time;
     const seconds = left > 0 ? Math.ceil(left / 1000) : 0;
