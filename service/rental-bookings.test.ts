@@ -101,6 +101,21 @@ test("an answer that was lost is given again, and nothing is done twice", async 
   expect((await decide(anna, "confirm")).status).toBe(409);
 });
 
+test("a guest agrees to the price that he has seen, or is told the new one", async () => {
+  const seen = { requestId: "r1", price: 2000 };
+  await book(boris, "2026-03-10", "2026-03-12", seen);
+  world.service.run("update listings set price = 3000.5 where id = ?", flat);
+  // his answer got lost: he has asked at the old price
+  expect((await book(boris, "2026-03-10", "2026-03-12", { ...seen, price: 3000.5 })).status).toBe(200);
+  expect((await book(vera, "2026-04-10", "2026-04-12", seen)).body.error).toBe(
+    "Цена изменилась: теперь 3\u00A0000,5 ₽ за ночь. Проверьте сумму и отправьте ещё раз.",
+  );
+  expect((await book(vera, "2026-04-10", "2026-04-12", { ...seen, price: 3000.5 })).status).toBe(200);
+  expect((await mine(anna)).map(({ total }: { total: number }) => total)).toEqual([4000, 6001]);
+  // what the owner closes costs nothing
+  expect((await book(anna, "2026-05-10", "2026-05-12", seen)).status).toBe(200);
+});
+
 test.each<[string, string, string, number]>([
   ["an empty stay", "2026-03-10", "2026-03-10", 400],
   ["a departure before the arrival", "2026-03-10", "2026-03-09", 400],

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { money } from "../src/kit/money";
 import { isRental } from "../src/market/listing";
 import { nightsOf, type RentalStatus, stayPrice } from "../src/market/rental-booking";
 import { choiceOf, dayOf, idOf, readBody, textOf } from "./body";
@@ -86,8 +87,8 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.get("/api/rental-bookings/mine", (context) => context.json(bookingsOf(context.var.account)));
 
-  /** The owner closes the dates, anybody else asks for them. */
-  function book(account: string, form: Record<string, unknown>): void {
+  /** The owner closes the dates, anybody else asks for them. `seen`: the price of a night that the guest has agreed to. */
+  function book(account: string, form: Record<string, unknown>, seen: unknown): void {
     const listing = openListing(service, account, form.listing);
     if (!isRental(listing)) throw new Refusal(422, "Календарь есть только у аренды недвижимости.");
     const [start, end] = [form.start, form.end].map((day) => dayOf(day, "Выберите даты.")) as [string, string];
@@ -102,6 +103,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (isTaken(listing.id, start, end)) throw new Refusal(409, "Часть этих ночей уже занята. Выберите другие даты.");
     const isOwner = listing.owner === account;
     const isPriced = !isOwner && listing.rental_period === "daily";
+    if (isPriced && seen !== undefined && seen !== listing.price)
+      throw new Refusal(
+        422,
+        `Цена изменилась: теперь ${money(listing.price)} за ночь. Проверьте сумму и отправьте ещё раз.`,
+      );
     run(
       `insert into rental_bookings (id, listing, guest, arrival, departure, status, total, created)
        values (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -131,12 +137,13 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   app.post("/api/rental-bookings", async (context) => {
-    const { requestId = randomUUID(), ...form } = await readBody(context);
+    // the id stands for the dates: they may have been asked for already at the price of then
+    const { requestId = randomUUID(), price, ...form } = await readBody(context);
     const { account } = context.var;
     if (form.action !== undefined) atomic(() => decide(account, form));
     else
       once(service, { account, call: "rental-booking", key: idOf(requestId), body: form }, () => {
-        book(account, form);
+        book(account, form, price);
         return { ok: true };
       });
     return context.json({ ok: true });

@@ -25,9 +25,10 @@ async function choose(page: Page, start: string, end: string): Promise<void> {
 overBadLine(
   "a guest asks for nights although the answer is lost, and the owner confirms them",
   async ({ anna, boris, network, service }) => {
-    await boris.evaluate(async (form) => {
+    const id = await boris.evaluate(async (form) => {
       const headers = { "content-type": "application/json" };
-      await fetch("/api/listings", { method: "POST", headers, body: JSON.stringify(form) });
+      const reply = await fetch("/api/listings", { method: "POST", headers, body: JSON.stringify(form) });
+      return (await reply.json()).id as string;
     }, flat);
     await openCalendar(anna, network);
     const dialog = anna.locator("#modal");
@@ -49,6 +50,18 @@ overBadLine(
     await expect(dialog.locator(".stay")).toHaveCount(1);
     await expect(dialog.locator(".stay")).toContainText("Ожидает подтверждения");
 
+    // the owner has changed his mind since she has looked: she hears of it, and her days stay
+    await choose(anna, "2027-05-01", "2027-05-03");
+    service.change(({ run }) => run("update listings set price = 4000 where id = ?", id));
+    await send.click();
+    await expect(dialog.locator(".form-error.error")).toContainText("теперь 4 000 ₽ за ночь");
+    await expect(dialog.locator(".total")).toHaveText("2 ночей · 8 000 ₽");
+    await askFor(boris, id, "2027-06-10", "2027-06-11");
+    await choose(anna, "2027-06-09", "2027-06-11");
+    await send.click();
+    await expect(dialog.locator(".form-error.error")).toContainText("уже занята");
+    await expect(dialog.locator(".month .busy")).toHaveText(["10 ×"]);
+
     // what was begun in another window holds nothing up here
     const other = await anna.context().newPage();
     await openCalendar(other, network);
@@ -63,7 +76,11 @@ overBadLine(
     await expect(dialog.locator(".stay").last()).toContainText("Отменено");
 
     await boris.goto(`${service.address}/app#bookings`);
-    await expect(boris.locator(".booking .state")).toHaveText(["Ожидает подтверждения", "Отменено"]);
+    await expect(boris.locator(".booking .state")).toHaveText([
+      "Ожидает подтверждения",
+      "Закрыто владельцем",
+      "Отменено",
+    ]);
     await boris.getByRole("button", { name: "Подтвердить заявку" }).click();
     await expect(boris.locator(".booking .state").first()).toHaveText("Подтверждено");
     await boris.getByRole("button", { name: "Календарь объекта" }).first().click();

@@ -177,7 +177,8 @@ export async function rentalCalendar(
 
   if (panel.isCurrent()) {
     createFormRun(app.notice)("#rentalForm", async () => {
-      const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id }, owner);
+      const { price } = availability;
+      const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id, price }, owner);
       const days = [field("start"), field("end")];
       const { start, end } = valuesOf();
       // what is on its way doesn't change
@@ -185,6 +186,11 @@ export async function rentalCalendar(
       try {
         await draft?.takeOver();
         await (draft ? draft.submit(send) : send(valuesOf()));
+      } catch (error) {
+        // others may have taken these nights, or they cost something else by now
+        month = start.slice(0, 7);
+        void refresh().catch(() => undefined);
+        throw error;
       } finally {
         for (const day of days) day.readOnly = false;
       }
