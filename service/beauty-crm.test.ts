@@ -69,6 +69,22 @@ test("a master has one time and so has a room; what is cancelled or archived is 
   expect(await save("appointment", "v4", beside, north)).toEqual([200, true]);
 });
 
+test("a visit that can't be written says why, also when somebody else has changed the salon meanwhile", async () => {
+  const { save, visit, north, vera, service } = await openSalon();
+  const refusal = async (more: object) => (await save("appointment", "v1", { ...visit, ...more }, north))[1];
+  expect(await refusal({ client: "" })).toBe("Выберите клиента из списка.");
+  // a year too far would keep her from everybody until then
+  expect(await refusal({ end: visit.end + 365 * 24 * hour })).toMatch(/Проверьте окончание/);
+  expect(isFree(service, { master: vera.account, start: visit.end, end: visit.end + hour })).toBe(true);
+  service.run("update crm_records set archived = 1 where id = 'maria'");
+  expect(await refusal({})).toBe("Этого клиента больше нет в списке. Выберите другого.");
+  service.run("update crm_records set archived = id = 'cut'");
+  expect(await refusal({})).toBe("Этой услуги больше нет в прайсе. Выберите другую.");
+  service.run("update crm_records set archived = 0");
+  service.run("update beauty_members set status = 'revoked' where account = ?", vera.account);
+  expect(await refusal({})).toBe("Этот сотрудник больше не работает в организации. Выберите другого.");
+});
+
 test("a visit uses up its materials when it is done, and stays as it is", async () => {
   const { save, post, visit, north, anna, service } = await openSalon();
   service.run("insert into stock_items values ('dye', 'o', 'Краска', 'г', 'consumable', 0)");

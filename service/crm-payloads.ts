@@ -7,7 +7,18 @@ import type { Service } from "./service";
 /** What the office of a salon writes into a record of each kind. Money is in kopecks, times are in ms. */
 
 export const mostKopecks = 100_000_000_000;
-const noClient = "Выберите клиента из списка.";
+
+/** What is said when nothing was chosen, and when somebody has put it into the archive since. */
+const refusals = {
+  client: ["Выберите клиента из списка.", "Этого клиента больше нет в списке. Выберите другого."],
+  service: ["Выберите услугу из прайса.", "Этой услуги больше нет в прайсе. Выберите другую."],
+  item: ["Выберите услугу или товар из прайса.", "Этой позиции больше нет в прайсе. Выберите другую."],
+  staff: ["Выберите сотрудника.", "Этот сотрудник больше не работает в организации. Выберите другого."],
+} as const;
+
+const missing = (name: keyof typeof refusals, id: string) => new Refusal(422, refusals[name][id ? 1 : 0]);
+
+const dayMs = 86_400_000;
 
 /** Texts stay as they were typed. `old` stands in the record so far: it keeps whom it mentions, also who has left. */
 export function readPayload(
@@ -25,20 +36,28 @@ export function readPayload(
   };
   const kopecks = (name: string, least = 0) =>
     wholeOf(form[name], least, mostKopecks, `Укажите сумму: от ${least / 100} до 1 000 000 000 ₽.`);
-  const mention = (name: string, isThere: string, refusal: string) => {
+  const mention = (name: keyof typeof refusals, isThere: string) => {
     const id = textOf(form[name], 100);
     const isKept = id !== "" && id === old[name];
-    if (!isKept && !one(`select 1 where ${isThere}`, { id, org })) throw new Refusal(422, refusal);
+    if (!isKept && !one(`select 1 where ${isThere}`, { id, org })) throw missing(name, id);
     return id;
   };
   const record = (condition: string) =>
     `exists (select 1 from crm_records where id = @id and org = @org and not archived and ${condition})`;
-  const staff = () => mention("staff", worksIn("@org", "@id"), "Выберите сотрудника, который работает в организации.");
+  const staff = () => mention("staff", worksIn("@org", "@id"));
   const times = () => {
     const [start, end] = ["start", "end"].map((name) =>
       wholeOf(form[name], 0, lastTime, "Укажите начало и окончание."),
     );
     if (Number(end) <= Number(start)) throw new Refusal(400, "Окончание должно быть позже начала.");
+    return { start, end };
+  };
+
+  /** A slip of the pen in the year would keep the master busy until then, wherever he works. */
+  const visitTimes = () => {
+    const { start, end } = times();
+    if (Number(end) - Number(start) > dayMs)
+      throw new Refusal(400, "Визит не может длиться дольше суток. Проверьте окончание.");
     return { start, end };
   };
 
@@ -52,14 +71,10 @@ export function readPayload(
       };
     case "appointment":
       return {
-        client: mention("client", record("kind = 'client'"), noClient),
-        service: mention(
-          "service",
-          record("kind = 'catalog' and payload ->> 'type' = 'service'"),
-          "Выберите услугу из прайса.",
-        ),
+        client: mention("client", record("kind = 'client'")),
+        service: mention("service", record("kind = 'catalog' and payload ->> 'type' = 'service'")),
         staff: staff(),
-        ...times(),
+        ...visitTimes(),
         price: kopecks("price"),
         status: choiceOf(form.status, ["confirmed", "done", "cancelled", "no_show"]),
       };
@@ -77,7 +92,7 @@ export function readPayload(
       };
     case "override":
       return {
-        item: mention("item", record("kind = 'catalog'"), "Выберите услугу или товар из прайса."),
+        item: mention("item", record("kind = 'catalog'")),
         price: kopecks("price"),
       };
     case "promotion":
@@ -105,11 +120,12 @@ export function readPayload(
 
 /** Somebody who is on the salon's list today. */
 export function findClient({ one }: Service, org: string, value: unknown): { id: string; name: string; phone: string } {
+  const id = textOf(value, 100);
   const client = one<{ id: string; name: string; phone: string }>(
     `select id, payload ->> 'name' as name, payload ->> 'phone' as phone from crm_records
      where id = ? and org = ? and kind = 'client' and not archived`,
-    ...[textOf(value, 100), org],
+    ...[id, org],
   );
-  if (!client) throw new Refusal(422, noClient);
+  if (!client) throw missing("client", id);
   return client;
 }
