@@ -72,14 +72,21 @@ test("null is a write, and only a signed-in account is named", async () => {
 });
 
 test("who needs the newest state waits for the server, but not again and again for a silent one", async () => {
-  const reads = async (headers: HeadersInit) => {
-    const { api, calls } = setUp(() => json({ messages: [] }, 200, headers));
-    for (const scope of ["chat", "group"])
-      await api(`thread?scope=${scope}&target=c1`, undefined, "u1", { serverFirst: true });
-    return calls.map(({ options }) => new Headers(options.headers).has("x-quilba-connectivity-probe"));
+  let headers: HeadersInit = {};
+  const { api, calls } = setUp(() => json([], 200, headers));
+  const waits = async () => {
+    await api("posts", undefined, "u1", { serverFirst: true });
+    return new Headers(calls.at(-1)?.options.headers).has("x-quilba-connectivity-probe");
   };
-  expect(await reads({})).toEqual([true, true]);
-  expect(await reads({ "x-quilba-offline": "1" })).toEqual([true, false]);
+  expect([await waits(), await waits()]).toEqual([true, true]);
+  headers = { "x-quilba-offline": "1" };
+  expect([await waits(), await waits()]).toEqual([true, false]);
+  // the line is back: the screens ask for what has happened meanwhile
+  window.dispatchEvent(new Event("quilba-online"));
+  expect([await waits(), await waits()]).toEqual([true, false]);
+  headers = {};
+  await api("calls/missed");
+  expect(await waits()).toBe(true);
 });
 
 test("a page of a group confirms its access; a copy from the device confirms nothing", async () => {

@@ -56,6 +56,10 @@ export function createApi({
 }: ApiOptions) {
   const answers = createKnownAnswers();
   let silentUntil = 0;
+  // what was read without a network is old by now
+  window.addEventListener("quilba-online", () => {
+    silentUntil = 0;
+  });
 
   /** One exchange; every failure is a sentence for the user. */
   async function ask(
@@ -90,7 +94,8 @@ export function createApi({
       );
     }
     const isSaved = isSavedCopy(response);
-    if (isWaiting && isSaved) silentUntil = performance.now() + silenceMs;
+    if (!isSaved) silentUntil = 0;
+    else if (isWaiting) silentUntil = performance.now() + silenceMs;
     return { data: isRead ? answers.take(account, path, reply, known) : data, headers: response.headers, isSaved };
   }
 
