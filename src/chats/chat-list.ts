@@ -150,7 +150,7 @@ export function createChatList(options: ChatListOptions) {
       if (!(await rows.load())) return;
       // the screen stands there without it, and offers another try
       if (isFirst && state.route === "chats") main.querySelector<HTMLElement>("#retry")?.click();
-      if (state.chats !== before || now() - drawnAt >= redrawMs) renderChatList();
+      if (state.chats !== before || Math.abs(now() - drawnAt) >= redrawMs) renderChatList();
       if (state.route === "chats" && state.chat) await refreshMessages();
     } catch (error) {
       const status = document.querySelector("#syncStatus");

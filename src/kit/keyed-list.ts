@@ -2,12 +2,21 @@ import { elementOf, elementsOf, Markup } from "./html";
 
 interface Drawn {
   id: string;
+  /** Undefined: it tells nothing any more of what the row should show. */
   item: unknown;
   text: string;
 }
 
 /** What each row was drawn from. */
 const drawn = new WeakMap<Element, Drawn>();
+
+/** What the rows show has changed without their items: the next drawing goes through all of them. */
+export function distrustRows(list: Element): void {
+  for (const row of list.children) {
+    const old = drawn.get(row);
+    if (old) old.item = undefined;
+  }
+}
 
 /** A part that somebody else has put into a row: it stays where it is, whatever the row becomes. */
 const isGuest = (part: Node): boolean => part instanceof Element && part.hasAttribute("data-guest");
@@ -100,7 +109,7 @@ export function patchList<Item>(
   /** The row was drawn from such an item. */
   function holds(row: Element, item: Item | undefined): boolean {
     const old = drawn.get(row);
-    return old !== undefined && item !== undefined && old.id === key(item) && isSame(old.item as Item, item);
+    return old?.item !== undefined && item !== undefined && old.id === key(item) && isSame(old.item as Item, item);
   }
 
   /** Follows a changed item; answers whether that is to be seen. */
