@@ -62,6 +62,9 @@ type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
+/** Of no use later. Its own reads don't come this way, so that behind another app nothing else would find the server again. */
+const isOfCall = (path: string) => path === "/api/calls" || path === "/api/calls/restart";
+
 export function createOfflineHandlers({
   fetcher = (request) => fetch(request),
   readTimeoutMs = 8000,
@@ -288,7 +291,8 @@ export function createOfflineHandlers({
     /** Passes on any other method, exactly once. */
     async mutation(request: Request, url: URL): Promise<Response> {
       const isCutOff = !isOnline() && !networkVerified;
-      if (isCutOff || (!reachable && !signInEffect(url.pathname))) {
+      const mayTry = reachable || isOfCall(url.pathname) || signInEffect(url.pathname) !== undefined;
+      if (isCutOff || !mayTry) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
       }
