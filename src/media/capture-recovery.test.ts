@@ -115,6 +115,15 @@ describe("a camera video that is being recorded", () => {
     expect(await late.checkpoint(film(5))).toBe(true);
   });
 
+  test("frees it at once when what an interrupted one has left was restored", async () => {
+    const { video } = openWindow();
+    const left = await video.start(...chat);
+    await left.checkpoint(film(5));
+    const copy = await left.finish();
+    expect(await openWindow().video.clear(...chat, copy?.revision ?? "", 0)).toBe(true);
+    expect(await (await video.start(...chat)).checkpoint(film(3))).toBe(true);
+  });
+
   test("says so when the device has lost its copy", async () => {
     const { video } = openWindow();
     await (await video.start(...chat)).checkpoint(film(5));

@@ -162,10 +162,10 @@ export function createVideoCaptureRecovery(
       return found.filter((lease) => readLease(lease).saved).length;
     },
 
+    /** Only for a recording that is over: the next one may begin at once. */
     async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch: number): Promise<boolean> {
       const folder = folderOf({ scope, target });
-      const step = (lease: VideoRecoveryLease) =>
-        lease.saved?.revision === revision ? { ...lease, saved: null } : undefined;
+      const step = (lease: VideoRecoveryLease) => (lease.saved?.revision === revision ? free : undefined);
       return queue(() => remove({ owner, epoch }, folder, step));
     },
   };
