@@ -322,14 +322,15 @@ test("when a refusal cannot be stored, this context shows no conversation any mo
   expect((await ask("/api/people")).error).toBe("Проверка доступа недоступна. Обновите приложение.");
 });
 
-test("a write is sent once; while the server is out of reach only a sign-in and a call may try", async () => {
+test("a write is sent once; while the server is out of reach only a sign-in, a call and a shared place may try", async () => {
   answer = lost;
   const write = { method: "POST", body: "{}" };
   expect((await ask("/api/thread", write)).error).toMatch(/^Подтверждение отправки не получено/);
   expect((await ask("/api/thread", write)).error).toMatch(/^Нет сети/);
   expect(sent).toHaveLength(1);
-  for (const path of ["/auth/verify", "/api/calls", "/api/calls/restart"]) await ask(path, write);
-  expect(sent).toHaveLength(4);
+  const urgent = ["/auth/verify", "/api/calls", "/api/calls/restart", "/api/chat-live-locations"];
+  for (const path of urgent) await ask(path, write);
+  expect(sent).toHaveLength(5);
   answer = () => json({ ok: true });
   await ask("/api/people");
   expect(await ask("/api/thread", write)).toMatchObject({ status: 200, data: { ok: true } });

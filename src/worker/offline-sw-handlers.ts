@@ -62,8 +62,11 @@ type Reason = "network" | "pending" | "server" | "stale";
 
 const isProbe = ({ headers }: Request) => headers.get("x-quilba-connectivity-probe") === "1";
 
-/** Of no use later. Its own reads don't come this way, so that behind another app nothing else would find the server again. */
-const isOfCall = (path: string) => path === "/api/calls" || path === "/api/calls/restart";
+/**
+ * Writes of no use later: they try also while the server seems to be out of reach. A page that lies behind another app reads
+ * nothing else, and would never find the server again.
+ */
+const forThisMoment = new Set(["/api/calls", "/api/calls/restart", "/api/chat-live-locations"]);
 
 export function createOfflineHandlers({
   fetcher = (request) => fetch(request),
@@ -291,7 +294,7 @@ export function createOfflineHandlers({
     /** Passes on any other method, exactly once. */
     async mutation(request: Request, url: URL): Promise<Response> {
       const isCutOff = !isOnline() && !networkVerified;
-      const mayTry = reachable || isOfCall(url.pathname) || signInEffect(url.pathname) !== undefined;
+      const mayTry = reachable || forThisMoment.has(url.pathname) || signInEffect(url.pathname) !== undefined;
       if (isCutOff || !mayTry) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
