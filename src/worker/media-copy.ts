@@ -11,13 +11,14 @@ export const mostMediaBytes = 15 * 1024 * 1024;
 export async function readMediaCacheBlob(
   response: Response,
   limit = mostMediaBytes,
-  { timeoutMs = 20_000 } = {},
+  { timeoutMs = 20_000, signal }: { timeoutMs?: number; signal?: AbortSignal } = {},
 ): Promise<File | null> {
   const reader = response.body?.getReader();
   async function readAll(_: AbortSignal, more: () => void): Promise<File | null> {
     const chunks: Uint8Array<ArrayBuffer>[] = [];
     let size = 0;
     for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
+      signal?.throwIfAborted();
       more();
       size += part.value.length;
       if (size > limit) return null;

@@ -68,6 +68,20 @@ test("without a network the saved copy answers, and the pages learn its time", a
   });
 });
 
+test("a call ends the loading of a file that is only read ahead", async () => {
+  const { readable, writable } = new TransformStream<Uint8Array, Uint8Array>();
+  const line = writable.getWriter();
+  answer = ({ method }) => (method === "GET" ? new Response(readable) : json({}));
+  const request = new Request("/api/chat-file?note=n1", { headers: { "x-quilba-offline-prepare": "1" } });
+  const loading = handlers.api(request, new URL(request.url));
+  await line.write(new Uint8Array(9));
+  await ask("/api/calls", { method: "POST", body: "{}" });
+  void line.write(new Uint8Array(9)).catch(() => undefined);
+  await (await loading).body?.cancel();
+  expect(await line.closed.catch(() => "cut off")).toBe("cut off");
+  expect(await store.listSnapshots("anna", "/api/chat-file")).toEqual([]);
+});
+
 test("of all that was searched for the newest thirty lists stay, and every plain one", async () => {
   await save("/api/people", ["Борис"]);
   for (let step = 0; step < 32; step += 1) await save(`/api/people?lat=55.${step}&lng=49.1&radius=5`, []);

@@ -89,6 +89,8 @@ export function createOfflineHandlers({
   let networkRevision = 0;
   /** A read has waited in vain: the next ones wait only a moment each, until the server answers one in time. */
   let isSlow = false;
+  /** Aborts with the next thing that a call has to say. */
+  let call = new AbortController();
 
   function record(isReached: boolean): void {
     networkRevision += 1;
@@ -257,7 +259,7 @@ export function createOfflineHandlers({
       const account = request.headers.get("x-quilba-account");
       if (account && identity.owner && account !== identity.owner)
         return refuse(409, "Аккаунт изменился. Обновите экран.");
-      const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity };
+      const read: SavedRead = { request, url, key: offlineCacheKey(url), ...identity, callBegins: call.signal };
       const mayOvertake = cachedReadTimeoutMs < readTimeoutMs && isOnline() && !isProbe(request);
       const started = clock();
       const copy = writtenSince.begin(JSON.stringify([read.owner, read.key]));
@@ -298,6 +300,10 @@ export function createOfflineHandlers({
       if (isCutOff || !mayTry) {
         notify(true);
         return offlineError("Нет сети. Отправка и изменения недоступны. Текст остаётся в черновике.");
+      }
+      if (url.pathname === "/api/calls") {
+        call.abort();
+        call = new AbortController();
       }
       const identity = await store.offlineIdentity().catch(() => null);
       const revision = networkRevision;

@@ -29,19 +29,20 @@ export async function keepAccount(
 
 async function keepMedia(
   store: CopyStore,
-  { owner, key, epoch, request }: SavedRead,
+  { owner, key, epoch, request, callBegins }: SavedRead,
   response: Response,
   waitUntil?: WaitUntil,
 ): Promise<void> {
   if (!owner || Number(response.headers.get("content-length") ?? 0) > mostMediaBytes) return;
   const copy = response.clone();
+  const isReadAhead = request.headers.get("x-quilba-offline-prepare") === "1";
   const save = async () => {
-    const blob = await readMediaCacheBlob(copy);
+    const blob = await readMediaCacheBlob(copy, mostMediaBytes, { signal: isReadAhead ? callBegins : undefined });
     if (blob) await store.saveBlobSnapshot(owner, key, blob, epoch);
   };
   // a lost copy is no loss for the page
   const saving = save().catch(() => undefined);
-  if (waitUntil && request.headers.get("x-quilba-offline-prepare") !== "1") {
+  if (waitUntil && !isReadAhead) {
     try {
       return waitUntil(saving);
     } catch {

@@ -6,6 +6,8 @@ export interface SavedRead {
   key: string;
   owner: string | null;
   epoch: number;
+  /** Aborts when a call needs the line: what is only read ahead can wait. */
+  callBegins?: AbortSignal;
 }
 
 /** The conversation that a read of an account belongs to. */
