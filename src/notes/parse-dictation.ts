@@ -17,6 +17,11 @@ export interface DictationResult {
 const numbers = /(?:^|\s)(в\s+)?(\d{1,2})([:./])(\d{1,2})(?:[./](\d{4}))?(?![\p{L}\d]|[:./]\d)/gu;
 /** "25 декабря", as a recogniser writes what was said. */
 const namedDay = new RegExp(`(?:^|\\s)(\\d{1,2})\\s+(${months.join("|")})(?:\\s+(\\d{4}))?(?![\\p{L}\\d])`, "u");
+/** As they stand after "в", from Sunday on. */
+const weekdays = ["воскресенье", "понедельник", "вторник", "среду", "четверг", "пятницу", "субботу"];
+const namedWeekday = new RegExp(`(?:^|\\s)во?\\s+(${weekdays.join("|")})(?!\\p{L})`, "u");
+/** "через неделю", "через 3 дня": a day is meant, but not read. */
+const unreadDay = /(?:^|\s)через\s+(?:\S+\s+)?(?:день|дня|дней|недел|месяц|год)/;
 /** "в 7 утра", "в 9 30 вечера", "в 10" before a stop. */
 const hours =
   /(?:^|\s)в\s+(\d{1,2})(?:\s*(\d\d))?(?=\s*(?:(?:час(?:а|ов)?|утра|вечера|вечером|дня)(?!\p{L})|$|[,;.!?)](?!\d)))/u;
@@ -54,9 +59,19 @@ function readNumbers(text: string): { day?: Day; time?: Time } {
   return { ...(day && { day }), ...(time && { time }) };
 }
 
-function readNamedDay(text: string): Day | undefined {
-  const [, day, month = "", year] = namedDay.exec(text) ?? [];
-  return day ? { day: Number(day), month: months.indexOf(month) + 1, ...(year && { year: Number(year) }) } : undefined;
+/** Whoever says "5 января" in December means the next one. */
+function readNamedDay(text: string, today: Date): Day | undefined {
+  const [, day, name = "", year] = namedDay.exec(text) ?? [];
+  if (!day) return undefined;
+  const month = months.indexOf(name) + 1;
+  const isOver = month * 100 + Number(day) < (today.getMonth() + 1) * 100 + today.getDate();
+  return { day: Number(day), month, year: year ? Number(year) : today.getFullYear() + Number(isOver) };
+}
+
+/** In how many days it comes: on a Friday the next one is meant, else people say "today". */
+function daysToWeekday(text: string, today: number): number {
+  const day = weekdays.indexOf(namedWeekday.exec(text)?.[1] ?? "");
+  return day < 0 ? 0 : ((day - today + 6) % 7) + 1;
 }
 
 function readHour(text: string, pattern: RegExp): Time | undefined {
@@ -81,16 +96,18 @@ export function parseDictation(text: string, now: number = Date.now()): Dictatio
   // whole words: breakfast is not tomorrow
   const words = new Set(lower.match(/\p{L}+/gu));
   const calendar = /календар|напомни|напоминание/.test(lower);
-  const isDayNamed = ["сегодня", "завтра", "послезавтра"].some((word) => words.has(word));
   const date = new Date(now);
+  const daysLeft = daysToWeekday(lower, date.getDay());
+  const isDayNamed = daysLeft > 0 || ["сегодня", "завтра", "послезавтра"].some((word) => words.has(word));
   date.setSeconds(0, 0);
   let warning = "";
 
   if (words.has("послезавтра")) date.setDate(date.getDate() + 2);
   else if (words.has("завтра")) date.setDate(date.getDate() + 1);
+  else if (!words.has("сегодня")) date.setDate(date.getDate() + daysLeft);
 
   const found = readNumbers(lower);
-  const named = found.day ?? readNamedDay(lower);
+  const named = found.day ?? readNamedDay(lower, date);
   if (named) {
     const { day, month, year = date.getFullYear() } = named;
     date.setFullYear(year, month - 1, day);
@@ -105,6 +122,7 @@ export function parseDictation(text: string, now: number = Date.now()): Dictatio
     else date.setHours(hour, time.minutes);
   }
 
-  if (calendar && !named && !isDayNamed && !time) warning = "Дата не названа: выбран сегодня. Проверьте время.";
+  if (calendar && !named && !isDayNamed && (!time || unreadDay.test(lower)))
+    warning = "Дата не названа: выбран сегодня. Проверьте время.";
   return { text, calendar, due: date.getTime(), warning };
 }
