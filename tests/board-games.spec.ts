@@ -59,6 +59,23 @@ test("two play four in a row by keyboard: each press is one disc, and they go on
   await expect(column(page, 2)).toBeFocused();
 });
 
+test("the browser's Back leads out of a game to the others, and from there where one came from", async ({
+  page,
+  service,
+}) => {
+  const menu = page.getByRole("navigation", { name: "Выбрать игру" });
+  await page.goto(`${service.address}/cartoons.html`);
+  await page.goto(`${service.address}/interactive.html?tab=kids`);
+  await menu.getByRole("button", { name: "Лабиринт" }).click();
+  await expect(menu).toBeHidden();
+  await page.goBack();
+  await expect(menu).toBeVisible();
+  await menu.getByRole("button", { name: "Пятнашки" }).click();
+  await page.getByRole("button", { name: "← Игры" }).click();
+  await page.goBack();
+  await expect(page).toHaveURL(/cartoons/);
+});
+
 test("a double press drops no disc of the other player; four in a row end the game", async ({ play }) => {
   const page = await play("Четыре в ряд");
   await column(page, 4).dblclick();

@@ -1,5 +1,6 @@
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
+import { isRecord } from "../kit/records";
 import { playColors, playFind, playShapes } from "./choice-games";
 import { renderConnect } from "./connect-game";
 import { renderCups } from "./cups-game";
@@ -44,6 +45,9 @@ const menuScreen = html`
       html`<button type="button" data-game="${id}"><span aria-hidden="true">${icon}</span><b>${title}</b><small>${ages}</small></button>`,
   )}</nav>`;
 
+/** The browser's own Back, too, leads out of a game to the menu. */
+const isPlaceOfGame = (): boolean => isRecord(history.state) && "game" in history.state;
+
 /** Draws the menu; answers what ends the game that is being played. */
 export function renderKids(root: HTMLElement): () => void {
   let played: string | undefined;
@@ -63,6 +67,7 @@ export function renderKids(root: HTMLElement): () => void {
       const button = root.querySelector(`[data-game="${id}"]`) as HTMLElement;
       button.onclick = () => {
         played = id;
+        if (!isPlaceOfGame()) history.pushState({ game: id }, "");
         endGame = render(root, menu, title);
         root.scrollIntoView();
       };
@@ -71,6 +76,12 @@ export function renderKids(root: HTMLElement): () => void {
 
   const life = createLifetime();
   life.own(leave);
+  // a game that was left by its button still has its place: the browser's Back passes over it
+  life.listen(window, "popstate", () => {
+    if (isPlaceOfGame()) return;
+    if (endGame) menu();
+    else history.back();
+  });
   let pressedIn: (() => void) | null = null;
   const dropHalfPress = (event: MouseEvent) => {
     if (event.detail < 2) pressedIn = endGame;
