@@ -73,6 +73,12 @@ test("what can't be booked isn't offered", async () => {
   expect(await post(boris, "slots", { id: "s5", service: "cut", start: now + 9 * hour })).toMatch(/^404/);
 });
 
+test("a master knows who comes: a new account has a name first", async () => {
+  world.service.run("update accounts set profile = null where id = ?", anna?.account);
+  expect(await post(anna, "book", { id: "b1", slot: "s1" })).toMatch(/^422 Сначала заполните профиль/);
+  expect(await visitsOf(vera)).toEqual([]);
+});
+
 test("a visit ends when it is over, by its master; a stranger has no part in it", async () => {
   await post(anna, "book", { id: "b1", slot: "s1" });
   const [visit] = await visitsOf(anna);

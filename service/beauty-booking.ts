@@ -7,6 +7,7 @@ import { giveTimeBack, isFree, takeTime } from "./beauty-times";
 import { choiceOf, idOf, lastTime, readBody, wholeOf } from "./body";
 import { once } from "./once";
 import { isApart } from "./privacy";
+import { needName } from "./profile";
 import { Refusal } from "./refusal";
 import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
@@ -170,6 +171,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const slot = one<Slot>(`${openSlots} and beauty_slots.id = @id`, { id, account, now: now() });
     if (!slot) throw new Refusal(422, "Это время больше недоступно. Выберите другое.");
     if (slot.owner === account) throw new Refusal(422, "К себе записаться нельзя.");
+    needName(service, account);
     const { owner: master, service: offered, org, start, end, price } = slot;
     const branch = slot.branch ?? "";
     const visit = randomUUID();

@@ -6,6 +6,7 @@ import { rublesOf } from "./listing-changes";
 import { type OpenListing, openListing } from "./listings";
 import { once } from "./once";
 import { isApart } from "./privacy";
+import { needName } from "./profile";
 import { Refusal } from "./refusal";
 import { insertRow, type Service } from "./service";
 import type { Env } from "./session";
@@ -104,6 +105,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function openPublished(account: string, id: unknown): OpenListing {
     const listing = openListing(service, account, id);
     if (!listing.published) throw new Refusal(422, "Объявление снято с публикации.");
+    needName(service, account);
     return listing;
   }
 

@@ -68,6 +68,12 @@ export function readAge({ one, now }: Service, account: string): number | null {
   return ageOf(birth, now());
 }
 
+/** For what somebody else has to answer: a new account has no name yet. */
+export function needName({ one }: Service, account: string): void {
+  if (!one("select 1 from accounts where id = ? and name <> ''", account))
+    throw new Refusal(422, "Сначала заполните профиль: другая сторона должна видеть ваше имя.");
+}
+
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, now } = service;
 

@@ -7,6 +7,7 @@ import { choiceOf, dayOf, idOf, readBody, textOf } from "./body";
 import { isListingShown, openListing } from "./listings";
 import { once } from "./once";
 import { isApart } from "./privacy";
+import { needName } from "./profile";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
 import type { Env } from "./session";
@@ -101,6 +102,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
     if (stands) return;
     if (isTaken(listing.id, start, end)) throw new Refusal(409, "Часть этих ночей уже занята. Выберите другие даты.");
+    needName(service, account);
     const isOwner = listing.owner === account;
     const isPriced = !isOwner && listing.rental_period === "daily";
     if (isPriced && seen !== undefined && seen !== listing.price)
