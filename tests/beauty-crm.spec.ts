@@ -324,7 +324,7 @@ test("a visit is changed among those of all branches: it keeps whom it is about,
 }) => {
   const vera = await service.signIn(await browser.newContext(), "Вера");
   const start = Date.now();
-  const visit = { client: "maria", service: "cut", staff: vera, start, end: start + 3_600_000, price: 150_000 };
+  const visit = { client: "maria", service: "cut", staff: vera, start, end: start + 45 * 60_000, price: 150_000 };
   service.change(({ run }) => {
     run("insert into beauty_members values ('salon', ?, 'master', 'revoked')", vera);
     for (const [id, branch, kind, archived, payload] of [
@@ -344,8 +344,18 @@ test("a visit is changed among those of all branches: it keeps whom it is about,
   await expect(rows(page)).toHaveText(/Мария.*Стрижка.*Вера/);
   await page.getByRole("button", { name: "Изменить" }).click();
   const form = page.locator("form[data-kind=appointment]");
+  // moved, it takes as long as before
+  const day = (await form.getByLabel("Начало").inputValue()).slice(0, 10);
+  for (const [from, to] of [
+    ["08:00", "08:45"],
+    ["06:30", "07:15"],
+  ]) {
+    await form.getByLabel("Начало").fill(`${day}T${from}`);
+    await expect(form.getByLabel("Окончание")).toHaveValue(`${day}T${to}`);
+  }
   await form.getByLabel("Услуга").selectOption("Окраска");
   await expect(form.getByLabel("Цена")).toHaveValue("4200.5");
+  await expect(form.getByLabel("Окончание")).toHaveValue(`${day}T08:00`);
   await saveForm(page);
   await expect(status(page)).toHaveText("Сохранено на сервере");
   await expect(rows(page)).toHaveText(/Мария.*Окраска.*Вера.*4\s200,50/);

@@ -128,10 +128,13 @@ export const journal: CrmPart = {
       ${busyCard(view)}`;
   },
 
-  /** A chosen service brings its price in the branch, and says when the visit ends: also once its start is there. */
+  /**
+   * A chosen service brings its price in the branch, and says when the visit ends: also once its start is there. One that is
+   * moved takes as long as before.
+   */
   bind(page) {
-    /** The ends that nobody has typed. */
-    const reckoned = new WeakMap<HTMLFormElement, string>();
+    /** The ends that nobody has typed, and how long the visit takes. */
+    const reckoned = new WeakMap<HTMLFormElement, { end: string; ms: number }>();
     page.life.listen(page.content, "change", ({ target }: Event) => {
       if (!(target instanceof HTMLSelectElement || target instanceof HTMLInputElement)) return;
       const { form, name } = target;
@@ -141,11 +144,13 @@ export const journal: CrmPart = {
       const service = view.find(field("service").value);
       if (!service) return;
       if (name === "service") field("price").value = String(rubles(view, service));
-      const start = new Date(field("start").value).getTime();
-      const end = field("end");
-      if (!start || (name === "start" && end.value && end.value !== reckoned.get(form))) return;
-      end.value = localDateInput(start + Number(service.payload.duration) * 60_000);
-      reckoned.set(form, end.value);
+      const [start, end] = [field("start"), field("end")];
+      const stored = { end: end.defaultValue, ms: Date.parse(end.defaultValue) - Date.parse(start.defaultValue) };
+      const last = end.value === stored.end ? stored : reckoned.get(form);
+      if (!start.value || (name === "start" && end.value && end.value !== last?.end)) return;
+      const ms = name === "start" && end.value && last ? last.ms : Number(service.payload.duration) * 60_000;
+      end.value = localDateInput(new Date(start.value).getTime() + ms);
+      reckoned.set(form, { end: end.value, ms });
     });
   },
 };
