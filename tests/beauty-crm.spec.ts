@@ -36,6 +36,47 @@ test.beforeEach(async ({ context, service, page }) => {
   addSalon(service, await service.signIn(context, "Анна"));
 });
 
+test("whoever leaves the journal open over New Year finds the new day marked in it, of the new month", async ({
+  page,
+  service,
+}) => {
+  service.change(({ run, one }) => {
+    const anna = one<{ id: string }>("select id from accounts where name = 'Анна'")?.id;
+    run(
+      `insert into beauty_services (id, owner, org, branch, title, duration, price, created)
+         values ('cut', ?, 'salon', 'mira', 'Стрижка', 60, 1500, 1)`,
+      anna,
+    );
+    for (const day of ["2026-12-31", "2027-01-01"]) {
+      const start = Date.parse(`${day}T12:00Z`);
+      run(
+        `insert into beauty_slots (id, owner, service, start, "end") values (?, ?, 'cut', ?, ?)`,
+        day,
+        anna,
+        start,
+        start,
+      );
+      run(
+        `insert into beauty_visits (id, slot, service, client, master, org, branch, start, "end", price)
+           values (?, ?, 'cut', ?, ?, 'salon', 'mira', ?, ?, 1500)`,
+        day,
+        day,
+        anna,
+        anna,
+        start,
+        start,
+      );
+    }
+  });
+  await page.clock.install({ time: "2026-12-31T18:00Z" });
+  await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);
+  const today = page.locator('.records [aria-current="date"]');
+  await expect(today).toContainText("31.12.2026");
+  await page.clock.fastForward("12:00:00");
+  await expect(today).toContainText("01.01.2027");
+  await expect(page.locator("#month")).toHaveValue("2027-01");
+});
+
 test("a client whose answer was lost is one client, and a changed text becomes another", async ({ page, service }) => {
   const network = await openFaultyNetwork(service);
   await openClients(page, network);

@@ -3,6 +3,7 @@ import { showListFailure } from "../forms/list-failure";
 import { hasEditedForm } from "../kit/edited-forms";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { localDay } from "../kit/local-time";
 import { recordsOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { Api } from "../shell/app";
@@ -20,6 +21,9 @@ interface Organisation {
   id: string;
   title: string;
 }
+
+const lookMs = 600_000;
+const thisMonth = (): string => new Date().toISOString().slice(0, 7);
 
 const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
 const choosers = {
@@ -61,7 +65,10 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const address = new URLSearchParams(location.search);
   let organisations: readonly Organisation[] = [];
   /** What the choosers say. It stands on the screen once its data is there. */
-  let chosen: CrmPlace = { business: "", branch: "", month: new Date().toISOString().slice(0, 7) };
+  let chosen: CrmPlace = { business: "", branch: "", month: thisMonth() };
+  /** Nobody has chosen another one. */
+  let isThisMonth = true;
+  let drawnOn = localDay();
   let view = createView(emptyReplies(chosen), null);
   let editing: string | null = null;
 
@@ -92,6 +99,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   }
 
   function render(): void {
+    drawnOn = localDay();
     const section = findSection();
     const link = ({ id, title, icon }: CrmSection) =>
       html`<a href="#${id}" data-icon="${icon}"${id === section.id && html` aria-current="page"`}>${title}</a>`;
@@ -262,7 +270,13 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     },
   });
 
+  /** The page is left open for weeks. */
+  const isOtherDay = () => view.place.business !== "" && localDay() !== drawnOn;
+  const isOtherMonth = () => isThisMonth && chosen.month !== thisMonth();
+
   async function reload(): Promise<void> {
+    if (isOtherDay()) render();
+    if (isOtherMonth()) chosen = { ...chosen, month: thisMonth() };
     await mine.refresh();
     if (organisations.every(({ id }) => id !== chosen.business)) {
       const named = organisations.find(({ id }) => id === address.get("business")) ?? organisations[0];
@@ -295,8 +309,11 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   choosers.month.onchange = () => {
     const month = choosers.month.value;
     // some browsers have a plain field for it
-    if (/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) void guarded(() => choose({ month }));
-    else choosers.month.value = view.place.month;
+    if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) choosers.month.value = view.place.month;
+    else {
+      isThisMonth = month === thisMonth();
+      void guarded(() => choose({ month }));
+    }
   };
   // whoever folds the form of a record has done with it
   const folded = ({ target }: Event) => {
@@ -311,6 +328,10 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     edit(null);
     showToday();
   });
+
+  setInterval(() => {
+    if (isOtherDay() || isOtherMonth()) reload().catch(() => undefined);
+  }, lookMs);
 
   showPlace();
   page.status("Загружаем…");
