@@ -1,4 +1,4 @@
-import type { Api } from "../shell/app";
+import type { Api, ApiCallOptions } from "../shell/app";
 import type { CalledEntry, CalledMatch, PublicPerson } from "./call-contacts";
 import type { CallMode } from "./call-records";
 
@@ -36,8 +36,9 @@ export async function readCallSource<Source extends CallSource>(
   api: Api,
   owner: string,
   source: Source,
+  options?: ApiCallOptions,
 ): Promise<Lists[Source]> {
-  const reply = await api(paths[source], undefined, owner);
+  const reply = await api(paths[source], undefined, owner, options);
   const list = source === "history" ? (reply as { items?: unknown } | null)?.items : reply;
   if (!Array.isArray(list)) throw new Error("Не удалось прочитать список");
   return list as Lists[Source];
@@ -56,15 +57,28 @@ export async function loadCallPageData({ api, owner, isCurrent, onData }: CallPa
   const settled = { history: false, people: false, book: false, matches: false };
   let data: CallPageData = { history: [], people: [], book: [], matches: [], settled, errors: {} };
 
-  async function load(source: CallSource): Promise<void> {
-    let fresh: Partial<CallPageData>;
-    try {
-      fresh = { [source]: await readCallSource(api, owner, source) };
-    } catch (error) {
-      fresh = { errors: { ...data.errors, [source]: error } };
-    }
+  function show(source: CallSource, fresh: Partial<CallPageData>): void {
     data = { ...data, ...fresh, settled: { ...data.settled, [source]: true } };
     if (isCurrent()) onData(data, source);
+  }
+
+  async function load(source: CallSource): Promise<void> {
+    let isCopy = false;
+    const onCopy = () => {
+      isCopy = true;
+    };
+    try {
+      show(source, { [source]: await readCallSource(api, owner, source, { onCopy }) });
+    } catch (error) {
+      show(source, { errors: { ...data.errors, [source]: error } });
+    }
+    if (isCopy) void replaceCopy(source);
+  }
+
+  /** On a slow line the device answers first; the server may know more by now. */
+  async function replaceCopy(source: CallSource): Promise<void> {
+    const list = await readCallSource(api, owner, source, { serverFirst: true }).catch(() => null);
+    if (list) show(source, { [source]: list });
   }
 
   await Promise.all((Object.keys(paths) as CallSource[]).map(load));

@@ -167,7 +167,7 @@ export function openSection(app: App) {
       if (isRefreshing || document.hidden || !known?.settled.history || !isCurrent()) return;
       isRefreshing = true;
       try {
-        const items = await readCallSource(api, owner, "history");
+        const items = await readCallSource(api, owner, "history", { serverFirst: true });
         // the same answer comes as the same list
         if (!isCurrent() || (items === known.history && !known.errors.history)) return;
         known = { ...known, history: items, errors: { ...known.errors, history: undefined } };
@@ -194,9 +194,11 @@ export function openSection(app: App) {
       await loadCallPageData({
         ...{ api, owner, isCurrent },
         onData(data, source) {
-          known = data;
-          if (source === "history") drawHistory(data);
-          drawPeople(data);
+          // each list by itself: the history may have been refreshed since
+          const errors = { ...known?.errors, [source]: data.errors[source] };
+          known = { ...data, ...known, [source]: data[source], settled: data.settled, errors };
+          if (source === "history") drawHistory(known);
+          drawPeople(known);
         },
       });
     }
