@@ -19,7 +19,7 @@ const day = (kind: string, date = localDay()) => ({
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ["setInterval", "performance"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "Date"] });
   header = elementOf(html`<header><details class="header-actions"></details></header>`);
   document.body.append(header);
   replies = {
@@ -60,6 +60,13 @@ test("it counts who arrives and leaves today, and stays in sight while it asks a
 
   replies.events = [day("checkin", "2020-01-01")];
   vi.advanceTimersByTime(minute);
+  await vi.waitFor(() => expect(badge().hidden).toBe(true));
+});
+
+test("a phone that has slept doesn't begin the day with the reminder of yesterday", async () => {
+  await vi.waitFor(() => expect(badge().hidden).toBe(false));
+  vi.setSystemTime(Date.now() + 24 * 60 * minute);
+  document.dispatchEvent(new Event("visibilitychange"));
   await vi.waitFor(() => expect(badge().hidden).toBe(true));
 });
 

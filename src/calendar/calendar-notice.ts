@@ -30,7 +30,7 @@ export function openSection({ api, getOwner }: App): object {
   const refresh = createRounds(async () => {
     const owner = getOwner();
     if (!owner || document.hidden) return;
-    checkedAt = performance.now();
+    checkedAt = Date.now();
     const notice = await readNotice(owner);
     if (getOwner() !== owner || notice.text === shown) return;
     shown = notice.text;
@@ -43,9 +43,9 @@ export function openSection({ api, getOwner }: App): object {
 
   refreshCalendarNotice();
   setInterval(refreshCalendarNotice, minuteMs);
-  // a phone that was in the pocket
+  // a phone that was in the pocket: it has slept, and its other clock and timers with it
   document.addEventListener("visibilitychange", () => {
-    if (performance.now() - checkedAt > minuteMs) refreshCalendarNotice();
+    if (Date.now() - checkedAt > minuteMs) refreshCalendarNotice();
   });
   window.addEventListener("quilba-calendar-changed", refreshCalendarNotice);
   return {};
