@@ -12,21 +12,20 @@ export interface KeptReadingOptions {
   fetcher: Fetcher;
   store: Pick<OfflineStore, "offlineIdentity" | "hasSnapshot" | "loadSnapshot">;
   timeoutMs: number;
-  /** The tags of the last answers, by path: what has not changed since does not travel again. */
-  tags: Map<string, string>;
+  /** Files that the device does without, by path. */
+  leftOut: Map<string, "too large" | "too slow">;
 }
 
 /** Too large: the worker keeps no copy, and nothing waits for one. */
 export type FileOutcome = "here" | "missing" | "too large";
 
-const tooLarge = "too large";
-const tooSlow = "too slow";
-
 /** The worker itself gives up a silent line much earlier, and a browser ends all work of a worker after five minutes. */
 const longestFileMs = 240_000;
 
+const readAhead = { "x-quilba-offline-prepare": "1" };
+
 /** Reads through the service worker, which keeps the copies, and looks into the store whether they are there. */
-export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadingOptions) {
+export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptReadingOptions) {
   let identity: OfflineIdentity = { owner: "", epoch: -1 };
 
   async function read(path: string, headers: Record<string, string>): Promise<JsonReply> {
@@ -71,27 +70,24 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
 
     /** The server's answer, once its copy is on the device; undefined when it was refused or is not there. */
     async keep(path: string): Promise<unknown> {
-      const tag = tags.get(path);
-      const isKnown = tag !== undefined && (await isKept(path));
-      const headers = { "x-quilba-account": identity.owner, ...(isKnown && { "if-none-match": tag }) };
+      const headers: Record<string, string> = { "x-quilba-account": identity.owner };
+      // what has not changed since then need not travel again
+      if (await isKept(path)) Object.assign(headers, readAhead);
       const { response, data } = await read(path, headers);
       if (response.status === 304) return copyOf(path);
-      if (!response.ok || !(await isKept(path))) return undefined;
-      // whether a conversation has changed says the list
-      if (!path.startsWith("thread?")) tags.set(path, response.headers.get("etag") ?? "");
-      return data;
+      return response.ok && (await isKept(path)) ? data : undefined;
     },
 
     async keepFile(path: string): Promise<FileOutcome> {
-      if (tags.get(path) === tooSlow) return "missing";
-      if (tags.get(path) === tooLarge) return tooLarge;
-      const headers = { "x-quilba-account": identity.owner, "x-quilba-offline-prepare": "1" };
+      const reason = leftOut.get(path);
+      if (reason) return reason === "too large" ? reason : "missing";
+      const headers = { "x-quilba-account": identity.owner, ...readAhead };
       const response = await withDeadline(
         longestFileMs,
         (signal) => fetcher(`/api/${path}`, { cache: "no-store", headers, signal }),
         () => {
           // the next run leaves it out, and gets to what stands behind it
-          tags.set(path, tooSlow);
+          leftOut.set(path, "too slow");
           return new Error("Не удалось сохранить вложение для работы без сети");
         },
       );
@@ -99,8 +95,8 @@ export function createKeptReading({ fetcher, store, timeoutMs, tags }: KeptReadi
       await response.body?.cancel();
       if (response.ok && Number(response.headers.get("content-length")) > mostMediaBytes) {
         // the next run need not begin to load it again
-        tags.set(path, tooLarge);
-        return tooLarge;
+        leftOut.set(path, "too large");
+        return "too large";
       }
       return response.ok && response.status !== 206 && (await isKept(path)) ? "here" : "missing";
     },

@@ -27,8 +27,8 @@ export const preparationOwner = async (): Promise<string | null> => (await offli
 /** How a run ended: everything is there, or all but some attachments, or it did not get through. */
 export type PreparationOutcome = "whole" | "without some files" | "cut short";
 
-/** What has not changed while this page is open does not travel again. */
-const tags = new RecentMap<string>(100);
+/** While this page is open no run tries those again. */
+const leftOut = new RecentMap<"too large" | "too slow">(100);
 
 /** One preparation for the account whose data the device holds. */
 export async function prepareOfflineData({ canContinue, report }: PreparationRunOptions): Promise<PreparationOutcome> {
@@ -42,7 +42,7 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
     }
     report({ owner, running: true });
     const result = await warmOfflineData({
-      tags,
+      leftOut,
       canContinue,
       async space() {
         const now = await offlineMediaMode();

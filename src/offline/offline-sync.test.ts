@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { RecentMap } from "../kit/recent-map";
+import { sameData } from "../kit/same-data";
 import type { OfflineIdentity } from "../store/offline-store";
 import { keptReads } from "../worker/kept-reads";
 import { offlineCacheKey } from "../worker/offline-policy";
@@ -12,8 +12,8 @@ function setUp(replies: Record<string, Reply> = {}) {
   const device = { owner: "u1", epoch: 4, keeps: (_path: string) => true, busy: false, hasSpace: true };
   const copies = new Map<string, { value: unknown; saved?: number }>();
   const asked: string[] = [];
-  /** The tags that came with the questions. */
-  const known = new Set<string>();
+  /** The answers that came whole, since the device had no such copy. */
+  const travelled: string[] = [];
   const routes: Record<string, Reply> = {
     ...Object.fromEntries(Object.keys(keptReads).map((name) => [name, []])),
     me: { id: "u1" },
@@ -42,29 +42,32 @@ function setUp(replies: Record<string, Reply> = {}) {
       [...copies.keys()].filter((path) => path.startsWith(beginning)),
     removeSnapshot: async (_: string, path: string) => void copies.delete(path),
   };
-  const tags = new RecentMap<string>(100);
+  const leftOut = new Map();
   const run = () =>
     warmOfflineData({
-      tags,
+      leftOut,
       async fetcher(url, options) {
         const address = new URL(url, "http://device");
         const path = address.pathname.slice("/api/".length);
         address.searchParams.sort();
         asked.push((address.pathname + address.search).slice("/api/".length));
         const key = offlineCacheKey(address);
-        known.add(new Headers(options?.headers).get("if-none-match") ?? "");
         if (path !== "chat-file") expect(new Headers(options?.headers).get("x-quilba-connectivity-probe")).toBe("1");
         const reply = routes[path];
         const value: unknown = await (typeof reply === "function" ? reply(address.searchParams) : reply);
         if (value instanceof Response) return value;
+        const isReadAhead = new Headers(options?.headers).has("x-quilba-offline-prepare");
+        if (path !== "me" && isReadAhead && copies.has(key) && sameData(copies.get(key)?.value, value))
+          return new Response(null, { status: 304 });
+        travelled.push(path);
         if (device.keeps(key)) copies.set(key, { value });
-        return value instanceof Blob ? new Response(value) : Response.json(value, { headers: { etag: path } });
+        return value instanceof Blob ? new Response(value) : Response.json(value);
       },
       store,
       canContinue: () => !device.busy,
       space: async () => (device.hasSpace ? { allowed: true } : { allowed: false, reason: "low-space" }),
     });
-  return { device, asked, known, copies, run };
+  return { device, asked, travelled, copies, run };
 }
 
 test("everything is read once and found on the device; a second run fetches no attachment again", async () => {
@@ -98,15 +101,15 @@ test("everything is read once and found on the device; a second run fetches no a
   expect(asked.some((path) => path.startsWith("chat-file"))).toBe(false);
 });
 
-test("the list of many conversations does not travel again while it stays the same", async () => {
-  const { known, run } = setUp({
-    inbox: Array.from({ length: 150 }, (_, index) => ({ id: `c${index}`, scope: "chat", revision: 1 })),
-    thread: { messages: [] },
-  });
+test("what the device has does not travel again while it stays the same", async () => {
+  const inbox = [{ id: "c1", scope: "chat", revision: 1 }];
+  const { copies, travelled, run } = setUp({ inbox: () => [...inbox], thread: { messages: [] } });
   await run();
-  expect(known).not.toContain("inbox");
-  await run();
-  expect(known).toContain("inbox");
+  expect(travelled.splice(0)).toContain("people");
+  inbox.push({ id: "c2", scope: "chat", revision: 1 });
+  copies.delete("/api/people");
+  expect(await run()).toMatchObject({ complete: true, completed: 2 });
+  expect(travelled).toEqual(["me", "inbox", "thread", "people"]);
 });
 
 test("another account ends the run at once", async () => {
@@ -333,7 +336,8 @@ test("a file may take minutes; one that never comes holds up a single run", asyn
     const { asked, run } = setUp({ "chat-file": film });
     const outcome = run().catch((error: Error) => error.message);
     await vi.waitFor(() => expect(asked.at(-1)).toMatch("chat-file"));
-    await vi.advanceTimersByTimeAsync(300_000);
+    // no further: what is read after the file has a deadline, too
+    await vi.advanceTimersByTimeAsync(Math.min(seconds, 240) * 1000);
     return { outcome: await outcome, run };
   }
   expect((await loadFor(120)).outcome).toMatchObject({ complete: true, attachments: 1 });

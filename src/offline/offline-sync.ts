@@ -39,8 +39,8 @@ export interface PreparationStep {
 export interface OfflineDataOptions {
   fetcher?: Fetcher;
   store?: KeptReadingOptions["store"] & PreparedStore;
-  /** Of the last answers, by path. Kept by the caller, they spare the next run what has not changed. */
-  tags?: Map<string, string>;
+  /** Kept by the caller, it spares the next run the files that this one could not bring. */
+  leftOut?: KeptReadingOptions["leftOut"];
   onProgress?: (step: PreparationStep) => void;
   timeoutMs?: number;
   canContinue: () => boolean;
@@ -70,14 +70,14 @@ function endOf(page: unknown): number | null {
 export async function warmOfflineData({
   fetcher = (url, options) => fetch(url, options),
   store = offlineStore,
-  tags = new Map(),
+  leftOut = new Map(),
   onProgress = () => {},
   timeoutMs = 10_000,
   canContinue,
   space,
   onListed = async () => {},
 }: OfflineDataOptions): Promise<PreparationResult> {
-  const reading = createKeptReading({ fetcher, store, timeoutMs, tags });
+  const reading = createKeptReading({ fetcher, store, timeoutMs, leftOut });
   const counts = { completed: 0, attachments: 0, missingAttachments: 0, spaceDeferred: 0 };
   const handledFiles = new Set<string>();
   /** Attachments that the person has taken off the device: they stay away, and nothing waits for them. */

@@ -166,6 +166,8 @@ test("an answer that has not changed leaves the copy alone, and the copy says wh
   expect(await ask("/api/people", seenBy("a"))).toMatchObject({ status: 304, isSaved: false });
   expect(sent.at(-1)?.headers.get("if-none-match")).toBe("a");
   expect(await savedAt()).toBe(first);
+  await ask("/api/people", { headers: { "x-quilba-offline-prepare": "1" } });
+  expect(sent.at(-1)?.headers.get("if-none-match")).toBe("a");
 
   answer = lost;
   expect(await ask("/api/people")).toMatchObject({ isSaved: true, data: ["Борис"], tag: "a" });

@@ -140,6 +140,9 @@ export function createOfflineHandlers({
     if (owner && !isMe && !headers.has("x-quilba-account")) headers.set("x-quilba-account", owner);
     // the answer that names the account also opens the device for it
     if (isMe || !tags.hasSeen(read)) headers.delete("if-none-match");
+    // who reads ahead has made sure that the copy is there
+    const tag = headers.has("x-quilba-offline-prepare") ? tags.ofCopy(read) : null;
+    if (tag !== null) headers.set("if-none-match", tag);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });
   }
