@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { cutText } from "../src/kit/cut-text";
 import { idOf, neededText, readBody, textOf } from "./body";
 import { cardRows } from "./chat-cards";
 import { type Chat, openChat } from "./chats";
@@ -142,7 +143,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   const previewOf = ({ body, media_name, media_mime }: Post, most: number): string => {
     const text = body || mediaLabel(media_mime ?? "", media_name ?? "Файл");
-    return text.length > most ? `${text.slice(0, most).trimEnd()}…` : text;
+    return text.length > most ? `${cutText(text, most).trimEnd()}…` : text;
   };
 
   /** As a new personal chat asks for it. */

@@ -1,4 +1,5 @@
 import type { Hono } from "hono";
+import { cutText } from "../src/kit/cut-text";
 import { isApart } from "./privacy";
 import { Refusal } from "./refusal";
 import type { Service } from "./service";
@@ -80,7 +81,7 @@ function previewOf(row: Row, account: string): string {
   if (row.body === null) return "";
   if (row.deleted) return "Сообщение удалено";
   const text =
-    row.body.replace(/\s+/g, " ").slice(0, 200) || mediaLabel(row.media_mime ?? "", row.media_name ?? "Файл");
+    cutText(row.body.replace(/\s+/g, " "), 200) || mediaLabel(row.media_mime ?? "", row.media_name ?? "Файл");
   if (row.scope === "chat" || row.format === "Канал") return text;
   return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
 }

@@ -1,5 +1,6 @@
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
+import { cutText } from "../src/kit/cut-text";
 import { choiceOf, readBody, textOf } from "./body";
 import { isVisible, mediaLabel } from "./inbox";
 import { isBlocked } from "./privacy";
@@ -85,7 +86,7 @@ function payloadOf(message: News, account: string) {
   };
   if (message.scope === "group") return common;
   const text = message.body || mediaLabel(message.media_mime ?? "", message.media_name ?? "Файл");
-  return { ...common, notification_section: message.section, body: text.slice(0, 160) };
+  return { ...common, notification_section: message.section, body: cutText(text, 160) };
 }
 
 export async function pushTo(service: Service, subscription: Subscription, payload: { expires: number }) {

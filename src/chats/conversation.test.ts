@@ -520,6 +520,13 @@ test("a photo that can't be shown is offered as a file", async () => {
   await vi.waitFor(() => expect(find(".message-media > a").textContent).toBe("▤ Открыть документ / файл"));
 });
 
+test("a pinned message is named by its beginning, which ends with no half of an emoji", async () => {
+  const { openChat } = await setUp();
+  server.threads.c1 = [message(1, { pinned: 1, body: `${"а".repeat(89)}😀 и дальше` })];
+  await openChat("c1");
+  await vi.waitFor(() => expect(find("#pinnedMessages").textContent).toBe(`⚑ ${"а".repeat(89)}`));
+});
+
 test("a search shows what the server finds, and its end the conversation again", async () => {
   server.threads.c1 = [
     message(1, { body: "чай" }),

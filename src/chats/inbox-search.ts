@@ -1,3 +1,4 @@
+import { cutText } from "../kit/cut-text";
 import { initials, shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -103,7 +104,7 @@ const isSameFound = (one: FoundView, other: FoundView): boolean =>
 const statusLine = (text: string): Markup => html`<p class="count" role="status">${text}</p>`;
 
 const hitRow = ({ chatId, chatName, messageId, body, created }: InboxHistoryHit): Markup =>
-  html`<button type="button" data-chat="${chatId}" data-reply-jump="${messageId}"><b dir="auto">${chatName}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><span class="glyph"> — </span><span dir="auto">${body.slice(0, 180)}</span></button>`;
+  html`<button type="button" data-chat="${chatId}" data-reply-jump="${messageId}"><b dir="auto">${chatName}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><span class="glyph"> — </span><span dir="auto">${cutText(body, 180)}</span></button>`;
 
 function statusText({ hits, searching, complete, error, catalogSearching, catalogError }: InboxSearchState): string {
   const found = `Сообщений найдено: ${hits.length}${complete ? "" : " · история проверена не полностью"}`;

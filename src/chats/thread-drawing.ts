@@ -1,4 +1,5 @@
 import type { MissedCalls } from "../calls/missed-calls";
+import { cutText } from "../kit/cut-text";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { keepSame } from "../kit/same-data";
@@ -47,7 +48,7 @@ export function createThreadDrawing({
   queuedMedia,
 }: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
-    html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${body.slice(0, 90) || "Вложение"}</button>`;
+    html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || "Вложение"}</button>`;
 
   return (thread: OpenThread, { loaded = thread.loaded, keepPlace = true }: DrawOptions = {}): void => {
     const { owner, address, files, search, starredOnly, session } = thread;

@@ -1,3 +1,4 @@
+import { cutText } from "../kit/cut-text";
 import { date, initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
@@ -82,5 +83,5 @@ export function pinnedCard(post: FeedPost): Markup {
       ? html`<video src="${source}" data-feed-media muted playsinline preload="metadata"></video>`
       : html`<img src="${source}" loading="lazy" alt="Закреплённая публикация">`;
   return html`<button class="pinned-post" type="button" data-scroll-post="${post.id}">
-    <b class="icon-only" data-icon="pin"><span class="glyph">⚑ </span>Закреплено</b>${source ? preview() : html`<i class="icon-only" data-icon="note" aria-hidden="true">▧</i>`}<span dir="auto">${post.body.slice(0, 65)}</span></button>`;
+    <b class="icon-only" data-icon="pin"><span class="glyph">⚑ </span>Закреплено</b>${source ? preview() : html`<i class="icon-only" data-icon="note" aria-hidden="true">▧</i>`}<span dir="auto">${cutText(post.body, 65)}</span></button>`;
 }
