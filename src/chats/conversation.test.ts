@@ -296,6 +296,10 @@ test("a text that the field cuts is told of, one that fits is not", async () => 
     expect(notices).toEqual(expected);
   }
   expect(field().value).toHaveLength(4000);
+  // a phone's keyboard has a clipboard of its own
+  for (const data of ["ж", "ж".repeat(10)])
+    field().dispatchEvent(new InputEvent("beforeinput", { inputType: "insertText", data }));
+  expect(notices).toHaveLength(2);
 });
 
 test("a text that was sent in another window leaves this one, unless somebody has written on here", async () => {
