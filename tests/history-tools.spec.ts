@@ -127,6 +127,8 @@ test("a conversation goes out as a text, a message as a picture", async ({ anna,
   service.change((data) => {
     const file = addFile(data, talk.owner, photo, { name: "озеро.jpg", mime: "image/jpeg" });
     data.run("update messages set media = ? where id = ?", file, talk.idOf(count));
+    const unseen = addFile(data, talk.owner, Buffer.from("?"), { name: "чайка.heic", mime: "image/heic" });
+    data.run("update messages set media = ? where id = ?", unseen, talk.idOf(count - 1));
     data.run("update messages set deleted = 1 where id = ?", talk.idOf(7));
   });
 
@@ -141,8 +143,12 @@ test("a conversation goes out as a text, a message as a picture", async ({ anna,
   await anna.keyboard.press("Escape");
 
   await choose(anna, "media");
-  await expect(anna.locator(".gallery img")).toBeVisible();
-  await anna.locator(".gallery").getByRole("button").click();
+  const photos = anna.locator(".gallery article");
+  await expect(photos).toHaveText([/озеро\.jpg/, /чайка\.heic/]);
+  await photos.last().scrollIntoViewIfNeeded();
+  // this browser can't show the other one
+  await expect(photos.locator("img")).toHaveCount(1);
+  await photos.first().getByRole("button").click();
   // the conversation learns of the photo with its next poll
   await expect(record(anna, count).locator("img")).toBeVisible();
   await record(anna, count).locator("[data-message-menu]").click();

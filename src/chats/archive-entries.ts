@@ -64,6 +64,13 @@ function fileLink(message: ChatMessage, address: ChatAddress): Markup {
   }<span${hasPicture && html` class="caption"`} dir="auto">${type} · ${message.media_name || (namesOfKinds[type] ?? "Документ")}</span></a>`;
 }
 
+/** A photo that doesn't come, or of a kind that this browser can't show, is named like a video. */
+export function nameUnseenPhoto({ target }: Event): void {
+  if (!(target instanceof HTMLImageElement)) return;
+  target.nextElementSibling?.removeAttribute("class");
+  target.remove();
+}
+
 export function archiveRow(entry: ArchiveEntry, address: ChatAddress): Markup {
   const content = isLink(entry)
     ? html`<a href="${entry.url}" target="_blank" rel="noopener noreferrer"><span dir="ltr">${readable(entry.url)}</span></a>`

@@ -2,7 +2,14 @@ import { html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf } from "../kit/records";
 import type { App } from "../shell/app";
-import { type ArchiveTab, archiveEntries, archiveRow, archiveTabs, isArchiveMatch } from "./archive-entries";
+import {
+  type ArchiveTab,
+  archiveEntries,
+  archiveRow,
+  archiveTabs,
+  isArchiveMatch,
+  nameUnseenPhoto,
+} from "./archive-entries";
 import { archiveGroups } from "./archive-presentation";
 import { collectOpenHistory, type HistoryCollection, isPageLimit } from "./chat-history-index";
 import type { OpenThread } from "./open-thread";
@@ -91,6 +98,7 @@ export async function chatSharedHistory(app: App, thread: OpenThread): Promise<v
     draw();
   }
 
+  months.addEventListener("error", nameUnseenPhoto, { capture: true });
   field.oninput = begin;
   strip.onclick = ({ target }) => {
     const chosen = target instanceof HTMLElement && target.dataset.historyTab;
