@@ -117,6 +117,25 @@ test("and one that is thrown away right after its delivery waits for nothing", a
   await network.close();
 });
 
+test("and the next change is seen at once, though the list with the one before is still on its way", async ({
+  context,
+  page,
+  service,
+}) => {
+  const network = await openFaultyNetwork(service);
+  await openNotebook(context, service, network, page);
+  await write(page, "Хлеб");
+  await expect(note(page, "Хлеб")).toBeVisible();
+  await expect(waiting(page)).toHaveCount(0);
+  network.onCall = () => network.next("GET /api/notes", "no answer");
+  await write(page, "Соль");
+  await expect.poll(() => arrived(service)).toContain("Соль");
+  await note(page, "Хлеб").getByRole("button", { name: "Изменить" }).click();
+  await save(page, "Хлеб и чай");
+  await expect(waiting(page)).toContainText(["Соль", "Хлеб и чай"], { timeout: 5000 });
+  await network.close();
+});
+
 test("and nothing else is told than that it is safe", async ({ browser, service }) => {
   // without a worker the list can't be read at all
   const context = await browser.newContext({ serviceWorkers: "block" });

@@ -92,10 +92,13 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     const next = await queuedNotes.queue.read(owner);
     const stillWaits = ({ operation }: NoteOperation) =>
       next.some((one) => one.operation === operation && isWaiting(one));
-    const hasArrived = operations.some((one) => isWaiting(one) && !stillWaits(one));
-    if (hasArrived) await readNotes().catch(() => undefined);
+    const arrived = operations.filter((one) => isWaiting(one) && !stillWaits(one));
+    operations = [...arrived, ...next.filter(({ operation }) => !arrived.some((one) => one.operation === operation))];
+    if (isCurrent()) draw();
+    if (arrived.length === 0) return;
+    await readNotes().catch(() => undefined);
     // something else may wait by now
-    operations = hasArrived ? await queuedNotes.queue.read(owner) : next;
+    operations = await queuedNotes.queue.read(owner);
     if (isCurrent()) draw();
   }
 
