@@ -1,5 +1,5 @@
 import { ask } from "../kit/dialogs";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
 import type { App } from "../shell/app";
 import { openNoteEditor } from "./note-editor";
@@ -41,16 +41,19 @@ export function createNotebookActions(app: App) {
   ): Promise<void> {
     const next = { ...note, revision: note.revision + 1 };
     const { server } = page.lists.notesOf(note.notebook, page.choice.view);
+    const refresh = () => void server.refresh().catch(() => undefined);
     try {
       await server.change(
         (notes) =>
           notes.flatMap((one) => (one.id === note.id && one.revision < next.revision ? (apply(next) ?? []) : one)),
         () => api("notes", { id: note.id, revision: note.revision, ...body }, page.owner),
       );
-    } finally {
-      // a refusal, too: another device has changed the note, and the next press is based on that
-      server.refresh().catch(() => undefined);
+    } catch (error) {
+      // another device has changed the note: the next press is based on that
+      if (statusOf(error) === 409) refresh();
+      throw error;
     }
+    refresh();
   }
 
   async function favorite(page: NotebookPage, id: string): Promise<void> {
