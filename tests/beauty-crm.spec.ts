@@ -405,4 +405,12 @@ test("a visit is changed among those of all branches: it keeps whom it is about,
   );
   expect(saved?.branch).toBe("mira");
   expect(JSON.parse(saved?.payload ?? "")).toMatchObject({ client: "maria", staff: vera, service: "colour" });
+
+  // put off to another month, it is seen there
+  await page.getByRole("button", { name: "Изменить" }).click();
+  await form.getByLabel("Начало").fill("2031-01-15T10:00");
+  await saveForm(page);
+  await expect(page.locator("#month")).toHaveValue("2031-01");
+  await expect(rows(page)).toHaveText(/10:00.*Мария.*Окраска/);
+  await expect(status(page)).toHaveText("Сохранено на сервере");
 });

@@ -52,6 +52,8 @@ const founding: Markup = html`<section class="card"><h2>Создайте сво�
   <form id="create-org" data-once><label>Название<input name="title" required maxlength="120" autocomplete="off"></label><button type="submit">Создать организацию</button></form>
   <a class="text-button" href="/beauty-business.html">Мои организации и приглашения →</a></section>`;
 
+const isMonth = (text: string): boolean => /^\d{4}-(0[1-9]|1[0-2])$/.test(text);
+
 const option = (id: string, title: string) => html`<option value="${id}">${title}</option>`;
 
 const formOf = (record: string) => `form[data-record="${CSS.escape(record)}"]`;
@@ -301,6 +303,13 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
         async () => undefined,
       );
     },
+    turnTo(month) {
+      // somebody may have chosen another one meanwhile
+      if (!isMonth(month) || chosen.month !== view.place.month) return;
+      isThisMonth = month === thisMonth();
+      chosen = { ...chosen, month };
+      choosers.month.value = month;
+    },
   });
   for (const { parts } of sections) for (const { bind } of parts) bind?.(page);
 
@@ -309,7 +318,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   choosers.month.onchange = () => {
     const month = choosers.month.value;
     // some browsers have a plain field for it
-    if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) choosers.month.value = view.place.month;
+    if (!isMonth(month)) choosers.month.value = view.place.month;
     else {
       isThisMonth = month === thisMonth();
       void guarded(() => choose({ month }));

@@ -8,6 +8,7 @@ import type { createBeautyFormBinding } from "./beauty-form-binding";
 import type { FormAction } from "./beauty-page";
 import { type CrmRecord, type CrmState, type RecordKind, recordKinds } from "./crm-records";
 import type { CrmPage } from "./crm-sections";
+import { monthOf } from "./crm-view";
 import { payloadOf } from "./record-fields";
 
 /** Saves what stands in the record forms, and does what the buttons of the rows say. */
@@ -19,6 +20,8 @@ export interface RecordActionsOptions {
   edit: (id: string | null) => void;
   /** What the server has confirmed is seen at once. */
   show: (change: (state: CrmState) => CrmState) => void;
+  /** The page goes on to this month when it reads its data anew. */
+  turnTo: (month: string) => void;
 }
 
 /** These belong to the whole organisation, whatever branch is on the screen. */
@@ -45,7 +48,7 @@ export function isOwnChange(form: HTMLFormElement, record: CrmRecord): boolean {
   return sent !== undefined && Object.entries(sent).every(([name, value]) => sameData(record.payload[name], value));
 }
 
-export function bindRecordActions({ page, formDrafts, edit, show }: RecordActionsOptions): void {
+export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: RecordActionsOptions): void {
   const save: FormAction = async ({ form }) => {
     const binding = formDrafts.forForm(form);
     if (!binding) throw new Error("Откройте форму повторно");
@@ -102,6 +105,8 @@ export function bindRecordActions({ page, formDrafts, edit, show }: RecordAction
     show(withRecord({ ...record, version: record.version + 1, isArchived: false }));
     if (!isOpen) return undefined;
     if (prior) edit(null);
+    // who books somebody for January wants to see him there
+    turnTo(monthOf(payload));
     return "Сохранено на сервере";
   };
 

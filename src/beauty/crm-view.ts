@@ -73,6 +73,10 @@ export function isInMonth(ms: unknown, month: string): boolean {
   return Number(ms) >= Date.UTC(year, number - 1) && Number(ms) < Date.UTC(year, number);
 }
 
+/** In which month a record is seen; empty: in each. */
+export const monthOf = ({ start, date }: CrmPayload): string =>
+  (typeof start === "number" ? new Date(start).toISOString() : textOf(date)).slice(0, 7);
+
 export interface Price {
   kopecks: number;
   /** Of this branch alone. */
