@@ -140,6 +140,18 @@ test("files that a killed page has left are deleted, ended statuses forgotten", 
   expect(await queue.list("anna")).toEqual([]);
 });
 
+test("a status whose page was killed as it went out never comes back as an unsent draft", async () => {
+  const queue = openQueue();
+  await queue.enqueue("anna", await save({ file: film }));
+  const { remove } = drafts;
+  vi.spyOn(drafts, "remove").mockRejectedValueOnce(new Error("killed"));
+  await queue.send("anna", "s1").catch(() => undefined);
+  expect(await drafts.list("anna")).toHaveLength(1);
+  drafts.remove = remove;
+  await openQueue().cleanupExpired("anna", 5000);
+  expect(await Promise.all([queue.list("anna"), drafts.list("anna"), filesLeft()])).toEqual([[], [], []]);
+});
+
 test.each([
   ["a film's part without the film", { clip }, "Некорректный фрагмент видео"],
   [

@@ -222,9 +222,12 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       if ((await list.read(owner)).some((one) => one.id === id)) await send(owner, id).catch(() => undefined);
     },
 
-    /** Forgets what has ended, and deletes the files that a page which ended too early has left. */
+    /** Forgets what has ended, and deletes the drafts and files that a page which ended too early has left. */
     async cleanupExpired(owner: string, now = Date.now()): Promise<number> {
       const epoch = await takeEpoch(owner);
+      const entries = await list.read(owner);
+      const published = new Set(entries.filter(({ status }) => status === "published").map(({ id }) => id));
+      for (const { id } of await drafts.list(owner)) if (published.has(id)) await drafts.remove(owner, id);
       const isOver = ({ status, expires }: StoryQueueEntry) => status === "published" && !!expires && expires <= now;
       let ended = 0;
       await list.update(owner, epoch, (all) => {
