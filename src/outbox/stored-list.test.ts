@@ -40,6 +40,14 @@ test("what another release has written outlives every change", async () => {
   });
 });
 
+test("what waits under the name that older releases gave the list goes on waiting", async () => {
+  const { owner, store, epoch, open } = await createNotes();
+  await store.saveSnapshot(owner, path, { items: [{ id: "n1", text: "Хлеб" }] });
+  expect(await open().read(owner)).toMatchObject([{ text: "Хлеб" }]);
+  await open().update(owner, epoch, (notes) => [...notes, { id: "n2", text: "Соль" }]);
+  expect((await open().read(owner)).map(({ text }) => text)).toEqual(["Хлеб", "Соль"]);
+});
+
 test("windows that write at once lose nothing, and another account's window writes nothing", async () => {
   const { owner, store, epoch, open } = await createNotes();
   const add = (text: string) => open().update(owner, epoch, (notes) => [...notes, { id: text, text }]);

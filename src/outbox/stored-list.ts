@@ -50,7 +50,9 @@ export function createStoredList<Entry>({
   function read(record: unknown): { entries: Entry[]; unread: unknown[] } {
     const entries: Entry[] = [];
     const unread: unknown[] = [];
-    for (const value of isRecord(record) && Array.isArray(record.entries) ? record.entries : []) {
+    // older releases called them items where statuses and publications wait
+    const { items, entries: stored = items } = isRecord(record) ? record : {};
+    for (const value of Array.isArray(stored) ? stored : []) {
       const entry = readEntry(value);
       if (entry) entries.push(entry);
       else unread.push(value);

@@ -4,7 +4,7 @@ import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import * as offlineStore from "../store/offline-store";
 import { createDemoStoryDrafts, readStoryDraft } from "./demo-story-drafts";
 import { storyQueuePath } from "./story-files";
-import type { StoryQueueEntry } from "./story-records";
+import type { StoryDraft, StoryQueueEntry } from "./story-records";
 
 const statuses = ["queued", "published", "cancelled"] as const;
 
@@ -32,6 +32,15 @@ export const openStoryQueue = (store: ListStore) => createStoredList({ store, pa
 
 export const isOnItsWay = ({ status }: StoryQueueEntry): boolean => status !== "published";
 
+/** A trial of an older release has left it on the devices of those who took part. */
+const trialText = "Демо: проверка сохранения черновика 21.10.2026. Не публиковать.";
+
+/** Drafts that never left their form. */
+export function unsentDrafts(queue: readonly StoryQueueEntry[], drafts: readonly StoryDraft[]): StoryDraft[] {
+  const queued = new Set(queue.map(({ id }) => id));
+  return drafts.filter(({ id, body }) => !queued.has(id) && body !== trialText);
+}
+
 /** What an account that leaves this device would lose: statuses that wait, and drafts that never left their form. */
 export const createUnsentStories = (store: offlineStore.OfflineStore = offlineStore) => ({
   async count(owner: string): Promise<number> {
@@ -39,7 +48,6 @@ export const createUnsentStories = (store: offlineStore.OfflineStore = offlineSt
       openStoryQueue(store).read(owner),
       createDemoStoryDrafts(store).list(owner),
     ]);
-    const queued = new Set(queue.map(({ id }) => id));
-    return queue.filter(({ status }) => status === "queued").length + drafts.filter(({ id }) => !queued.has(id)).length;
+    return queue.filter(({ status }) => status === "queued").length + unsentDrafts(queue, drafts).length;
   },
 });

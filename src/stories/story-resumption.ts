@@ -1,5 +1,5 @@
 import { onDemand } from "../kit/on-demand";
-import { isRecord } from "../kit/records";
+import { isRecord, recordsOf } from "../kit/records";
 import type { App } from "../shell/app";
 import { loadSnapshot } from "../store/offline-store";
 import { storyQueuePath } from "./story-files";
@@ -7,8 +7,9 @@ import { storyQueuePath } from "./story-files";
 /** The queue's own code comes only when something waits in it. */
 async function isWaiting(owner: string): Promise<boolean> {
   const record = (await loadSnapshot(owner, storyQueuePath))?.value;
-  const entries = isRecord(record) && Array.isArray(record.entries) ? record.entries : [];
-  return entries.some((entry) => isRecord(entry) && entry.status !== "published");
+  // as older releases have named them
+  const { items, entries = items } = isRecord(record) ? record : {};
+  return recordsOf(entries).some(({ status }) => status !== "published");
 }
 
 /**

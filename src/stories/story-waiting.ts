@@ -7,6 +7,7 @@ import type { App } from "../shell/app";
 import { demoStoryDrafts } from "./demo-story-drafts";
 import { showStoryFile } from "./story-preview";
 import { storyChanges, storyPublisher } from "./story-publisher";
+import { unsentDrafts } from "./story-queue-entries";
 import type { StoryDraft, StoryQueueEntry } from "./story-records";
 
 /** What waits on this device: statuses on their way, and drafts that no form has sent. */
@@ -58,9 +59,8 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
     const [entries, saved] = await Promise.all([publisher.list(owner), demoStoryDrafts.list(owner)]);
     if (!isCurrent()) return;
     const waiting = entries.filter(({ status }) => status === "queued");
-    const unsent = saved.filter(({ id }) => !entries.some((entry) => entry.id === id));
     showRows(queue, waiting, (entry) => queuedRow(entry, publisher.isSending(entry.id)));
-    showRows(drafts, unsent, draftRow);
+    showRows(drafts, unsentDrafts(entries, saved), draftRow);
   }
   const redraw = () => void draw().catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
 
