@@ -145,7 +145,7 @@ test("a status whose page was killed as it went out never comes back as an unsen
   await queue.enqueue("anna", await save({ file: film }));
   const { remove } = drafts;
   vi.spyOn(drafts, "remove").mockRejectedValueOnce(new Error("killed"));
-  await queue.send("anna", "s1").catch(() => undefined);
+  expect(await queue.send("anna", "s1")).toMatchObject({ status: "published", error: null });
   expect(await drafts.list("anna")).toHaveLength(1);
   drafts.remove = remove;
   await openQueue().cleanupExpired("anna", 5000);

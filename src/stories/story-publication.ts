@@ -173,8 +173,9 @@ export function createStoryPublication(options: StoryPublicationOptions) {
         await forget(entry);
         return null;
       }
+      // it is out, whatever stays on the device: the next visit tidies up
       await dropFile(store, owner, entry.preparedPath);
-      await drafts.remove(owner, id);
+      await drafts.remove(owner, id).catch(() => undefined);
       return entry;
     } catch (error) {
       await note({ error: messageOf(error).slice(0, 500) }).catch(() => undefined);
