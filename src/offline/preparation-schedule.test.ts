@@ -132,6 +132,6 @@ test("comes every ten minutes where something happens, else every half hour", as
   events.dispatchEvent(new Event("quilba-inbox-changed"));
   expect(await countTurns()).toBe(1);
   expect(await countTurns()).toBe(3);
-  events.document.body.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  events.document.body.dispatchEvent(new Event("submit"));
   expect(await countTurns()).toBe(1);
 });

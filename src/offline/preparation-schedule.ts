@@ -3,9 +3,9 @@ import type { PreparationProgress } from "./offline-preparation";
 
 /** Whoever was away no longer than that has missed little. */
 const flickerMs = 60_000;
-/** Where nobody does anything and nobody writes, two turns in three are left out: only the market has moved on. */
+/** Where nothing was sent and nothing has come, two turns in three are left out: only the market has moved on. */
 const restingTurns = 2;
-const signsOfLife = ["pointerdown", "keydown", "quilba-inbox-changed"];
+const signsOfLife = ["submit", "quilba-inbox-changed"];
 
 export interface PreparationScheduleOptions {
   workers: Pick<ServiceWorkerContainer, "controller" | "addEventListener">;
@@ -124,7 +124,7 @@ export function schedulePreparation({
       () => {
         turnsToRest = 0;
       },
-      { capture: true, passive: true },
+      { capture: true },
     );
   setInterval(takeTurn, everyMs);
   prepare({ initial: true });
