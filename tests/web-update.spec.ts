@@ -1,12 +1,20 @@
 import { join } from "node:path";
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
-import { buildNext, raised } from "./next-build";
+import { buildNext, raised, type SourceChanges } from "./next-build";
 import { test } from "./releases";
 import { expect, openApp } from "./service";
 
 const waits = (page: Page) =>
   page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration())?.waiting));
+
+const user = (text: string) => `import { lately } from "../kit/formats";\n${text}\ndocument.title = lately();\n`;
+/** Both import it: it lies among the parts that an open page has already, which don't know it. */
+const withSharedPart: SourceChanges = {
+  "kit/formats.ts": (text) => `${text}\nexport const lately = () => document.title;\n`,
+  "notes/quick-note.ts": user,
+  "market/listing-form.ts": user,
+};
 
 test("a new release waits for a recording and for other windows, and takes over when it is asked", async ({
   service,
@@ -85,6 +93,35 @@ test("a page that is open stays with its own build, though the next one bears th
   const [second, ...others] = await cacheNames();
   expect(others).toEqual([]);
   expect(second).not.toBe(first);
+});
+
+test("whoever goes on writing when the next release takes over opens what fits his page", async ({
+  service,
+  site,
+  context,
+  page,
+}) => {
+  await service.signIn(context, "Аня");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  const [first] = await page.evaluate(() => caches.keys());
+  await buildNext(join(site, "now"), { ...raised, ...withSharedPart });
+  await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
+  await expect.poll(() => waits(page)).toBe(true);
+  await page.getByRole("button", { name: "Найти", exact: true }).click();
+  await page.getByPlaceholder("Найти").fill("Боря");
+  await page.locator("[data-web-release-notice] button").click();
+  await expect.poll(() => waits(page)).toBe(false);
+  await page.getByLabel("Меню приложения").click();
+  await page.locator("#quickNoteButton").click();
+  await expect(page.locator("#quickNoteForm")).toBeVisible();
+  expect(await page.evaluate(() => caches.keys())).toContain(first);
+
+  await page.reload();
+  await expect.poll(() => page.evaluate(() => caches.keys())).toHaveLength(1);
+  await page.getByLabel("Меню приложения").click();
+  await page.locator("#quickNoteButton").click();
+  await expect(page.locator("#quickNoteForm")).toBeVisible();
 });
 
 test("a page that Back revives is offered the next release too", async ({ service, site }) => {
@@ -170,14 +207,7 @@ test.describe("on an iPhone", () => {
     await service.signIn(context, "Аня");
     await openApp(page, service);
     await page.waitForFunction(() => navigator.serviceWorker.controller);
-    // both import it: it lies among the parts that this page has already
-    const user = (text: string) => `import { lately } from "../kit/formats";\n${text}\ndocument.title = lately();\n`;
-    await buildNext(join(site, "now"), {
-      ...raised,
-      "kit/formats.ts": (text) => `${text}\nexport const lately = () => document.title;\n`,
-      "notes/quick-note.ts": user,
-      "market/listing-form.ts": user,
-    });
+    await buildNext(join(site, "now"), { ...raised, ...withSharedPart });
     await page.getByLabel("Меню приложения").click();
     await page.getByRole("button", { name: "Проверить обновление" }).click();
     const dialog = page.getByRole("dialog", { name: "Обновить приложение" });

@@ -25,9 +25,9 @@ function readRevision(name: string): [date: number, serial: number] | null {
   return date ? [Number(date), Number(serial ?? 0)] : null;
 }
 
-/** The caches with the shells of this and other releases, the last one first. */
-export async function openShellCaches(storage: CacheStorage): Promise<Cache[]> {
-  const names = (await storage.keys()).filter(readRevision);
+/** The caches with the shells of this and other releases, the last one first; `except` leaves out one. */
+export async function openShellCaches(storage: CacheStorage, except?: string): Promise<Cache[]> {
+  const names = (await storage.keys()).filter((name) => name !== except && readRevision(name));
   return Promise.all(names.reverse().map((name) => storage.open(name)));
 }
 

@@ -9,6 +9,7 @@ import { networkRead } from "./network-read";
 import { offlineAssets, shellHashes } from "./offline-assets";
 import { offlineCacheKey, offlineError, offlineJsonPath, offlineMediaPath, offlineShellPath } from "./offline-policy";
 import { createOfflineHandlers, type NetworkNotice } from "./offline-sw-handlers";
+import { createOlderWindows } from "./older-windows";
 import { openPackedShell } from "./packed-shell";
 import { SHELL, version, versionCode } from "./release";
 import { precacheReleaseShell } from "./release-shell-precache";
@@ -47,6 +48,7 @@ const notify: NetworkNotice = (offline, saved, detail) => {
 };
 const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
 const background = createBackgroundMessageSync();
+const olderWindows = createOlderWindows({ clients: self.clients, openOlder: () => openShellCaches(caches, cacheName) });
 
 /* ---------- The release ---------- */
 
@@ -82,14 +84,19 @@ async function cleanUp(): Promise<void> {
   // a build that is just being installed fills a cache that looks like an old one; it will clean up itself
   if (self.registration.installing || self.registration.waiting) return;
   // to see whether this release can stand alone means to open each of its files
-  const hasOlder = (await openShellCaches(caches)).length > 1;
+  const hasOlder = (await openShellCaches(caches, cacheName)).length > 0;
   if (hasOlder) await cleanOldShellCaches({ storage: caches, current: cacheName, required: offlineAssets, origin });
   await heavy.clean();
 }
 
 async function activate(): Promise<void> {
-  await cleanUp().catch(() => undefined);
+  await olderWindows.remember().catch(() => undefined);
+  if (!olderWindows.areOpen()) await cleanUp().catch(() => undefined);
   await self.clients.claim();
+}
+
+async function cleanUpLate(): Promise<void> {
+  if (await olderWindows.haveLeft()) await cleanUp();
 }
 
 self.addEventListener("install", (event) => event.waitUntil(install()));
@@ -119,7 +126,7 @@ function answerShell(request: Request, url: URL): Promise<Response> {
 }
 
 self.addEventListener("fetch", (event) => {
-  const { request } = event;
+  const { request, clientId } = event;
   const url = new URL(request.url);
   const path = url.pathname;
   if (url.origin !== origin) return;
@@ -128,6 +135,9 @@ self.addEventListener("fetch", (event) => {
   } else if (offlineJsonPath(path) || offlineMediaPath(path)) {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
     event.respondWith(api(request, url, (work) => event.waitUntil(work)).catch(failed));
+  } else if (olderWindows.has(clientId) && request.mode !== "navigate") {
+    const find = async () => (await olderWindows.read(path).catch(() => undefined)) ?? fetch(request);
+    event.respondWith(find());
   } else if (heavy.has(path)) event.respondWith(heavy.read(path).catch(() => fetch(request)));
   else if (offlineShellPath(path) || path in shellHashes) event.respondWith(answerShell(request, url));
 });
@@ -138,7 +148,10 @@ self.addEventListener("message", (event) => {
   if (handleShellActivation(event, { origin, skipWaiting: () => self.skipWaiting(), clients: self.clients })) return;
   const { data, source, ports } = event;
   if (!isRecord(data) || data.type !== "quilba-release-version" || !source) return;
-  if (new URL(source.url).origin === origin) ports[0]?.postMessage({ version, versionCode });
+  if (new URL(source.url).origin !== origin) return;
+  ports[0]?.postMessage({ version, versionCode });
+  // a page asks when it starts: perhaps it is one that has loaded anew
+  event.waitUntil(cleanUpLate().catch(() => undefined));
 });
 
 self.addEventListener("sync", (event) => {

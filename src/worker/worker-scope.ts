@@ -8,7 +8,7 @@ export interface WorkerEvent extends Event {
 interface WorkerEvents {
   install: WorkerEvent;
   activate: WorkerEvent;
-  fetch: WorkerEvent & { request: Request; respondWith(reply: Promise<Response>): void };
+  fetch: WorkerEvent & { request: Request; clientId: string; respondWith(reply: Promise<Response>): void };
   message: WorkerEvent & { data: unknown; source: WorkerClient | null; ports: readonly MessagePort[] };
   sync: WorkerEvent & { tag: string };
   push: WorkerEvent & { data: { json(): unknown } | null };
