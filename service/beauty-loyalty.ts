@@ -90,8 +90,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       expires: wholeOf(form.expires, 0, lastTime, "Укажите, до какого дня действует счёт."),
     };
     once(service, { account, call: "crm-wallet", key: idOf(key), body }, () => {
-      const { org, client, title, balance } = body;
+      const { org, client, title, balance, expires } = body;
       requireRole(service, org, account, office);
+      // nothing could ever be spent of it, and its term can't be changed
+      if (expires < now()) throw new Refusal(422, "Этот день уже прошёл. Укажите другой срок действия.");
       const { name } = findClient(service, org, client);
       const id = randomUUID();
       insertRow(service, "crm_wallets", { id, ...body });

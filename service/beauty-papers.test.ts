@@ -52,6 +52,7 @@ test("points and visits are whole; what is frozen or over can't be spent, but gi
   const { post, get, clock } = await openSalon();
   const visits = { client: "maria", kind: "package", title: "Массаж", expires: now + 1000 };
   expect(await post("wallet-create", { ...visits, initial: 1.5, id: "w1" })).toMatch(/^400 .*визитов/);
+  expect(await post("wallet-create", { ...visits, expires: now - 1, initial: 10, id: "w1" })).toMatch(/^422 Этот день/);
   await post("wallet-create", { ...visits, initial: 10, id: "w1" });
   await post("wallet-create", { ...visits, kind: "bonus", initial: 300, id: "w2" });
   const [bonus, sessions] = (await get("loyalty")).body.wallets;
