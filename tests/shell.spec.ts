@@ -267,12 +267,22 @@ test.describe("on a phone", () => {
     await expect(title(page)).toHaveText("Чаты");
   });
 
-  test("the keyboard takes the room of the bar, and the way back stays", async ({ page, context, service }) => {
+  test("whoever enlarges the page has all of it; the keyboard takes the room of the bar, and the way back stays", async ({
+    page,
+    context,
+    service,
+  }) => {
     const anna = await service.signIn(context, "Анна");
     service.change((own) => welcome(own, anna));
     await openApp(page, service);
     await page.getByRole("button", { name: "Марина" }).click();
     const bar = page.locator(".bottom");
+    const fingers = await context.newCDPSession(page);
+    for (const scaleFactor of [2, 0.4]) {
+      await fingers.send("Input.synthesizePinchGesture", { x: 100, y: 30, scaleFactor });
+      await page.waitForFunction((isLarge) => visualViewport && visualViewport.scale > 1 === isLarge, scaleFactor > 1);
+      expect((await page.locator(".shell").boundingBox())?.height).toBeCloseTo(844, 0);
+    }
     await page.locator("#messageInput").focus();
     await expect(bar).toBeVisible();
     await page.setViewportSize({ width: 390, height: 500 });

@@ -7,10 +7,16 @@ const shell = document.querySelector<HTMLElement>(".shell");
 const main = document.querySelector<HTMLElement>("#main");
 const menu = document.querySelector<HTMLDetailsElement>(".header-actions");
 
+/** What the on-screen keyboard leaves free of the page. Zoomed in, one sees less of that, but it is no smaller. */
+function freeHeight(): number {
+  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 };
+  return Math.round(height * scale * 10) / 10;
+}
+
 /** The shell is as high as what the on-screen keyboard leaves free. */
 function fitHeight(): void {
   if (window.visualViewport && matchMedia(phoneLayout).matches)
-    root.style.setProperty("--app-height", `${window.visualViewport.height}px`);
+    root.style.setProperty("--app-height", `${freeHeight()}px`);
   else root.style.removeProperty("--app-height");
   markKeyboard();
 }
@@ -20,8 +26,7 @@ const whole = { width: 0, height: 0 };
 
 /** The bar of sections makes room for the words while the on-screen keyboard is up. No browser names that moment. */
 function markKeyboard(): void {
-  const { height, scale } = window.visualViewport ?? { height: innerHeight, scale: 1 };
-  const free = height * scale; // zoomed in, one sees less of the page, but it is no smaller
+  const free = freeHeight();
   if (whole.width !== innerWidth) Object.assign(whole, { width: innerWidth, height: 0 });
   const isWriting = document.activeElement?.matches("input, textarea") === true;
   if (!isWriting || free > whole.height) whole.height = free;
