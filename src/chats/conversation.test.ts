@@ -6,6 +6,7 @@ import { isRecord } from "../kit/records";
 import type { LargeAttachmentService } from "../large-files/large-files";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
+import { queuedMediaHtml } from "../outbox/queued-message-markup";
 import type { State } from "../shell/app";
 import { testApp, testState } from "../shell/app-testing";
 import { createTextDraftStore } from "../store/draft-store";
@@ -522,6 +523,16 @@ test("a photo that can't be shown is offered as a file", async () => {
   server.threads.c1 = [message(1, { media: "f1", media_mime: "image/heic" })];
   await openChat("c1");
   await vi.waitFor(() => expect(find(".message-media > a").textContent).toBe("▤ Открыть документ / файл"));
+});
+
+test("a photo that can't be shown is a file also while it waits", async () => {
+  const photo = { media: "local:m4", media_mime: "image/heic", media_name: "Чайка.heic", localUrl: "blob:heic" };
+  const { openChat } = await setUp({
+    readQueued: async () => [queuedRow(message(4), photo)],
+    queuedMedia: queuedMediaHtml,
+  });
+  await openChat("c1");
+  await vi.waitFor(() => expect(find<HTMLAnchorElement>(".message-media > a").download).toBe("Чайка.heic"));
 });
 
 test("a pinned message is named by its beginning, which ends with no half of an emoji", async () => {

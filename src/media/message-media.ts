@@ -1,6 +1,7 @@
 import type { ChatMessage } from "../chats/chat-records";
-import { fill, html, type Markup } from "../kit/html";
+import { elementOf, fill, html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
+import { savedFile } from "../outbox/queued-message-markup";
 import type { ChatAddress } from "../store/chat-address";
 import { fileViewerPage } from "./message-download-route";
 
@@ -38,6 +39,10 @@ export function mediaHtml(message: Attached, url: string, source = url): Markup 
 
 /** A photo that doesn't come, or of a kind that this browser can't show, is offered like any other file. */
 export function offerUnseenPhoto({ target }: Event): void {
-  const link = target instanceof HTMLImageElement && target.closest(".message-media > a");
+  if (!(target instanceof HTMLImageElement)) return;
+  const link = target.closest(".message-media > a");
   if (link) fill(link, fileLabel);
+  // it still waits on this device
+  else if (target.matches(".message-media > img"))
+    target.replaceWith(elementOf(html`<a href="${target.src}" download="${target.dataset.name}">${savedFile}</a>`));
 }

@@ -8,6 +8,7 @@ import type { QueuedMessageRow } from "./message-queue-view";
 type Status = QueuedMessageRow["queueStatus"];
 
 export const waitingText = "Ожидает отправки";
+export const savedFile = "Сохранённое вложение";
 
 const statusTexts: Record<Status, string> = {
   storing: waitingText,
@@ -47,8 +48,9 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
   if (mime.startsWith("audio/"))
     return html`<audio controls controlslist="nodownload noplaybackrate" preload="metadata" src="${localUrl}"></audio>`;
   if (mime.startsWith("video/")) return html`<video controls playsinline preload="metadata" src="${localUrl}"></video>`;
-  if (mime.startsWith("image/")) return html`<img src="${localUrl}" loading="lazy" alt="Фото в очереди">`;
-  return html`<a href="${localUrl}" download="${name || "Вложение"}">Сохранённое вложение</a>`;
+  if (mime.startsWith("image/"))
+    return html`<img src="${localUrl}" loading="lazy" alt="Фото в очереди" data-name="${name}">`;
+  return html`<a href="${localUrl}" download="${name || "Вложение"}">${savedFile}</a>`;
 }
 
 const isPlayed = ({ media_mime: mime = "" }: Partial<QueuedMessageRow>): boolean => /^(audio|video|image)\//.test(mime);
