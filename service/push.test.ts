@@ -196,6 +196,13 @@ test("a browser that another account subscribes is told of that one's messages a
   expect((await vera.post("/api/push", { action: "test" })).body).toEqual({ accepted: true });
 });
 
+test("a phone whose clock is an hour fast shows the trial, too", async () => {
+  await subscribe(boris);
+  await boris.post("/api/push", { action: "test" });
+  const expires = Number(receiver.received[0]?.payload.expires);
+  expect(expires - world.clock.now).toBeGreaterThan(3_600_000);
+});
+
 test("a subscription that comes after its browser has changed the account is refused", async () => {
   const { publicKey } = (await boris.get("/api/push")).body;
   const form = new TextEncoder().encode(

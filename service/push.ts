@@ -41,6 +41,9 @@ export const tables = `
 /** A device shows nothing that ends more than a day ahead, and its clock may be slow. */
 const newsMs = 23 * 3_600_000;
 
+/** The trial is meant for now, but a device shows nothing that has ended by its own clock: that may be an hour fast. */
+const trialMs = 2 * 3_600_000;
+
 /** Between two tries at a push service that doesn't answer. */
 const pauseMs = (tries: number) => Math.min(3_600_000, 10_000 * 4 ** tries);
 
@@ -170,7 +173,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         return context.json({ ok: true });
       case "test": {
         const own = one<Subscription>("select * from push_subscriptions where session = ?", session.id);
-        const payload = { type: "message", body: "Уведомления подключены.", expires: now() + 300_000 };
+        const payload = { type: "message", body: "Уведомления подключены.", expires: now() + trialMs };
         return context.json({ accepted: own !== undefined && (await pushTo(service, own, payload)) === "accepted" });
       }
     }
