@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import type { Person, Place } from "./random-person";
+import { type Person, type Place, voice } from "./random-person";
 
-/** Everything that somebody can send. */
+/** Everything that somebody can send, and change in what was sent. */
 
 const photo = { name: "Ладога.png", mimeType: "image/png", buffer: readFileSync("src/pages/quilba-icon-512.png") };
 const report = { name: "Смета.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF-1.4 две доски") };
@@ -54,7 +54,45 @@ export const deeds: Record<string, Deed> = {
   photo: (person, places, text) => person.send(anywhere(person, places), text, photo),
   document: (person, places, text) => person.send(anywhere(person, places), text, report),
   large: (person, places, text) => person.send(anywhere(person, places), text, largeFile()),
+  voice: (person, places, text) => person.send(anywhere(person, places), text, voice),
   elsewhere: (person, places, text) => person.sendElsewhere(anywhere(person, places), text),
+
+  async answer(person, places, text) {
+    const place = anywhere(person, places);
+    if (!(await person.openMenu(place))) return message(person, places, text);
+    await dialog(person).getByRole("button", { name: "Ответить", exact: true }).click();
+    return person.send(place, text, undefined, " + ответ");
+  },
+
+  async mark(person, places) {
+    if (!(await person.openMenu(anywhere(person, places)))) return;
+    const marks = dialog(person).locator("[data-reaction], [data-msg=favorite], [data-msg=pin]");
+    await marks.nth(person.dice.upTo(await marks.count())).click();
+    await person.breakOff();
+  },
+
+  edit: (person, places) =>
+    person.alter(
+      anywhere(person, places),
+      (text) => `${text}!`,
+      async (text) => {
+        await dialog(person).locator("[data-msg=edit]").click();
+        await dialog(person)
+          .getByLabel("Текст")
+          .fill(text ?? "");
+        await dialog(person).getByRole("button", { name: "Сохранить" }).click();
+      },
+    ),
+
+  delete: (person, places) =>
+    person.alter(
+      anywhere(person, places),
+      () => null,
+      async () => {
+        await dialog(person).locator("[data-msg=delete]").click();
+        await dialog(person).getByRole("button", { name: "Удалить" }).click();
+      },
+    ),
 
   poll: (person, { group }, text) =>
     person.insist({

@@ -21,6 +21,9 @@ export interface Place {
 
 export type SentFile = { name: string; mimeType: string; buffer: Buffer } | { name: string; path: string };
 
+/** What he says, as his device names it. */
+export const voice = { name: "Голосовое сообщение.webm", isSpoken: true } as const;
+
 /** Playwright would hand a browser that it hasn't started itself the bytes, which takes minutes. */
 export async function chooseLarge(page: Page, path: string): Promise<void> {
   const session = await page.context().newCDPSession(page);
@@ -174,30 +177,100 @@ export class Person {
     return this.page.locator("#notice.visible", { hasText: /подключитесь|Не удалось связаться/ });
   }
 
-  private async choose(file: SentFile): Promise<void> {
-    const { page } = this;
-    const chosen = page.locator('[data-part="file"]', { hasText: file.name });
-    while (!(await chosen.count())) {
-      if ("path" in file) await chooseLarge(page, file.path);
-      else await page.locator("#chatUpload").setInputFiles(file);
-      await chosen.or(this.refusal()).first().waitFor();
-    }
-    await expect(page.locator('[data-part="storing"]')).toHaveCount(0);
+  private async speak(): Promise<void> {
+    const button = this.page.locator("#recordVoice");
+    await button.click();
+    await expect(button).toHaveAttribute("data-recording", "1");
+    await setTimeout(500 + this.dice.upTo(1000));
+    await button.click();
   }
 
-  async send(place: Place, text: string, file?: SentFile): Promise<void> {
+  private async choose(file: SentFile | typeof voice): Promise<void> {
+    const { page } = this;
+    const chosen = page.locator('[data-part="file"]', { hasText: file.name });
+    if ("isSpoken" in file) {
+      await this.speak();
+      await chosen.waitFor();
+    } else
+      while (!(await chosen.count())) {
+        if ("path" in file) await chooseLarge(page, file.path);
+        else await page.locator("#chatUpload").setInputFiles(file);
+        await chosen.or(this.refusal()).first().waitFor();
+      }
+    // a large one is long on its way while another one is being sent
+    await expect(page.locator('[data-part="storing"]')).toHaveCount(0, { timeout: 120_000 });
+  }
+
+  async send(place: Place, text: string, file?: SentFile | typeof voice, more = ""): Promise<void> {
     await this.openPlace(place);
     if (file) await this.choose(file);
-    this.note(place.id, file ? `${text} + ${file.name}` : text);
+    this.note(place.id, `${text}${file ? ` + ${file.name}` : ""}${more}`);
     await this.press(text);
     if (await this.breakOff()) await this.openPlace(place);
+  }
+
+  /** The menu of one of the newest messages that have arrived. Answers false when there is none. */
+  async openMenu(place: Place): Promise<boolean> {
+    await this.openPlace(place);
+    const ids = await this.page
+      .locator("#messages .bubble:not(.deleted) [data-message-menu]")
+      .evaluateAll((all) => all.map((one) => one.getAttribute("data-message-menu")));
+    if (ids.length === 0) return false;
+    const open = async () => {
+      await this.page.locator(`#messages [data-message-menu="${this.dice.pick(ids.slice(-4))}"]`).click();
+      await this.page.locator("dialog[open] [data-msg=reply]").waitFor();
+      return true;
+    };
+    // somebody may just take it back
+    return this.attempt(open).catch(() => false);
+  }
+
+  /** Changes one of his messages there, or takes it back, until it shows. `now` is what becomes of its text. */
+  async alter(place: Place, now: (text: string) => string | null, press: (text: string | null) => Promise<unknown>) {
+    const all = this.sent[place.id] ?? [];
+    const [old] = all.slice(-3);
+    const [text = "", ...more] = old?.split(" + ") ?? [];
+    if (!old) return this.log("has sent nothing there");
+    const next = now(text);
+    const id = await this.attempt(async () => {
+      await this.openPlace(place);
+      const message = this.page.locator("#messages .mine", { hasText: text });
+      await message.locator("[data-message-menu]").waitFor();
+      return message.getAttribute("data-message-id");
+    }).catch(() => null);
+    if (!id) return this.log("sees it waiting");
+    const isDone = async (bubble: Locator) =>
+      next === null
+        ? (await bubble.and(this.page.locator(".deleted")).count()) > 0
+        : (await bubble.locator(".message-text").textContent({ timeout: 5000 })) === next;
+    for (let tries = 0; tries < 20; tries += 1) {
+      const isOver = this.attempt(async () => {
+        await this.openPlace(place);
+        const bubble = this.page.locator(`#messages [data-message-id="${id}"]`);
+        await bubble.waitFor();
+        if (await isDone(bubble)) return true;
+        await bubble.locator("[data-message-menu]").click();
+        await press(next);
+        if (!(await this.breakOff())) await usual(this.page.locator("dialog[open]")).toHaveCount(0);
+        return false;
+      });
+      // a form that is still open would ask what becomes of it
+      const giveUp = (error: unknown) => this.enter().then(() => this.log(`could not: ${String(error).slice(0, 200)}`));
+      if (await isOver.catch(giveUp)) {
+        this.log(`${text} → ${next}`);
+        const changed = next === null ? [] : [[next, ...more].join(" + ")];
+        this.sent[place.id] = all.flatMap((one) => (one === old ? changed : one));
+        return;
+      }
+    }
+    throw new Error(`${this.name} gives up`);
   }
 
   /** From another window of the same account. */
   async sendElsewhere(place: Place, text: string): Promise<void> {
     await this.openPlace(place);
     // what this one has sent before is on the device
-    await expect(this.page.locator(".mine:not(:has([data-queue-cancel], .message-receipt))")).toHaveCount(0);
+    await expect(this.page.locator(".mine:not(.deleted, :has([data-queue-cancel], .message-receipt))")).toHaveCount(0);
     const other = await openWindow(this.page.context());
     await openApp(other, this);
     await this.openPlace(place, other);
@@ -291,9 +364,17 @@ export class Person {
     await this.openPlace(place);
     const { page } = this;
     const articles = page.locator("#messages article[data-message-id]");
-    const ids = await articles.evaluateAll((all) => all.map((one) => one.getAttribute("data-message-id")));
+    const shown = await articles.evaluateAll((all) =>
+      all.map((one) => {
+        const texts = [".message-text", ".message-reaction-summary"].map(
+          (part) => one.querySelector(part)?.textContent,
+        );
+        const marks = [...one.querySelectorAll(".message-mark")].map((mark) => mark.ariaLabel);
+        return [one.getAttribute("data-message-id"), ...texts, ...marks].filter(Boolean).join(" ");
+      }),
+    );
     return {
-      newest: ids.slice(-newest),
+      newest: shown.slice(-newest),
       waiting: await page.locator("[data-queue-cancel], [data-message-waiting], [data-large-upload-id]").count(),
       draft: (await page.locator("#messageInput").isVisible()) ? await page.locator("#messageInput").inputValue() : "",
       file: await page.locator('[data-part="file"]').count(),

@@ -128,6 +128,7 @@ const writes = [
   "upload-staging",
   "upload-staging/chunk",
   "upload-staging/publish",
+  "message-action",
   "chat-polls",
   "chat-events",
   "group-topics/post",
@@ -190,7 +191,7 @@ function found({ service, people }: House, seed: number): { group: Place; channe
 
 const arrivals = [
   `select case when chat like 'channel-%' then 'posts' else chat end as place, sender,
-     body || coalesce(' + ' || (select name from files where id = media), '') as text
+     body || coalesce(' + ' || (select name from files where id = media), '') || iif(reply_to is null, '', ' + ответ') as text
    from messages where deleted = 0 and id not in
      (select id from chat_polls union select id from chat_events union select id from live_places) order by created`,
   "select 'polls' as place, sender, question as text from chat_polls join messages using (id) order by created",
@@ -227,6 +228,24 @@ const readAnswers = ({ service, people }: House, seed: number): string[] =>
     .map(({ title, account, answer }) => `${people.find((one) => one.account === account)?.name}, ${title}: ${answer}`)
     .sort();
 
+const reactions = `(select group_concat(shown, '') from (select reaction || ' ' || count(*) as shown from marks
+  where message = messages.id and reaction is not null group by reaction order by count(*) desc, reaction))`;
+
+/** The messages of a conversation as this person sees them. */
+const readShown = ({ service }: House, { account }: Person, { id }: Place): string[] =>
+  service
+    .change(({ all }) =>
+      all<Record<string, string | null>>(
+        `select id, iif(deleted, 'Сообщение удалено', nullif(body, '')) as body, iif(deleted, null, ${reactions}) as reactions,
+           (select iif(favorite, 'Избранное', null) from marks where message = id and account = ?) as favorite,
+           iif(pinned, 'Закреплено', null) as pinned
+         from messages where chat = ? order by created`,
+        account,
+        id,
+      ),
+    )
+    .map((row) => Object.values(row).filter(Boolean).join(" "));
+
 /** Everything works again: nothing is lost, doubled, out of order or stuck, and nothing of it stands in a draft. */
 async function expectAllThere(house: House, seed: number, chatsOf: (person: Person) => Place[]): Promise<void> {
   const { service, people, log } = house;
@@ -257,9 +276,9 @@ async function expectAllThere(house: House, seed: number, chatsOf: (person: Pers
     await each(async (person) => {
       if (isAnew) await person.enter();
       for (const place of chatsOf(person)) {
-        const ids = read("select id from messages where chat = ? order by created", place.id).map(({ id }) => id);
+        const shown = readShown(house, person, place).slice(-newest);
         const message = `${person.name} in ${place.title}`;
-        const expected = { newest: ids.slice(-newest), waiting: 0, draft: "", file: 0, versions: false };
+        const expected = { newest: shown, waiting: 0, draft: "", file: 0, versions: false };
         await expect.poll(() => person.look(place), { ...soon, message }).toEqual(expected);
       }
     });
