@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { withoutUnseen } from "../scripts/test-browser.mjs";
+import { endWithProcess } from "./end-with-process";
 
 /** A page in a window of its own: of several in one window all but one stand still. */
 export async function openWindow(context: BrowserContext): Promise<Page> {
@@ -32,6 +33,7 @@ export class KillableBrowser {
     const media = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
     const args = [...system, ...media, "--remote-debugging-port=0", `--user-data-dir=${this.folder}`];
     const child = spawn(chromiumPath(), args, { stdio: ["ignore", "ignore", "pipe"] });
+    endWithProcess(child);
     this.child = child;
     const endpoint = await new Promise<string>((found, fail) => {
       let text = "";

@@ -9,6 +9,7 @@ import { browserArgs } from "../scripts/test-browser.mjs";
 import { openService, type Service } from "../service/service";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
+import { endWithProcess } from "./end-with-process";
 import { KillableBrowser } from "./killable-browser";
 
 /** A real service with data of its own: it can be stopped, killed and started again where it was. */
@@ -42,6 +43,7 @@ export class TestService {
       env,
       stdio: ["ignore", "pipe", "inherit"],
     });
+    endWithProcess(child);
     this.child = child;
     this.port = await new Promise<number>((ready, fail) => {
       child.stdout?.on("data", (text: Buffer) => {
