@@ -292,3 +292,15 @@ test("each window hears of what waits, and of nothing else", async () => {
   await device.sync();
   expect(device.changes.length).toBe(2);
 });
+
+test("a note whose receipt an older release has kept isn't queued again", async () => {
+  await device.write("Хлеб", {}, "draft");
+  await device.sync();
+  const path = "pending-send/note-queue";
+  const stored = (await device.store.loadSnapshot(owner, path))?.value as { entries: object[] };
+  await device.store.saveSnapshot(owner, path, { version: 1, entries: [], receipts: stored.entries });
+  await device.write("Соль");
+  await device.write("Хлеб", {}, "draft");
+  await device.sync();
+  expect(bodies()).toEqual(["Хлеб", "Соль"]);
+});

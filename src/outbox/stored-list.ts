@@ -50,9 +50,9 @@ export function createStoredList<Entry>({
   function read(record: unknown): { entries: Entry[]; unread: unknown[] } {
     const entries: Entry[] = [];
     const unread: unknown[] = [];
-    // older releases called them items where statuses and publications wait
-    const { items, entries: stored = items } = isRecord(record) ? record : {};
-    for (const value of Array.isArray(stored) ? stored : []) {
+    // older releases called them items where statuses and publications wait, and kept the receipts of notes apart
+    const { items, entries: stored = items, receipts } = isRecord(record) ? record : {};
+    for (const value of [receipts, stored].flatMap((list: unknown) => (Array.isArray(list) ? list : []))) {
       const entry = readEntry(value);
       if (entry) entries.push(entry);
       else unread.push(value);
