@@ -118,3 +118,14 @@ test("what somebody has emptied isn't offered to him again", async () => {
   await form.type("");
   expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(0);
 });
+
+test("what an older release has kept of a form is there, with the copies beside it", async () => {
+  const path = `draft/beauty-crm/${JSON.stringify(["salon", "", "client", "vera", ""])}`;
+  const value = (name: string) => ({ pendingId: "p1", baseVersion: 1, fields: { name } });
+  const copies = [{ id: "c1", value: value("Вера П."), updated: 4 }];
+  await openDevice().saveSnapshot("anna", path, { token: "t1", value: value("Вера Петрова"), updated: 5 });
+  await openDevice().saveSnapshot("anna", `${path}/recovery`, { entries: copies });
+  expect(await createBeautyFormDrafts(openDevice()).count("anna")).toBe(1);
+  const drafts = await createBeautyFormDrafts(openDevice()).read("anna", target);
+  expect(drafts.map(({ value: { fields } }) => fields.name)).toEqual(["Вера Петрова", "Вера П."]);
+});

@@ -1,7 +1,7 @@
 import type { FormFields } from "../forms/form-fields";
 import { isRecord, textOf } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
-import { createTargetDrafts, type TargetDraft } from "../store/target-drafts";
+import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
 import type { RecordKind } from "./crm-records";
 
 /** What stands in the forms of the CRM and isn't on the server yet. */
@@ -39,9 +39,7 @@ const readValue = ({ pendingId, baseVersion, fields }: Record<string, unknown>):
     ? { pendingId: textOf(pendingId), baseVersion: Number(baseVersion) || 0, fields: fields as FormFields }
     : null;
 
-export function createBeautyFormDrafts(
-  store: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot"> = offlineStore,
-) {
+export function createBeautyFormDrafts(store: TargetDraftStore = offlineStore) {
   const drafts = createTargetDrafts({ store, path: "draft/beauty-crm", read: readValue });
 
   return {

@@ -9,6 +9,7 @@ import {
   currentOf,
   deletion,
   type LiveDraft,
+  readOlderDrafts,
   readStoredDraft,
   type StoredDraft,
 } from "./dating-stored-drafts";
@@ -28,7 +29,7 @@ export const changedElsewhere = () => new Error("Черновик изменён
 export const pinNeeded = () => new DatingDraftError("PIN_REQUIRED", "Введите PIN");
 
 export const datingDraftList = (store: Omit<RecordStore, "offlineIdentity">) =>
-  createDraftList({ store, path: "draft/dating-private-v1", read: readStoredDraft });
+  createDraftList({ store, path: "draft/dating-private-v1", read: readStoredDraft, takeOver: readOlderDrafts });
 
 const mostTries = 5;
 const lockMs = 900_000;

@@ -196,3 +196,23 @@ test("only a text that the server doesn't have counts as unsent", async () => {
   await open().confirm(owner, newer.token ?? "", epoch);
   expect([await unsent(), (await open().read(owner, null)).confirmed]).toEqual([0, true]);
 });
+
+test("a draft that an older release has closed opens with its PIN, and so do the earlier ones in it", async () => {
+  const path = "draft/dating-private-v1";
+  const keep = async (pin: string, name: string) => {
+    await write(pin, { ...text, name });
+    const stored = (await device.loadSnapshot(owner, path))?.value as { drafts: Record<string, unknown>[] };
+    const { salt, iv, cipher } = stored.drafts[0] ?? {};
+    return { token: name, protected: true, attempts: 0, lockedUntil: 0, salt, iv, cipher };
+  };
+  const retained = [{ id: "Рысь", saved: 5, record: await keep("1111", "Рысь") }];
+  await device.saveSnapshot(owner, path, { ...(await keep("2222", "Лиса")), retained });
+  expect(await open().inspect(owner)).toMatchObject({ protected: true, retained: [{ id: "Рысь", saved: 5 }] });
+  expect(await outcome(open().readRetained(owner, "Рысь", "1111"))).toBe("Рысь");
+  expect(await outcome(open().read(owner, "2222"))).toBe("Лиса");
+
+  await device.saveSnapshot(owner, path, { token: "t", protected: false, attempts: 0, lockedUntil: 0, fields: text });
+  expect(await outcome(open().read(owner, null))).toBe("Лиса");
+  await device.saveSnapshot(owner, path, { token: "t", deleted: true });
+  expect(await open().inspect(owner)).toMatchObject({ exists: false, token: "t" });
+});

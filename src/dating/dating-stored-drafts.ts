@@ -1,4 +1,4 @@
-import { isRecord, textOf } from "../kit/records";
+import { isRecord, recordsOf, textOf } from "../kit/records";
 import type { ListedDraft } from "../store/draft-list";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
 import type { SealedFields } from "./dating-draft-seal";
@@ -59,6 +59,18 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
     ...{ attempts: Number(attempts) || 0, lockedUntil: Number(lockedUntil) || 0 },
     archived: typeof archived === "number" ? archived : null,
   };
+}
+
+/** Older releases kept one draft, and those that were set aside inside it. */
+export function readOlderDrafts({ retained, ...current }: Record<string, unknown>): Record<string, unknown>[] {
+  const archived = recordsOf(retained).flatMap(({ record, saved }) =>
+    isRecord(record) ? { ...record, archived: saved } : [],
+  );
+  return [current, ...archived].map(({ token, deleted, ...draft }: Record<string, unknown>) => ({
+    ...draft,
+    revision: token,
+    kind: deleted ? "deleted" : draft.protected ? "closed" : "open",
+  }));
 }
 
 const isArchived = (draft: StoredDraft): draft is ClosedDraft => draft.kind === "closed" && draft.archived !== null;

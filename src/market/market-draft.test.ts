@@ -167,3 +167,15 @@ test("without words and photos nothing is kept", async () => {
   expect(await first.type({ kind: "Ищу" })).toBe("");
   expect(await openDevice().listSnapshots("anna", "market-draft/")).toEqual([]);
 });
+
+test("the listing that an older release has kept is offered with its photos", async () => {
+  const device = openDevice();
+  const path = "market-draft/r1/0";
+  await device.saveBlobSnapshot("anna", path, photo("sofa.png"));
+  const photos = [{ path, name: "sofa.png", lastModified: 5 }];
+  const older = { revision: "r1", fields: { title: "Диван" }, photos, updated: 5 };
+  await device.saveSnapshot("anna", "market-draft/current", older);
+  const form = await openForm("b");
+  await form.restore();
+  expect([form.field("title").value, form.photos.files().map(({ name }) => name)]).toEqual(["Диван", ["sofa.png"]]);
+});

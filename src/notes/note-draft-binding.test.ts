@@ -112,3 +112,17 @@ test("a draft of an older version says so, and what is saved names the version t
   await vi.waitFor(() => expect(second.field.value).toBe("Соль и перец"));
   expect((await second.binding.flush()).value.baseRevision).toBe(4);
 });
+
+test("a draft that an older release has kept is offered, and doesn't come back once the queue has it", async () => {
+  const fields = { notebook: "home", due: "", pinned: false, calendar: false, baseRevision: null };
+  const older = { token: "t1", value: { ...fields, body: "Купить соль" }, updated: 5 };
+  await openDevice().saveSnapshot("anna", "draft/note-edit/new/home", older);
+  const form = openForm();
+  await form.hasOffer();
+  form.restore.click();
+  await vi.waitFor(() => expect(form.field.value).toBe("Купить соль"));
+  const submitted = await form.binding.flush();
+  expect(submitted.token).toBe("t1");
+  await form.binding.acknowledge(submitted);
+  expect(await bodies()).toEqual([]);
+});

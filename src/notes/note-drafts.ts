@@ -1,5 +1,5 @@
 import * as offlineStore from "../store/offline-store";
-import { createTargetDrafts, type TargetDraft } from "../store/target-drafts";
+import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
 
 /** What stands in the forms of notes and isn't in the queue yet. */
 
@@ -53,9 +53,7 @@ function readValue({
   };
 }
 
-export function createNoteDrafts(
-  store: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot"> = offlineStore,
-) {
+export function createNoteDrafts(store: TargetDraftStore = offlineStore) {
   const drafts = createTargetDrafts({ store, path: "draft/note-edit", read: readValue });
 
   return {

@@ -16,6 +16,8 @@ export interface DraftListOptions<Draft extends ListedDraft> {
   path: string;
   /** Null: it can't be read, and is left out. */
   read: (stored: Record<string, unknown>) => Draft | null;
+  /** What `read` is to get of a record that an older release has left: that had one draft, and no list. */
+  takeOver?: (record: Record<string, unknown>) => readonly Record<string, unknown>[];
 }
 
 export interface DraftListChange<Draft> {
@@ -23,9 +25,16 @@ export interface DraftListChange<Draft> {
   after: readonly Draft[];
 }
 
-export function createDraftList<Draft extends ListedDraft>({ store, path, read }: DraftListOptions<Draft>) {
-  const readAll = (value: unknown): Draft[] =>
-    recordsOf(isRecord(value) ? value.drafts : null).flatMap((stored) => read(stored) ?? []);
+export function createDraftList<Draft extends ListedDraft>({
+  store,
+  path,
+  read,
+  takeOver = (record) => [record],
+}: DraftListOptions<Draft>) {
+  function readAll(value: unknown): Draft[] {
+    if (!isRecord(value)) return [];
+    return recordsOf(value.drafts ?? takeOver(value)).flatMap((stored) => read(stored) ?? []);
+  }
 
   return {
     /** The newest first. */

@@ -1,5 +1,5 @@
 import { uuid } from "../kit/ids";
-import { isRecord } from "../kit/records";
+import { isRecord, recordsOf } from "../kit/records";
 import { createDraftList, type ListedDraft, withoutDraft } from "./draft-list";
 import type { OfflineStore } from "./offline-store";
 
@@ -16,8 +16,13 @@ export interface TargetDraft<Value> extends ListedDraft {
   updated: number;
 }
 
+export type TargetDraftStore = Pick<
+  OfflineStore,
+  "listSnapshots" | "loadSnapshot" | "updateSnapshot" | "removeSnapshot"
+>;
+
 export interface TargetDraftsOptions<Value> {
-  store: Pick<OfflineStore, "loadSnapshot" | "updateSnapshot">;
+  store: TargetDraftStore;
   path: string;
   /** Null: it can't be read, and is left out. */
   read: (stored: Record<string, unknown>) => Value | null;
@@ -27,15 +32,35 @@ export interface TargetDraftsOptions<Value> {
 const mostDrafts = 100;
 
 export function createTargetDrafts<Value extends object>({ store, path, read }: TargetDraftsOptions<Value>) {
-  const { load, change } = createDraftList<TargetDraft<Value>>({
-    store,
-    path,
-    read({ revision, target, value, updated }) {
-      const known = isRecord(value) ? read(value) : null;
-      if (!known || typeof revision !== "string" || typeof target !== "string") return null;
-      return { revision, target, value: known, updated: Number(updated) || 0 };
-    },
-  });
+  function readDraft({ revision, target, value, updated }: Record<string, unknown>): TargetDraft<Value> | null {
+    const known = isRecord(value) ? read(value) : null;
+    if (!known || typeof revision !== "string" || typeof target !== "string") return null;
+    return { revision, target, value: known, updated: Number(updated) || 0 };
+  }
+  const list = createDraftList<TargetDraft<Value>>({ store, path, read: readDraft });
+  const { change } = list;
+
+  /** Older releases kept the draft of each thing in a record of its own, and copies of it in another one. */
+  async function takeOver(owner: string): Promise<void> {
+    for (const place of await store.listSnapshots(owner, `${path}/`)) {
+      const stored = await store.loadSnapshot(owner, place);
+      if (!isRecord(stored?.value)) continue;
+      const target = place.slice(path.length + 1).replace(/\/recovery$/, "");
+      const older = recordsOf(stored.value.entries ?? [stored.value]).flatMap(
+        ({ id, token = id, value, updated }) => readDraft({ revision: token, target, value, updated }) ?? [],
+      );
+      const written = await change(owner, stored.epoch, (drafts) => {
+        const missing = older.filter(({ revision }) => !drafts.some((draft) => draft.revision === revision));
+        return missing.length > 0 ? [...drafts, ...missing] : drafts;
+      });
+      if (written) await store.removeSnapshot(owner, place, stored.epoch);
+    }
+  }
+
+  async function load(owner: string): Promise<TargetDraft<Value>[]> {
+    await takeOver(owner);
+    return list.load(owner);
+  }
 
   return {
     /** Of one form, the newest first. */
