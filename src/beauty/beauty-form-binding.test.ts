@@ -120,7 +120,8 @@ test("what somebody has emptied isn't offered to him again", async () => {
 });
 
 test("what an older release has kept of a form is there, with the copies beside it", async () => {
-  const path = `draft/beauty-crm/${JSON.stringify(["salon", "", "client", "vera", ""])}`;
+  // that named the branch on the screen, also where the record belongs to all of them
+  const path = `draft/beauty-crm/${JSON.stringify(["salon", "north", "client", "vera", ""])}`;
   const value = (name: string) => ({ pendingId: "p1", baseVersion: 1, fields: { name } });
   const copies = [{ id: "c1", value: value("Вера П."), updated: 4 }];
   await openDevice().saveSnapshot("anna", path, { token: "t1", value: value("Вера Петрова"), updated: 5 });

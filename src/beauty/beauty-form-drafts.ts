@@ -31,7 +31,14 @@ const mostCharacters = 64_000;
 
 function keyOf({ business, branch, kind, id, variant }: CrmDraftTarget): string {
   if (!business || !kind) throw new Error("Не определена форма CRM");
-  return JSON.stringify([business, branch, kind, id, variant]);
+  // a record has one form, whatever branch is on the screen
+  return JSON.stringify([business, id ? "" : branch, kind, id, variant]);
+}
+
+/** Earlier builds named the branch in each. */
+function rename(key: string): string {
+  const [business, branch, kind, id, variant] = JSON.parse(key);
+  return keyOf({ business, branch, kind, id, variant });
 }
 
 const readValue = ({ pendingId, baseVersion, fields }: Record<string, unknown>): CrmDraftValue | null =>
@@ -40,7 +47,7 @@ const readValue = ({ pendingId, baseVersion, fields }: Record<string, unknown>):
     : null;
 
 export function createBeautyFormDrafts(store: TargetDraftStore = offlineStore) {
-  const drafts = createTargetDrafts({ store, path: "draft/beauty-crm", read: readValue });
+  const drafts = createTargetDrafts({ store, path: "draft/beauty-crm", read: readValue, rename });
 
   return {
     ...drafts,

@@ -26,16 +26,23 @@ export interface TargetDraftsOptions<Value> {
   path: string;
   /** Null: it can't be read, and is left out. */
   read: (stored: Record<string, unknown>) => Value | null;
+  /** What the same thing is called now. */
+  rename?: (target: string) => string;
 }
 
 /** For one thing. */
 const mostDrafts = 100;
 
-export function createTargetDrafts<Value extends object>({ store, path, read }: TargetDraftsOptions<Value>) {
+export function createTargetDrafts<Value extends object>({
+  store,
+  path,
+  read,
+  rename = (target) => target,
+}: TargetDraftsOptions<Value>) {
   function readDraft({ revision, target, value, updated }: Record<string, unknown>): TargetDraft<Value> | null {
     const known = isRecord(value) ? read(value) : null;
     if (!known || typeof revision !== "string" || typeof target !== "string") return null;
-    return { revision, target, value: known, updated: Number(updated) || 0 };
+    return { revision, target: rename(target), value: known, updated: Number(updated) || 0 };
   }
   const list = createDraftList<TargetDraft<Value>>({ store, path, read: readDraft });
   const { change } = list;
