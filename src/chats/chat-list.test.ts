@@ -214,6 +214,9 @@ test("what changed is told as the server has it, whatever was read here meanwhil
   inbox = [row("one"), row("two", { unread: 1 })];
   await list.pollInbox();
   await expect.poll(() => told).toEqual(["two 0 → two 1"]);
+  // where nothing has happened there is nothing to tell
+  inbox = [row("one"), row("two", { unread: 1, favorite: 1 })];
+  await list.pollInbox();
   (ownRow(state.chats, "two") as InboxRow).unread = 0;
   inbox = [row("one", { unread: 1 }), row("two", { unread: 1 })];
   await list.pollInbox();

@@ -16,8 +16,9 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
 
   /** To whoever answers news with a sound, or takes a notification back. */
   function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
-    if (owner !== getOwner()) return;
-    window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: findChangedRows(before, after) }));
+    const news = findChangedRows(before, after);
+    if (owner !== getOwner() || news.after.length === 0) return;
+    window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: news }));
   }
 
   return {
