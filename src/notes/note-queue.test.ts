@@ -304,3 +304,16 @@ test("a note whose receipt an older release has kept isn't queued again", async 
   await device.sync();
   expect(bodies()).toEqual(["Хлеб", "Соль"]);
 });
+
+test("a conflict whose copy an older release has delivered doesn't stand there for ever", async () => {
+  await device.write("Хлеб", { id: "n1", revision: 0 });
+  await device.sync();
+  const [conflict] = await device.queue.read(owner);
+  await device.queue.copyConflict(owner, conflict?.operation ?? "");
+  const [resolved, copy] = await device.queue.read(owner);
+  const receipt = { ...copy, body: undefined, serverId: "n2", status: "sent", payloadHash: "0" };
+  const record = { version: 1, entries: [resolved], receipts: [receipt] };
+  await device.store.saveSnapshot(owner, "pending-send/note-queue", record);
+  await device.sync();
+  expect(await device.entries()).toEqual([]);
+});

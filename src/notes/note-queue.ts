@@ -217,19 +217,22 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
     async reconcile(owner: string, readNotes: NotesReader): Promise<void> {
       const identity = await captureIdentity(store, owner);
       if (!identity) return;
-      const entries = await read(owner);
+      const stored = await list.read(owner);
+      const entries = stored.filter(isOperation);
       const sent = entries.flatMap((entry) => (entry.status === "sent" ? [entry] : []));
       const arrived = await findArrived(store, owner, sent, readNotes);
-      if (arrived.length === 0) return;
+      // older releases left a conflict there when its copy had arrived
+      const proofs = [...arrived, ...stored.flatMap((entry) => (isOperation(entry) ? [] : [entry]))];
       const receipts = new Map<string, NoteReceipt>();
       for (const entry of entries) {
         const { operation, draftToken, body } = entry;
         const done = entry.status === "resolved-copy" ? entry.copyOperation : operation;
-        const proof = arrived.find((one) => one.operation === done);
+        const proof = proofs.find((one) => one.operation === done);
         if (!proof) continue;
         const { serverId, status } = proof;
         receipts.set(operation, { operation, draftToken, serverId, status, payloadHash: await hashOf(body) });
       }
+      if (receipts.size === 0) return;
       const isDone = (entry: NoteEntry) => isOperation(entry) && receipts.has(entry.operation);
       await list.update(owner, identity.epoch, (all) =>
         all.some(isDone)
