@@ -259,7 +259,9 @@ export class Person {
       if (await isOver.catch(giveUp)) {
         this.log(`${text} → ${next}`);
         const changed = next === null ? [] : [[next, ...more].join(" + ")];
-        this.sent[place.id] = all.flatMap((one) => (one === old ? changed : one));
+        const { [place.id]: _, ...elsewhere } = this.sent;
+        const left = all.flatMap((one) => (one === old ? changed : one));
+        this.sent = left.length > 0 ? { ...elsewhere, [place.id]: left } : elsewhere;
         return;
       }
     }
