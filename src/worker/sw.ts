@@ -48,7 +48,11 @@ const notify: NetworkNotice = (offline, saved, detail) => {
 };
 const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
 const background = createBackgroundMessageSync();
-const olderWindows = createOlderWindows({ clients: self.clients, openOlder: () => openShellCaches(caches, cacheName) });
+const olderWindows = createOlderWindows({
+  clients: self.clients,
+  openOlder: () => openShellCaches(caches, cacheName),
+  isTakingOver: () => self.registration.active?.state === "activating",
+});
 
 /* ---------- The release ---------- */
 

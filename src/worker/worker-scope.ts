@@ -35,7 +35,7 @@ export interface WorkerScope {
   location: Location;
   navigator: Pick<Navigator, "userAgent">;
   clients: WindowClients & { claim(): Promise<void> };
-  registration: Pick<ServiceWorkerRegistration, "installing" | "waiting" | "showNotification">;
+  registration: Pick<ServiceWorkerRegistration, "active" | "installing" | "waiting" | "showNotification">;
   skipWaiting(): Promise<void>;
   addEventListener<Type extends keyof WorkerEvents>(type: Type, listener: (event: WorkerEvents[Type]) => void): void;
 }
