@@ -1,5 +1,4 @@
 import { followConnectivity } from "./connectivity";
-import { schedulePreparation } from "./preparation-schedule";
 import { showReviewShell } from "./review-shell";
 import { createShellRegistration } from "./shell-registration";
 
@@ -41,7 +40,10 @@ if (workers) {
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
   else onceSettled(registerShell);
-  schedulePreparation({ workers, isOffline });
+  onceSettled(async () => {
+    const { schedulePreparation } = await import("./preparation-schedule");
+    schedulePreparation({ workers, isOffline });
+  });
 }
 
 showReviewShell();
