@@ -3,10 +3,17 @@ import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { buildNext, raised, type SourceChanges } from "./next-build";
 import { test } from "./releases";
-import { expect, openApp } from "./service";
+import { expect, openApp, type TestService } from "./service";
 
 const waits = (page: Page) =>
   page.evaluate(async () => Boolean((await navigator.serviceWorker.getRegistration())?.waiting));
+
+/** The app of somebody who is signed in, once its worker serves it. */
+async function openInstalled(page: Page, service: TestService): Promise<void> {
+  await service.signIn(page.context(), "Аня");
+  await openApp(page, service);
+  await page.waitForFunction(() => navigator.serviceWorker.controller);
+}
 
 const user = (text: string) => `import { lately } from "../kit/formats";\n${text}\ndocument.title = lately();\n`;
 /** Both import it: it lies among the parts that an open page has already, which don't know it. */
@@ -22,9 +29,7 @@ test("a new release waits for a recording and for other windows, and takes over 
   context,
   page,
 }) => {
-  await service.signIn(context, "Аня");
-  await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await openInstalled(page, service);
   await page.evaluate(() => {
     const list = document.createElement("div");
     list.className = "inbox";
@@ -59,7 +64,6 @@ test("a new release waits for a recording and for other windows, and takes over 
 test("a page that is open stays with its own build, though the next one bears the same release", async ({
   service,
   site,
-  context,
   page,
 }) => {
   const legend = "Ник и видимость телефона";
@@ -70,9 +74,7 @@ test("a page that is open stays with its own build, though the next one bears th
     await page.locator("#profileButton").click();
     return page.locator("#modal legend").first();
   };
-  await service.signIn(context, "Аня");
-  await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await openInstalled(page, service);
   const [first] = await cacheNames();
 
   await buildNext(join(site, "now"), { "account/profile-form-markup.ts": (text) => text.replace(legend, changed) });
@@ -98,12 +100,9 @@ test("a page that is open stays with its own build, though the next one bears th
 test("whoever goes on writing when the next release takes over opens what fits his page", async ({
   service,
   site,
-  context,
   page,
 }) => {
-  await service.signIn(context, "Аня");
-  await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await openInstalled(page, service);
   const [first] = await page.evaluate(() => caches.keys());
   await buildNext(join(site, "now"), { ...raised, ...withSharedPart });
   await page.evaluate(async () => (await navigator.serviceWorker.getRegistration())?.update());
@@ -131,10 +130,8 @@ test("a page that Back revives is offered the next release too", async ({ servic
   });
   try {
     const context = await browser.newContext();
-    await service.signIn(context, "Аня");
     const page = await context.newPage();
-    await openApp(page, service);
-    await page.waitForFunction(() => navigator.serviceWorker.controller);
+    await openInstalled(page, service);
     await page.evaluate(() => Object.assign(window, { isRevived: true }));
     await page.goto(`${service.address}/terms.html`);
     await buildNext(join(site, "now"), raised);
@@ -150,7 +147,6 @@ test("a page that Back revives is offered the next release too", async ({ servic
 test("a heavy file comes with its first use, then stays through the next release and without a network", async ({
   service,
   site,
-  context,
   page,
 }) => {
   const now = join(site, "now");
@@ -163,9 +159,7 @@ test("a heavy file comes with its first use, then stays through the next release
       return names.filter((_, index) => found[index]?.some(({ url }) => url.includes("/world.json")));
     });
   await buildNext(now, world);
-  await service.signIn(context, "Аня");
-  await openApp(page, service);
-  await page.waitForFunction(() => navigator.serviceWorker.controller);
+  await openInstalled(page, service);
   expect(await cachesWithWorld()).toEqual([]);
   expect(await read()).toBe("the world");
   expect(await cachesWithWorld()).toEqual(["quilba-heavy"]);
@@ -186,12 +180,9 @@ test.describe("on an iPhone", () => {
   test("the menu fetches the next release and opens it, though there is no package", async ({
     service,
     site,
-    context,
     page,
   }) => {
-    await service.signIn(context, "Аня");
-    await openApp(page, service);
-    await page.waitForFunction(() => navigator.serviceWorker.controller);
+    await openInstalled(page, service);
     await buildNext(join(site, "now"), raised);
     await page.getByLabel("Меню приложения").click();
     await page.getByRole("button", { name: "Проверить обновление" }).click();
@@ -203,10 +194,8 @@ test.describe("on an iPhone", () => {
     expect(await waits(page)).toBe(false);
   });
 
-  test("whoever only closes the dialog goes on in the next release, too", async ({ service, site, context, page }) => {
-    await service.signIn(context, "Аня");
-    await openApp(page, service);
-    await page.waitForFunction(() => navigator.serviceWorker.controller);
+  test("whoever only closes the dialog goes on in the next release, too", async ({ service, site, page }) => {
+    await openInstalled(page, service);
     await buildNext(join(site, "now"), { ...raised, ...withSharedPart });
     await page.getByLabel("Меню приложения").click();
     await page.getByRole("button", { name: "Проверить обновление" }).click();
