@@ -57,7 +57,7 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
       answered = after;
       const rows = favorites.apply(owner, [...after]);
       // the open conversation keeps its row, and what is being written in it is newer than the server's copy
-      const open = loadedFor === owner && state.chat ? ownRow(state.chats, state.chat) : undefined;
+      const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
       const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
       if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
       state.chats = rows;

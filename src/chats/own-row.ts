@@ -7,7 +7,7 @@ const own = new WeakSet<InboxRow>();
  * which others read too: this one becomes a copy. To copy them all costs a long list a third of its poll.
  */
 export function ownRow(rows: InboxRow[], id: string | null): InboxRow | undefined {
-  const place = rows.findIndex((row) => row.id === id);
+  const place = id === null ? -1 : rows.findIndex((row) => row.id === id);
   const row = rows[place];
   if (!row || own.has(row)) return row;
   const copy = { ...row };

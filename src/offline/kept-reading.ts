@@ -70,9 +70,8 @@ export function createKeptReading({ fetcher, store, timeoutMs, leftOut }: KeptRe
 
     /** The server's answer, once its copy is on the device; undefined when it was refused or is not there. */
     async keep(path: string): Promise<unknown> {
-      const headers: Record<string, string> = { "x-quilba-account": identity.owner };
       // what has not changed since then need not travel again
-      if (await isKept(path)) Object.assign(headers, readAhead);
+      const headers = { "x-quilba-account": identity.owner, ...((await isKept(path)) && readAhead) };
       const { response, data } = await read(path, headers);
       if (response.status === 304) return copyOf(path);
       return response.ok && (await isKept(path)) ? data : undefined;

@@ -17,7 +17,7 @@ async function watchUpdates(registration: ServiceWorkerRegistration | undefined)
   watchShellUpdates(registration);
 }
 
-/** A new worker fetches the whole shell: on a slow line that would hold up the first screen, and what comes behind it. */
+/** For what would hold up the first screen on a slow line, and what comes behind it: a new worker fetches the whole shell. */
 function onceSettled(work: () => void): void {
   const root = document.documentElement;
   const start = () => {

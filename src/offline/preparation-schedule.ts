@@ -118,14 +118,10 @@ export function schedulePreparation({
   page.addEventListener("visibilitychange", () => {
     if (Math.abs(clock() - preparedAt) >= everyMs) prepare();
   });
-  for (const name of signsOfLife)
-    events.addEventListener(
-      name,
-      () => {
-        turnsToRest = 0;
-      },
-      { capture: true },
-    );
+  const endRest = () => {
+    turnsToRest = 0;
+  };
+  for (const name of signsOfLife) events.addEventListener(name, endRest, { capture: true });
   setInterval(takeTurn, everyMs);
   prepare({ initial: true });
 }

@@ -9,7 +9,7 @@ import { createOfflineReadRetry } from "./offline-read-retry";
 import { type AccessCapture, createSavedAccess } from "./saved-access";
 import { type AnswerStore, findSavedAnswer, type SavedAnswer } from "./saved-answer";
 import { updateSavedCopy, type WaitUntil } from "./saved-copies";
-import { refuse, type SavedRead } from "./saved-read";
+import { isReadAhead, refuse, type SavedRead } from "./saved-read";
 import { signInEffect } from "./sign-in-writes";
 import { followWrittenAccount } from "./written-account";
 import { createWrittenSince } from "./written-since";
@@ -141,7 +141,7 @@ export function createOfflineHandlers({
     // the answer that names the account also opens the device for it
     if (isMe || !tags.hasSeen(read)) headers.delete("if-none-match");
     // who reads ahead has made sure that the copy is there
-    const tag = headers.has("x-quilba-offline-prepare") ? tags.ofCopy(read) : null;
+    const tag = isReadAhead(request) ? tags.ofCopy(read) : null;
     if (tag !== null) headers.set("if-none-match", tag);
     // an image or a recording is asked for in a mode that silently drops the header
     return new Request(request, { headers, mode: "same-origin" });

@@ -4,7 +4,7 @@ import { followHistoryPage, type NewsStore } from "./history-news";
 import { mostMediaBytes, readMediaCacheBlob } from "./media-copy";
 import { isInNewestList } from "./offline-listings";
 import { offlineMediaPath } from "./offline-policy";
-import { conversationOfRead, type SavedRead } from "./saved-read";
+import { conversationOfRead, isReadAhead, type SavedRead } from "./saved-read";
 import { isSearch, keepNewestSearches } from "./search-copies";
 import { followStatuses, type StatusFileStore } from "./status-files";
 
@@ -35,14 +35,14 @@ async function keepMedia(
 ): Promise<void> {
   if (!owner || Number(response.headers.get("content-length") ?? 0) > mostMediaBytes) return;
   const copy = response.clone();
-  const isReadAhead = request.headers.get("x-quilba-offline-prepare") === "1";
+  const isWaitedFor = !isReadAhead(request);
   const save = async () => {
-    const blob = await readMediaCacheBlob(copy, mostMediaBytes, { signal: isReadAhead ? callBegins : undefined });
+    const blob = await readMediaCacheBlob(copy, mostMediaBytes, { signal: isWaitedFor ? undefined : callBegins });
     if (blob) await store.saveBlobSnapshot(owner, key, blob, epoch);
   };
   // a lost copy is no loss for the page
   const saving = save().catch(() => undefined);
-  if (waitUntil && !isReadAhead) {
+  if (waitUntil && isWaitedFor) {
     try {
       return waitUntil(saving);
     } catch {

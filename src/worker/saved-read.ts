@@ -10,6 +10,9 @@ export interface SavedRead {
   callBegins?: AbortSignal;
 }
 
+/** Nobody waits for it: the device gets it for a time without a network. */
+export const isReadAhead = ({ headers }: Request): boolean => headers.get("x-quilba-offline-prepare") === "1";
+
 /** The conversation that a read of an account belongs to. */
 export const conversationOfRead = ({ owner, epoch, url }: Pick<SavedRead, "epoch" | "url"> & { owner: string }) => ({
   owner,
