@@ -3,6 +3,9 @@ import { defineConfig } from "@playwright/test";
 import { pageEnginePath } from "./scripts/machine.mjs";
 import { browserArgs } from "./scripts/test-browser.mjs";
 
+// the tests and the service live by the clock of the people in the browser, whatever the machine's is
+process.env.TZ = "Europe/Moscow";
+
 /** Whole journeys of people, each against a service of its own (tests/service.ts). */
 export default defineConfig({
   testDir: "tests",
@@ -16,7 +19,7 @@ export default defineConfig({
   reporter: [["list"]],
   use: {
     locale: "ru-RU",
-    timezoneId: "Europe/Moscow",
+    timezoneId: process.env.TZ,
     viewport: { width: 1280, height: 800 },
     launchOptions: {
       executablePath: pageEnginePath(),
