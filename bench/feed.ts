@@ -2,7 +2,7 @@
 
 import { chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
-import { addFile } from "../service/files";
+import { addFile } from "../service/media/files";
 import type { Service } from "../service/service";
 import { openApp, TestService } from "../tests/service";
 import { median } from "./_median";

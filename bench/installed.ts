@@ -1,7 +1,7 @@
 // The start of the installed app on a slow phone: the chat list must come from the device, whatever the network does.
 import { type BrowserContext, chromium } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
-import { welcome } from "../service/samples";
+import { welcome } from "../service/samples/samples";
 import { openFaultyNetwork } from "../tests/faulty-network";
 import { openApp, TestService } from "../tests/service";
 import { openUntilShown } from "./_shown";

@@ -241,7 +241,9 @@ async function buildService(out = join(root, "dist/service")) {
   const build = await rolldown({ input: join(source, "main.ts"), platform: "node", tsconfig, external });
   await build.write({ file: join(out, "main.js"), format: "esm", sourcemap: true, codeSplitting: false });
   await build.close();
-  for (const folder of ["pages", "samples"]) cpSync(join(source, folder), join(out, folder), { recursive: true });
+  const isNoCode = (file) => extname(file) !== ".ts";
+  for (const folder of ["pages", "samples"])
+    cpSync(join(source, folder), join(out, folder), { recursive: true, filter: isNoCode });
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

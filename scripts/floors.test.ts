@@ -2,13 +2,16 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
+/** The rooms of the messenger, which stand on each other: the conversation is drawn from what lies below it. */
+const messenger = ["chats", "messages", "composer", "chat-menu", "thread", "inbox"];
+
 /** Imports go down, so that a change below is felt above and never the other way round. */
 const sections = [
+  ...messenger,
   "account",
   "beauty",
   "calendar",
   "calls",
-  "chats",
   "contacts",
   "dating",
   "games",
@@ -27,9 +30,12 @@ const sections = [
 ];
 const floors = [
   ["kit"],
+  ["model"],
   ["store", "worker", "push"],
   ["outbox", "offline", "large-files"],
+  ["app"],
   ["forms"],
+  ["frame"],
   ["media", "territory"],
   sections,
   ["shell"],
@@ -46,11 +52,11 @@ const everything = readdirSync(source, { recursive: true, encoding: "utf8" });
 const files = everything.filter((file) => file.endsWith(".ts") && !/\.(test|d)\.ts$/.test(file));
 const textOf = (file: string) => readFileSync(join(source, file), "utf8");
 
-// a type ties nothing together at run time
-const importPattern = /^(?:import|export) (?!type )[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
+const importPattern = /^(?:import|export) (type )?[^;]*?from "(\..+?)"|import\("(\..+?)"\)/gm;
 
 const imports = files.flatMap((file) =>
-  [...textOf(file).matchAll(importPattern)].map(([, fixed, onDemand]) => ({
+  [...textOf(file).matchAll(importPattern)].map(([, isType, fixed, onDemand]) => ({
+    isType: isType !== undefined,
     from: file.replace(/\.ts$/, ""),
     to: relative(source, resolve(source, file, "..", fixed ?? onDemand ?? "")),
   })),
@@ -77,8 +83,12 @@ test("nothing needs what puts the house together", () => {
 
 test("a section takes from another one only what draws nothing", () => {
   const drawing = new Set(imports.filter(({ to }) => to === "kit/html").map(({ from }) => from));
+  const house = (path: string) => (messenger.includes(room(path)) ? "messenger" : room(path));
   const isSection = (path: string) => sections.includes(room(path));
-  const foreign = imports.filter(({ from, to }) => isSection(from) && isSection(to) && room(from) !== room(to));
+  const foreign = imports.filter(
+    // a type ties nothing together at run time
+    ({ from, to, isType }) => !isType && isSection(from) && isSection(to) && house(from) !== house(to),
+  );
   expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);
 });
 

@@ -1,10 +1,10 @@
 import { serve } from "@hono/node-server";
 import { faultOf } from "./database";
-import { placeSamples } from "./hotline";
-import { sendNews } from "./push";
-import { openSampleHours } from "./sample-salon";
-import { publishSampleStatuses } from "./sample-statuses";
-import { addSamples } from "./samples";
+import { placeSamples } from "./market/hotline";
+import { sendNews } from "./push/push";
+import { openSampleHours } from "./samples/sample-salon";
+import { publishSampleStatuses } from "./samples/sample-statuses";
+import { addSamples, welcome } from "./samples/samples";
 import { createServer, runHourly } from "./server";
 import { openService } from "./service";
 import { readSettings, refuseStart } from "./settings";
@@ -21,6 +21,7 @@ if (fault) {
 const service = openService(settings);
 const { fetch } = createServer(service);
 addSamples(service);
+service.welcome = (account) => welcome(service, account);
 publishSampleStatuses(service);
 placeSamples(service);
 openSampleHours(service);

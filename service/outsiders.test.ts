@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { countFailures } from "./event-counts";
+import { countFailures } from "./statistics/event-counts";
 import { openTestService } from "./test-service";
 
 /** What holds for every route, also for those that come later. */

@@ -1,7 +1,6 @@
 import { Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { prepareTables } from "./database";
-import { countReplies } from "./event-counts";
 import { refuseForeignPages } from "./foreign-pages";
 import { lightReplies } from "./light-replies";
 import { Refusal } from "./refusal";
@@ -9,6 +8,7 @@ import type { Service } from "./service";
 import * as serviceSections from "./service-sections";
 import { type Env, requireAccount } from "./session";
 import { siteRoutes } from "./site";
+import { countReplies } from "./statistics/event-counts";
 
 /** What a file of the service exports to take part in it, each as far as it has that. */
 interface Section {

@@ -21,6 +21,8 @@ export interface Service {
   atomic<Result>(work: () => Result): Result;
   /** Hands a one-time code to its channel: here the terminal and a file. No route gives it out. */
   deliver(channel: string, to: string, code: string): void;
+  /** What a new account finds. Nothing, unless whoever starts the service says otherwise. */
+  welcome(account: string): void;
 }
 
 export function openService(settings: Settings, now: () => number = Date.now): Service {
@@ -54,6 +56,7 @@ export function openService(settings: Settings, now: () => number = Date.now): S
         channel === "callcheck" ? `A call from ${to} is placed by: touch ${code}` : `Code for ${to}: ${code}`,
       );
     },
+    welcome: () => undefined,
   };
 }
 

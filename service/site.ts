@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { join, normalize } from "node:path";
-import { fileURLToPath } from "node:url";
 import type { Context, Hono } from "hono";
 import { releasePrefix, typeOf } from "../src/worker/file-types";
 import { isKnown, mayPack, packed, tagOf } from "./light-replies";
+import { ownFolder } from "./own-folder";
 import type { Service } from "./service";
 import { type Env, readSession } from "./session";
 
@@ -30,7 +30,7 @@ async function readSiteFile(folder: string, path: string): Promise<SiteFile | nu
 const pages: Record<string, string> = { "/": "/index.html", "/app": "/index.html" };
 
 /** The service's own pages. They are no part of the shell that devices keep: there the login page stands in for them. */
-const ownPages = fileURLToPath(new URL("pages", import.meta.url));
+const ownPages = ownFolder("pages");
 
 const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><title>QUILBA</title>
 <p>Для входа нужен JavaScript. Включите его в настройках браузера и <a href="/login">откройте страницу снова</a>.</p>`;

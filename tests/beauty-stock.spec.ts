@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { writeOff } from "../service/beauty-stock";
+import { writeOff } from "../service/beauty/beauty-stock";
 import { openFaultyNetwork } from "./faulty-network";
 import { openWindow } from "./killable-browser";
 import { expect, openApp, type TestService, test } from "./service";

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
-import { personalChat } from "../service/chats";
-import { addFile } from "../service/files";
-import { welcome } from "../service/samples";
+import { personalChat } from "../service/chats/chats";
+import { addFile } from "../service/media/files";
+import { welcome } from "../service/samples/samples";
 import { signIn } from "../service/testing";
 import { zip } from "../src/media/zip-testing";
 import { test as inShell } from "./native-shell";

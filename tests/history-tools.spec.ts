@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { Locator, Page } from "@playwright/test";
 import { addConversations, addMessage } from "../bench/_conversations";
-import { addFile } from "../service/files";
+import { addFile } from "../service/media/files";
 import { prepare } from "./preparation";
 import { test as base, expect, openApp } from "./service";
 

@@ -1,5 +1,5 @@
 import type { BrowserContext, Page } from "@playwright/test";
-import { countCard } from "../service/chat-cards";
+import { countCard } from "../service/groups/chat-cards";
 import { openMapScript } from "./map-script";
 import { expect, openApp, TestService } from "./service";
 import { test } from "./two-people";

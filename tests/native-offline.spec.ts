@@ -1,4 +1,4 @@
-import { welcome } from "../service/samples";
+import { welcome } from "../service/samples/samples";
 import { expect, test } from "./native-shell";
 import { openApp } from "./service";
 

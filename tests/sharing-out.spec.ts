@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { BrowserContext, Page } from "@playwright/test";
-import { welcome } from "../service/samples";
+import { welcome } from "../service/samples/samples";
 import { openFaultyNetwork } from "./faulty-network";
 import { test as inShell } from "./native-shell";
 import { expect, openApp, type TestService, test } from "./service";

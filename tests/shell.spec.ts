@@ -1,5 +1,5 @@
 import type { Page } from "@playwright/test";
-import { welcome } from "../service/samples";
+import { welcome } from "../service/samples/samples";
 import { openFaultyNetwork } from "./faulty-network";
 import { expect, openApp, test } from "./service";
 

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import type { App } from "../shell/app";
-import { needOwner } from "./need-owner";
 import type { ProfileSaved } from "./profile-identity-controller";
 import { mostRawLength, profileInformationLimit } from "./profile-information-policy";
 

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { elementOf, fill, html } from "../kit/html";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
 
 /** Whose menu it is: the header shows the own photo and information line. They are read when somebody opens the menu. */

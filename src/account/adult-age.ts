@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 
 const isAdult = (details: unknown): boolean =>
   isRecord(details) && typeof details.age === "number" && details.age >= 18;

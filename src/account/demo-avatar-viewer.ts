@@ -1,7 +1,6 @@
+import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-
-import type { App } from "../shell/app";
 
 export interface AvatarViewerOptions {
   getOwner: () => string | null;

@@ -1,7 +1,7 @@
+import type { ApiCallOptions, App } from "../app/app";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
-import type { ApiCallOptions, App } from "../shell/app";
 
 /**
  * What another member shows to everybody, and what he has published for the reader. All of it comes from lists that the

@@ -1,10 +1,10 @@
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { onFileChosen } from "../kit/chosen-file";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import type { App } from "../shell/app";
 import { editAvatar } from "./avatar-editor";
 import { chooseAvatarSource } from "./avatar-source";
-import { needOwner } from "./need-owner";
 import { createProfileAvatarNetwork } from "./profile-avatar-network";
 import { isProfilePhoto } from "./profile-photo";
 

@@ -1,5 +1,5 @@
+import type { OwnProfile } from "../app/app";
 import { readList } from "../kit/records";
-import type { OwnProfile } from "../shell/app";
 import type { ProfileTerritory } from "../territory/profile-territories";
 
 /** The own profile as its form works with it: lists as lists. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { InboxRow } from "../chats/chat-records";
 import { elementOf, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import type { InboxRow } from "../model/chat-records";
 import { createPeerAvatars } from "./peer-avatars";
 
 let root: HTMLElement;

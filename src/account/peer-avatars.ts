@@ -1,6 +1,6 @@
-import type { InboxRow } from "../chats/chat-records";
 import { createLifetime } from "../kit/lifetime";
 import { RecentMap } from "../kit/recent-map";
+import type { InboxRow } from "../model/chat-records";
 import { createPhotoLoad, type PhotoLoad } from "./peer-photo";
 
 export interface PeerAvatarsOptions {

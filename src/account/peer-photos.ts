@@ -1,4 +1,4 @@
-import type { InboxRow } from "../chats/chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 /** The photos of other people. Initials stand there from the start, so the code comes behind the first screen. */
 export function createPeerPhotos(getOwner: () => string | null) {

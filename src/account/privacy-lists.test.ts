@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createTickets } from "../kit/ticket";
-import { testApp, testState } from "../shell/app-testing";
 import { openSection } from "./privacy-lists";
 
 test.each([

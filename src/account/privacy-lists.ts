@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 
 /** The own contacts, who see what is published for them, and the blocked people. */
 

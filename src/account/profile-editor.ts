@@ -1,4 +1,4 @@
-import type { App } from "../shell/app";
+import type { App } from "../app/app";
 import { createAccountDetailsForms } from "./account-details-forms";
 import { createOwnPhoto } from "./own-photo";
 import { openProfileForm, type ProfileFormOptions } from "./profile-form";

@@ -1,6 +1,6 @@
+import type { OwnProfile } from "../app/app";
 import { contactFields } from "../forms/contact-fields";
 import { html, type Markup } from "../kit/html";
-import type { OwnProfile } from "../shell/app";
 import { readInvited, readRoles } from "./own-profile";
 import { countryList } from "./territory-rows";
 

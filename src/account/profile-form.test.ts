@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
+import type { App, OwnProfile } from "../app/app";
+import { testApp } from "../app/app-testing";
 import { ApiError } from "../kit/request-json";
-import type { App, OwnProfile } from "../shell/app";
-import { testApp } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import { createProfileEditor } from "./profile-editor";
 

@@ -1,3 +1,4 @@
+import type { App, CurrentAccount, OwnProfile } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
 import { FieldError } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
@@ -7,7 +8,6 @@ import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
-import type { App, CurrentAccount, OwnProfile } from "../shell/app";
 import { emptyTerritory, type ProfileTerritory, primaryPlace, readTerritories } from "../territory/profile-territories";
 import { followAdultAge } from "./adult-age";
 import { type ProfileSaveRequest, savedProfile } from "./own-profile";

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 
 /** For what cannot do without the own profile: opens its form where there is none. */
 export function createProfileNeed({ state, notice, press }: Pick<App, "state" | "notice" | "press">) {

@@ -1,8 +1,8 @@
-import { loadFirst } from "../account/list-page";
+import type { Api } from "../app/app";
+import { loadFirst } from "../frame/list-page";
 import { ask } from "../kit/dialogs";
 import type { Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
-import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { organisation, overview } from "./organisation-cards";
 import { readDetails, readOrganisations } from "./organisation-records";

@@ -1,3 +1,4 @@
+import type { Api } from "../app/app";
 import { drawFields, emptyFields } from "../forms/form-fields";
 import { showListFailure } from "../forms/list-failure";
 import { hasEditedForm } from "../kit/edited-forms";
@@ -6,7 +7,6 @@ import { patchList } from "../kit/keyed-list";
 import { localDay } from "../kit/local-time";
 import { recordsOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
-import type { Api } from "../shell/app";
 import { createBeautyFormBinding } from "./beauty-form-binding";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { readDetails, readState } from "./crm-records";

@@ -1,5 +1,5 @@
-import { drawList } from "../account/list-page";
 import { drawFields } from "../forms/form-fields";
+import { drawList } from "../frame/list-page";
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";

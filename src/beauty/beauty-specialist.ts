@@ -1,7 +1,7 @@
 import { dropMissingPhotos, readPublicProfile, type ShownProfile } from "../account/demo-public-profile";
-import { drawList } from "../account/list-page";
+import type { Api } from "../app/app";
+import { drawList } from "../frame/list-page";
 import { html } from "../kit/html";
-import type { Api } from "../shell/app";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { leadBack } from "./way-back";
 

@@ -1,4 +1,4 @@
-import { loadFirst } from "../account/list-page";
+import { loadFirst } from "../frame/list-page";
 import { html } from "../kit/html";
 import { messageOf, statusOf } from "../kit/records";
 import { claimDeviceOfForm } from "../store/device-claim";

@@ -1,4 +1,4 @@
-import { drawList } from "../account/list-page";
+import { drawList } from "../frame/list-page";
 import { html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";

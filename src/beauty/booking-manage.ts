@@ -1,7 +1,7 @@
+import type { Api } from "../app/app";
 import { ask } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
-import type { Api } from "../shell/app";
 import { type OfferedService, type OwnTime, readOwnTimes, readServices } from "./booking-records";
 import type { BookingPage, BookingScreen } from "./booking-screen";
 import { moment } from "./crm-parts";

@@ -1,5 +1,5 @@
-import type { PageAccount } from "../account/page-account";
 import { showStatus } from "../forms/status-line";
+import type { PageAccount } from "../frame/page-account";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";

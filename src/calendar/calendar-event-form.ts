@@ -1,9 +1,9 @@
-import { needOwner } from "../account/need-owner";
+import type { App, OwnProfile } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
-import type { App, OwnProfile } from "../shell/app";
 import { bindLocationFields, locationFields } from "../territory/location-fields";
 
 const eventForm = (profile: OwnProfile | null): Markup => html`<form id="eventForm">

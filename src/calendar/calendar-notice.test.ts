@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { elementOf, html } from "../kit/html";
 import { localDay } from "../kit/local-time";
-import { testApp, testState } from "../shell/app-testing";
 
 import { openSection } from "./calendar-notice";
 

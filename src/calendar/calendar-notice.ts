@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
-import type { App } from "../shell/app";
 import { readEntries } from "./calendar-entries";
 
 const minuteMs = 60_000;

@@ -1,4 +1,5 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
@@ -13,7 +14,6 @@ import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
 import { head, showEmpty } from "../kit/screen-parts";
 import { notesChanged } from "../notes/note-queue-controller";
-import type { App } from "../shell/app";
 import { type CalendarEntry, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
 

@@ -1,6 +1,6 @@
 import { createProfileNeed } from "../account/profile-need";
+import type { App } from "../app/app";
 import { createStandingScreens } from "../forms/standing-screens";
-import type { App } from "../shell/app";
 import { openEventForm } from "./calendar-event-form";
 import { openCalendarPage } from "./calendar-page";
 

@@ -1,6 +1,6 @@
+import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { statusOf } from "../kit/records";
-import type { Api } from "../shell/app";
 import type { CallDescription, CallRecord } from "./call-records";
 
 export interface AcceptOptions {

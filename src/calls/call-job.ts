@@ -1,4 +1,4 @@
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 import type { CallConfig, CallMode, CallRecord } from "./call-records";
 import type { CallReplyReceipt, CallReplySender, CallReplySenderOptions } from "./call-reply-sender";
 import type { TurnRoutePlan } from "./turn-route-plan";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 import { loadCallPageData } from "./call-page-data";
 
 test("on a slow line the server's list follows the copy of the device; without a network the copy stays", async () => {

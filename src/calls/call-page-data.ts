@@ -1,4 +1,4 @@
-import type { Api, ApiCallOptions } from "../shell/app";
+import type { Api, ApiCallOptions } from "../app/app";
 import type { CalledEntry, CalledMatch, PublicPerson } from "./call-contacts";
 import type { CallMode } from "./call-records";
 

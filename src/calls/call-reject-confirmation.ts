@@ -1,5 +1,5 @@
+import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
-import type { Api } from "../shell/app";
 import type { CallRecord } from "./call-records";
 
 /** Declines a call. Only what the service has confirmed counts as declined. */

@@ -1,8 +1,8 @@
+import type { Api } from "../app/app";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import type { MessageQueue } from "../outbox/message-queue";
-import type { Api } from "../shell/app";
 import { type IdentityDevice, isCurrentIdentity } from "../store/device-record";
 import type { CallRecord } from "./call-records";
 

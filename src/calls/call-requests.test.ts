@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 import { confirmCallAccept } from "./call-accept-recovery";
 import { requestCallMedia } from "./call-media-request";
 import { confirmCallReject } from "./call-reject-confirmation";

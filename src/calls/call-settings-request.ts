@@ -1,6 +1,6 @@
+import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
-import type { Api } from "../shell/app";
 import type { CallConfig } from "./call-records";
 
 export interface CallSettingsOptions {

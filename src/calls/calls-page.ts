@@ -1,4 +1,5 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
 import { createStandingScreens, type StandingPage } from "../forms/standing-screens";
@@ -8,7 +9,6 @@ import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { type CallContactList, mountCallContactList } from "./call-contact-list";
 import { type CallContact, callContacts } from "./call-contacts";
 import { callIcon } from "./call-icons";

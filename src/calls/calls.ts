@@ -1,3 +1,4 @@
+import type { Api, State } from "../app/app";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
@@ -5,7 +6,6 @@ import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { mediaPermissionMessage } from "../media/media-access";
 import { pauseVoice } from "../media/voice";
-import type { Api, State } from "../shell/app";
 import { installQuilbaSounds } from "../sounds/quilba-sounds-bootstrap";
 import type { SectionSoundManager } from "../sounds/section-sounds";
 import type { CallCore } from "./call-core";

@@ -1,6 +1,6 @@
+import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
-import type { Api } from "../shell/app";
 import type { CallMode, CallRecord } from "./call-records";
 
 /** The calls of a reply. */

@@ -1,8 +1,8 @@
-import type { InboxRow } from "../chats/chat-records";
+import type { App } from "../app/app";
 import { isRecord, recordsOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
-import type { App } from "../shell/app";
+import type { InboxRow } from "../model/chat-records";
 
 /** A conversation is as recent as the last call with its person: the chat list shows it at that place. */
 export function createLastCalls({ api, getOwner }: Pick<App, "api" | "getOwner">, onChange: () => void) {

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { bindMissedCallCallbacks } from "./missed-call-callbacks";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot, refreshMs } from "./missed-call-state";
 

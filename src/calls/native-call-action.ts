@@ -1,7 +1,7 @@
+import type { Api } from "../app/app";
 import { isId } from "../kit/ids";
 import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isRecord } from "../kit/records";
-import type { Api } from "../shell/app";
 import type { CallMode, CallRecord } from "./call-records";
 import { CallGone, readIncomingCall } from "./incoming-call-check";
 

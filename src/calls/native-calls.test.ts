@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { calls, type PhoneCalls } from "../../tests/native-shell/calls";
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 import type { ActiveCallLease } from "./active-call-service";
 import type { CallJob } from "./call-job";
 import { joinPhone } from "./native-calls";

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
+import type { ButtonAction } from "../app/button-actions";
 import { onDemand } from "../kit/on-demand";
 import { isPageOffline } from "../offline/connectivity";
-import type { App } from "../shell/app";
-import type { ButtonAction } from "../shell/button-actions";
 import * as offlineStore from "../store/offline-store";
 import type { CallMode } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";

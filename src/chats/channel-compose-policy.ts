@@ -1,5 +1,5 @@
 import { elementOf, html } from "../kit/html";
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 /** In a channel only its owner writes. */
 export const isReadOnly = (row: Pick<InboxRow, "format" | "owner">, owner: string): boolean =>

@@ -1,6 +1,6 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 import { displayChatName } from "./display-name";
 import { inboxWhen } from "./inbox-when";
 

@@ -1,4 +1,4 @@
-import type { ChatMessage } from "./chat-records";
+import type { ChatMessage } from "../model/chat-records";
 
 /** Boris has written something. */
 export const chatMessage = (more: Partial<ChatMessage> = {}): ChatMessage => ({

@@ -1,7 +1,7 @@
 import { deleteDB, openDB } from "idb";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import type { InboxRow } from "../model/chat-records";
 import { createOfflineStore, type OfflineStore } from "../store/offline-store";
-import type { InboxRow } from "./chat-records";
 import { createDemoFavoriteChats } from "./demo-favorite-chats";
 
 const path = "demo-chat-favorites/v1";

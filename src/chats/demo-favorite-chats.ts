@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
+import type { InboxRow } from "../model/chat-records";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
-import type { InboxRow } from "./chat-records";
 
 /**
  * Favourite chats as they were marked on this device, for each account. A mark decides what the list shows, whatever the

@@ -1,4 +1,4 @@
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 /** The name that this device knows somebody by, else the fallback. */
 export type PeerName = (peer: string, fallback: string) => string;

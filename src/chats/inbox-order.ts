@@ -1,4 +1,4 @@
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 export const inboxFilters = ["all", "unread", "group", "channel", "archive"] as const;
 export type InboxFilter = (typeof inboxFilters)[number];

@@ -1,13 +1,13 @@
+import type { App } from "../app/app";
+import type { RecordingCopies } from "../composer/recovered-recordings";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
+import type { ChatAddress } from "../model/chat-address";
+import type { CardRevisions, ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
-import type { App } from "../shell/app";
-import type { ChatAddress } from "../store/chat-address";
-import type { CardRevisions, ChatMessage, InboxRow, ThreadPage } from "./chat-records";
-import { createPlainHistory, type PlainHistory } from "./plain-history";
-import type { RecordingCopies } from "./recovered-recordings";
-import type { PendingChange } from "./thread-changes";
-import type { ThreadHistorySession } from "./thread-history-session";
+import { createPlainHistory, type PlainHistory } from "../thread/plain-history";
+import type { PendingChange } from "../thread/thread-changes";
+import type { ThreadHistorySession } from "../thread/thread-history-session";
 
 /** What somebody is writing in a conversation. Each change has a revision of its own. */
 export interface ThreadDraft {

@@ -1,4 +1,4 @@
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 const own = new WeakSet<InboxRow>();
 

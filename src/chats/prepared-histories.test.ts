@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { uuid } from "../kit/ids";
+import type { InboxRow } from "../model/chat-records";
 import { createOfflineStore } from "../store/offline-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
-import type { InboxRow } from "./chat-records";
 import { openPreparedHistories } from "./prepared-histories";
 
 const row = (id: string, revision: number | undefined, scope: InboxRow["scope"] = "chat"): InboxRow => ({

@@ -1,7 +1,8 @@
+import type { App } from "../app/app";
+import type { ChatAddress } from "../model/chat-address";
+import { type ChatMessage, type InboxRow, isInboxRow } from "../model/chat-records";
 import { isPageOffline } from "../offline/connectivity";
 import { readPreparedRevisions } from "../offline/prepared-chats";
-import type { App } from "../shell/app";
-import type { ChatAddress } from "../store/chat-address";
 import { captureIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
@@ -9,7 +10,6 @@ import { applyOfflineMessageMarks, marksFolder, marksPath } from "../worker/offl
 import { offlineVisible } from "../worker/offline-policy";
 import { openSavedHistories } from "../worker/saved-history";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
-import { type ChatMessage, type InboxRow, isInboxRow } from "./chat-records";
 
 export type PreparedDevice = Pick<
   OfflineStore,

@@ -1,4 +1,4 @@
-import type { InboxRow } from "./chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 /** What a search needs of a message. */
 export interface SearchedMessage {

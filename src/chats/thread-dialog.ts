@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { elementsOf, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 
 /** Holds while this content of the dialog is on the screen, over the conversation that it was opened for. */
 export type IsCurrent = () => boolean;

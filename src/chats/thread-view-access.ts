@@ -1,7 +1,7 @@
 import { type AccessWatchOptions, watchTopicAccess } from "../groups/watch-access";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { requestJson } from "../kit/request-json";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { offlineEpoch } from "../store/offline-store";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
 

@@ -1,5 +1,5 @@
-import type { PageAccount } from "../account/page-account";
 import { readFormData } from "../forms/form-data";
+import type { PageAccount } from "../frame/page-account";
 import { readFresh } from "../kit/fresh-read";
 import { isInsideApp } from "../kit/native-device";
 import { isRecord } from "../kit/records";

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { signsOf } from "../kit/signs";
-import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
 import {
   type ContactLoad,

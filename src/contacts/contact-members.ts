@@ -1,4 +1,4 @@
-import type { PageAccount } from "../account/page-account";
+import type { PageAccount } from "../frame/page-account";
 import { readFresh } from "../kit/fresh-read";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { readMatches } from "./address-book";

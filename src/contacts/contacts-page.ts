@@ -1,4 +1,4 @@
-import type { PageAccount } from "../account/page-account";
+import type { PageAccount } from "../frame/page-account";
 import type { AddressBookContact } from "./address-book";
 import type { ContactBook } from "./contact-book";
 

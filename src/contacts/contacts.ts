@@ -1,5 +1,5 @@
 import { openPublicContactProfile } from "../account/demo-public-profile";
-import { openPageAccount } from "../account/page-account";
+import { openPageAccount } from "../frame/page-account";
 import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";

@@ -1,5 +1,5 @@
-import type { PageAccount } from "../account/page-account";
 import { mountLongList } from "../forms/long-list";
+import type { PageAccount } from "../frame/page-account";
 import { initials } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";

@@ -1,4 +1,4 @@
-import type { PageAccount } from "../account/page-account";
+import type { PageAccount } from "../frame/page-account";
 import { isRecord, statusOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";

@@ -1,5 +1,5 @@
 import { parsePhoneNumberFromString } from "libphonenumber-js/min";
-import type { PageAccount } from "../account/page-account";
+import type { PageAccount } from "../frame/page-account";
 import { isRecord } from "../kit/records";
 
 /** People write the numbers around them without a country: it is that of their own number. */

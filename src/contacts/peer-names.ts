@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { displayChatName, namePeersBy } from "../chats/display-name";
 import { initials } from "../kit/formats";
-import type { App } from "../shell/app";
 
 /** Inside the Android app people go under the names that they have in the phone's own book. */
 export async function openPeerNames({ state, getOwner, main }: App, renderChatList: () => void): Promise<void> {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { testApp, testState } from "../shell/app-testing";
 import { openSection } from "./people-directory";
 
 const person = (number: number) => ({ id: `p${number}`, name: `Человек ${number}`, city: "Казань" });

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head, showEmpty } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
 import { type PublicPerson, personCard, readPeople } from "./person-card";
 

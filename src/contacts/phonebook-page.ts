@@ -1,4 +1,4 @@
-import { openPageAccount, type PageAccount } from "../account/page-account";
+import { openPageAccount, type PageAccount } from "../frame/page-account";
 import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";

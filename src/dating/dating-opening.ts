@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createFormRun, type FormRun } from "../forms/form-run";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { fill, html, type Markup } from "../kit/html";
@@ -5,7 +6,6 @@ import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createTickets, type Ticket } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
 import { createDraftCopy, type DraftCopy, isRefusal } from "./dating-draft-copy";

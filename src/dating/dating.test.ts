@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { testApp, testState } from "../app/app-testing";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
-import { testApp, testState } from "../shell/app-testing";
 import { createRouter } from "../shell/router";
 import { createOfflineStore } from "../store/offline-store";
 import { openSection } from "./dating";

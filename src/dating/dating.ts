@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { ask } from "../kit/dialogs";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import { findAccess, isAdult } from "./dating-access";
 import type { DatingFields } from "./dating-draft-records";
 import { createDatingDurableDrafts } from "./dating-durable-drafts";

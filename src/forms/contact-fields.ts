@@ -1,5 +1,5 @@
+import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
-import type { OwnProfile } from "../shell/app";
 
 const isAllowed = (value: unknown) => value !== 0 && value !== false;
 

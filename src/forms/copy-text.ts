@@ -1,6 +1,6 @@
+import type { PageApp } from "../app/app";
 import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
-import type { PageApp } from "../shell/app";
 
 /** Copies a text, or shows it for copying by hand where the clipboard is refused: over a form, whose text stays. */
 export const createCopyText =

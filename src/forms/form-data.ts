@@ -1,7 +1,7 @@
+import type { PageApp } from "../app/app";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { statusOf } from "../kit/records";
-import type { PageApp } from "../shell/app";
 
 /** What a form opens with, and will write back. Old copies can be read, but not saved. */
 export interface FormReplies {

@@ -2,7 +2,7 @@ import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { ApiError, type Fetcher } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import {

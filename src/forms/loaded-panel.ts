@@ -1,5 +1,5 @@
+import type { PageApp } from "../app/app";
 import { elementOf, html } from "../kit/html";
-import type { PageApp } from "../shell/app";
 import { followPanel, openPanel, type Panel, type PanelOptions } from "./panel";
 
 /** What stands in the dialog while something else is awaited in its place. */

@@ -1,6 +1,6 @@
+import type { PageApp } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import type { PageApp } from "../shell/app";
 
 /** Something that lives in the one dialog of the page, and knows when its part is over. */
 export interface Panel {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 import { createOwnChanges, createServerList, type OwnChanges } from "./server-list";
 
 interface Row {

@@ -1,4 +1,4 @@
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
 
 /**
  * Something of the service that its reader also changes, as it stands on his screen. What he does is seen at once, and taken

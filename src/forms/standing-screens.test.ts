@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { testState } from "../app/app-testing";
 import { createLifetime } from "../kit/lifetime";
-import { testState } from "../shell/app-testing";
 import { createStandingScreens } from "./standing-screens";
 
 /** A section with the routes "feed" and "saved". `go` does what the router does. */

@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 
 /** What stands on a screen for as long as its reader stays there. */
 export interface StandingPage {

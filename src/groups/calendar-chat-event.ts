@@ -1,8 +1,8 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { elementOf, html } from "../kit/html";
 import { seemsOnline } from "../offline/connectivity";
-import type { App } from "../shell/app";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
 import { chatEventCard } from "./chat-event-ui";
 import { readCards } from "./read-cards";

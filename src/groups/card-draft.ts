@@ -1,7 +1,7 @@
 import { type FormDraft, type FormDraftOptions, openFormDraft } from "../forms/form-draft";
 import { uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 
 /** For which conversation, and whose it is. */
 export type CardDraftPlace = ChatAddress & Pick<FormDraftOptions<object>, "owner" | "isCurrent" | "store" | "fetcher">;

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import type { FormDraft } from "../forms/form-draft";
 import { versionList } from "../forms/version-list";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { openChatPanel } from "./chat-panel";
 
 export interface CardForm<Draft extends object> {

@@ -1,5 +1,5 @@
-import type { CardRevisions, ChatMessage } from "../chats/chat-records";
 import { onDemand } from "../kit/on-demand";
+import type { CardRevisions, ChatMessage } from "../model/chat-records";
 import { type CardKind, type ChatCard, cardKind } from "./chat-card";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
 import { chatEventPrefix } from "./chat-event-rule";

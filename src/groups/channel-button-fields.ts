@@ -1,5 +1,5 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { html, type Markup } from "../kit/html";
+import type { ChannelPostActions } from "../model/chat-records";
 
 /** The choice of what readers can do under a post: for a new one, and for one that is out already. */
 

@@ -1,10 +1,10 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import type { ChannelPostActions } from "../model/chat-records";
 import type { OfflineStore } from "../store/offline-store";
 import { buttonFields, readButtonFields } from "./channel-button-fields";
 import { type PostView, readActions } from "./channel-post-view";

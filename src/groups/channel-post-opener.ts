@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { isRecord, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { mountChannelPostActions } from "./channel-post-panel";
 import { openChatPanel } from "./chat-panel";
 

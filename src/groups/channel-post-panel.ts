@@ -1,4 +1,4 @@
-import type { ChannelPostActions } from "../chats/chat-records";
+import type { PageApp } from "../app/app";
 import { watchThreadViewAccess } from "../chats/thread-view-access";
 import type { Panel } from "../forms/panel";
 import { fill, html } from "../kit/html";
@@ -6,7 +6,7 @@ import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
-import type { PageApp } from "../shell/app";
+import type { ChannelPostActions } from "../model/chat-records";
 import * as offlineStore from "../store/offline-store";
 import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { openButtonsEditor } from "./channel-buttons-editor";

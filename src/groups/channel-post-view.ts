@@ -1,5 +1,5 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { isRecord, textOf } from "../kit/records";
+import type { ChannelPostActions } from "../model/chat-records";
 import type { OfflineIdentity } from "../store/offline-store";
 import type { PostAddress } from "./channel-comment-draft";
 

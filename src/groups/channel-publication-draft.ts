@@ -1,7 +1,7 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { type FormDraft, openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import type { ChannelPostActions } from "../model/chat-records";
 import { type FileRecord, readFileRecord } from "../store/kept-file";
 import type { OfflineStore } from "../store/offline-store";
 import { mostCharacters, normalizePublicationActions } from "./publication-entries";

@@ -1,11 +1,11 @@
-import type { InboxRow } from "../chats/chat-records";
+import type { App } from "../app/app";
 import { readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
+import type { InboxRow } from "../model/chat-records";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
-import type { App } from "../shell/app";
 import { claimDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createChannelPublication, postChannelPublication } from "./channel-publication";

@@ -1,9 +1,9 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { NotSentError, sendingFailure } from "../forms/form-draft";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
+import type { ChannelPostActions } from "../model/chat-records";
 import type { DeviceStore } from "../outbox/stored-list";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { seemsOnline } from "../offline/connectivity";
-import type { App } from "../shell/app";
 import { type CardForm, openCardForm } from "./card-form-panel";
 import { chatEventCreateForm } from "./chat-event-ui";
 import { pollCreateForm } from "./chat-poll-ui";

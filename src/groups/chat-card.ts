@@ -1,6 +1,6 @@
-import type { ChatMessage } from "../chats/chat-records";
-import type { App } from "../shell/app";
-import type { ChatAddress } from "../store/chat-address";
+import type { App } from "../app/app";
+import type { ChatAddress } from "../model/chat-address";
+import type { ChatMessage } from "../model/chat-records";
 
 /** What a kind of card has to tell of itself. */
 

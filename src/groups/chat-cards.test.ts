@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { chatMessage } from "../chats/chat-testing";
 import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { elementOf, fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
-import { testApp, testState } from "../shell/app-testing";
 import { createCardAction } from "./card-action";
 import { type ChatCard, cardKind } from "./chat-card";
 import { openChatCards } from "./chat-cards";

@@ -1,7 +1,5 @@
-import type { CardRevisions } from "../chats/chat-records";
-import { captureChatViewport, restoreChatViewport } from "../chats/chat-viewport";
+import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
-import type { ThreadCards } from "../chats/thread-cards";
 import { isEditedField } from "../kit/edited-forms";
 import { readFresh } from "../kit/fresh-read";
 import { RecentMap } from "../kit/recent-map";
@@ -9,8 +7,10 @@ import { isRecord, messageOf, statusOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
+import type { CardRevisions } from "../model/chat-records";
 import { seemsOnline } from "../offline/connectivity";
-import type { App } from "../shell/app";
+import { captureChatViewport, restoreChatViewport } from "../thread/chat-viewport";
+import type { ThreadCards } from "../thread/thread-cards";
 import { type CardKinds, cardKinds } from "./card-kinds";
 import type { CardFrame, CardKind, ChatCard } from "./chat-card";
 

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { openPanel, type Panel, type PanelOptions } from "../forms/panel";
-import type { App } from "../shell/app";
 
 export const isChatOpen = ({ state }: Pick<App, "state">, chat: string): boolean =>
   state.route === "chats" && state.chat === chat;

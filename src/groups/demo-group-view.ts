@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import type { FormVersion } from "../forms/form-draft";
 import { versionList } from "../forms/version-list";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import {
   type ComposedMessage,
   type ComposeOptions,

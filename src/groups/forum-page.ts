@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
@@ -7,7 +8,6 @@ import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport } from "./topic-access-transport";
 

@@ -1,11 +1,11 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { shortDateTime } from "../kit/formats";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 /** «Сроки доступа»: until when each member may read the group. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { testApp, testState } from "../shell/app-testing";
+import { testApp, testState } from "../app/app-testing";
 import { createModal } from "../shell/modal";
 import { parseAccessExpiry } from "./group-access-panel";
 import { openGroupReminderPanel } from "./group-reminder-panel";

@@ -1,11 +1,11 @@
-import { needOwner } from "../account/need-owner";
 import { createProfileNeed } from "../account/profile-need";
+import type { App, OwnProfile } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
-import type { App, OwnProfile } from "../shell/app";
 import { bindLocationFields, locationFields } from "../territory/location-fields";
 import { bindGroupCreateDraft, type GroupForm } from "./group-create-draft";
 import { bindGroupDraftVersions } from "./group-draft-versions";

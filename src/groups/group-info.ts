@@ -1,10 +1,10 @@
+import type { App } from "../app/app";
 import { createCopyText } from "../forms/copy-text";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 export interface OpenGroup {

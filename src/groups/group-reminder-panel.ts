@@ -1,10 +1,10 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { openPanel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 
 /** «Сроки доступа к группам»: where the own access ends soon. */
 

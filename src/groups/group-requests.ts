@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 
 /** Somebody who wants to join. */
 interface GroupJoinRequest {

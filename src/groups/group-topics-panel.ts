@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { openPanel } from "../forms/panel";
 import { dateWithYear } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { claimDeviceOfPage } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { groupInfoPath } from "./group-record";

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { ApiError } from "../kit/request-json";
-import { testApp, testState } from "../shell/app-testing";
 import { createModal } from "../shell/modal";
 import { openSection } from "./groups";
 

@@ -1,5 +1,6 @@
-import { needOwner } from "../account/need-owner";
 import { createProfileNeed } from "../account/profile-need";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { openPanel } from "../forms/panel";
 import { html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
@@ -7,7 +8,6 @@ import { onDemand } from "../kit/on-demand";
 import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { createSearchScreen } from "../territory/search-screen";
 import { communityCard } from "./community-card";
 import { accessEnded, discussionsOf, type ForumPage, openForumPage } from "./forum-page";

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { openPanel, type Panel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import type { GroupRecord } from "./group-record";
 
 export interface JoinOptions {

@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
 import { loadSnapshot, offlineOwner } from "../store/offline-store";
 

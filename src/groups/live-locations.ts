@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { onDemand } from "../kit/on-demand";
-import type { App } from "../shell/app";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import { loadSnapshot } from "../store/offline-store";
 

@@ -1,10 +1,10 @@
+import type { App } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
 import { withDeadline } from "../kit/deadline";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
+import type { ChatAddress } from "../model/chat-address";
 import { seemsOnline } from "../offline/connectivity";
-import type { App } from "../shell/app";
-import type { ChatAddress } from "../store/chat-address";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
 import { isStopAsked, isUnfinished, showSharing } from "../store/live-sessions";
 import * as offlineStore from "../store/offline-store";

@@ -1,6 +1,6 @@
-import type { ChannelPostActions } from "../chats/chat-records";
 import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
+import type { ChannelPostActions } from "../model/chat-records";
 import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import * as offlineStore from "../store/offline-store";
 import { publicationFolder } from "./publication-files";

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 
 /** The medical licence of an organisation. It is kept, and nobody checks it yet. */
 

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 
 /** Who runs the service, and what it will cost. Nothing is sold here. */
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { createLifetime } from "../kit/lifetime";
-import { testApp, testState } from "../shell/app-testing";
 import { openSection } from "./information";
 
 test("who was an adult a moment ago finds no tile that moves the others when the answer comes", async () => {

@@ -1,8 +1,8 @@
 import { followAdultAge } from "../account/adult-age";
+import type { App } from "../app/app";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head, loading } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import { integrationCapabilities } from "./integration-capabilities";
 import { fillVersionCard, versionCard } from "./version-card";
 

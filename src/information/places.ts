@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
 import { loadYandexMaps, openMap } from "../media/yandex-maps";
-import type { App } from "../shell/app";
 
 /** Cafés, restaurants and addresses: the search itself opens in the maps service. */
 

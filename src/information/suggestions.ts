@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { watchCutText } from "../forms/cut-text-notice";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
 import { suggestionKinds } from "./suggestion-drafts";
 import { mountSuggestionForm } from "./suggestion-form";

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import { html } from "../kit/html";
-import type { App } from "../shell/app";
 
 /** The card about versions on the overview. What it has to say depends on the device, and comes later. */
 export const versionCard = html`<section class="card section-version">

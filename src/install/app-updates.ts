@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { askDevice, isInsideApp } from "../kit/native-device";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { readFailed } from "../kit/request-json";
-import type { App } from "../shell/app";
 import { isInstalledWebApp, isNativeApp } from "./native-app";
 
 async function followPhone(): Promise<void> {

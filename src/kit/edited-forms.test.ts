@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { elementOf, fill, html, type Markup } from "../kit/html";
 import { hasEditedForm, mayClose, watchEditedForms } from "./edited-forms";
+import { elementOf, fill, html, type Markup } from "./html";
 
 beforeAll(watchEditedForms);
 afterEach(() => fill(document.body, html``));

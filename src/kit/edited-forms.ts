@@ -1,4 +1,4 @@
-import { ask, dismiss } from "../kit/dialogs";
+import { ask, dismiss } from "./dialogs";
 
 /**
  * A form that was edited asks before it is closed: in a dialog, on a screen, with the whole page. Fields know by themselves

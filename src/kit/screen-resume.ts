@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { isRecord } from "./records";
 
 /** Which screen an account had open on this device: navigation only, nothing of what stood on it. */
 export interface SavedScreen {

@@ -1,6 +1,6 @@
+import type { ChatScope } from "../model/chat-address";
 import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
 import { largeDraftsPath } from "../store/attachment-records";
-import type { ChatScope } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import { openDescribed } from "./kept-large-files";

@@ -1,9 +1,9 @@
+import type { ChatScope } from "../model/chat-address";
 import type { UploadProgress } from "../outbox/large-attachment-progress";
 import type { ExternalFileMetadata } from "../outbox/large-file-binding";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
 import type { QueuedMessage } from "../outbox/queued-message";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
-import type { ChatScope } from "../store/chat-address";
 import type { SnapshotGuard } from "../store/offline-store";
 
 /** What the modules of large files know of one another. */

@@ -1,7 +1,7 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import type { ChatAddress } from "../model/chat-address";
 import { type ExternalFileMetadata, externalFileMetadata } from "../outbox/large-file-binding";
-import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { largeHistoryPath } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";

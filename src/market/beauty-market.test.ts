@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
-import { testApp, testState } from "../shell/app-testing";
+import type { Listing } from "../model/listing";
 import { openBeautyShowcase } from "./beauty-showcase";
-import type { Listing } from "./listing";
 import { shownListings } from "./shown-listings";
 
 const now = new Date(2026, 2, 1).getTime();

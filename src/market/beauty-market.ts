@@ -1,3 +1,4 @@
+import type { CurrentAccount, PageApp } from "../app/app";
 import { mountNearCards } from "../forms/near-cards";
 import { openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
@@ -6,8 +7,7 @@ import { awaitPhotos } from "../kit/late-photos";
 import type { Lifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
 import { messageOf } from "../kit/records";
-import type { CurrentAccount, PageApp } from "../shell/app";
-import { type Listing, readListings } from "./listing";
+import { type Listing, readListings } from "../model/listing";
 import { coverOf, photoAddress } from "./listing-card";
 
 /** What suppliers offer to masters and salons: a paid strip that turns, and below it their goods by groups. */

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
-import type { App } from "../shell/app";
+import { readListings } from "../model/listing";
 import { mountBeautyMarket } from "./beauty-market";
-import { readListings } from "./listing";
 import type { Listings } from "./offered-listings";
 import { showSideListings } from "./side-listings";
 

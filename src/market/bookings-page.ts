@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import type { StandingPage } from "../forms/standing-screens";
@@ -6,7 +7,6 @@ import { createLifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
 import { keepSame } from "../kit/same-data";
 import { head } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import { type RentalBooking, type RentalStatus, readBookings, rentalStates } from "./rental-booking";
 
 /** «Мои бронирования»: what somebody has booked, and what others want to book of him. */

@@ -1,10 +1,10 @@
+import type { App } from "../app/app";
 import { fill, html } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
+import { readListings } from "../model/listing";
 import { mountChatPromotions, promotionOf } from "./chat-promotions";
-import { readListings } from "./listing";
 import { createMarketPeek } from "./market-peek";
 
 /** What the market has above the chats: a card with the newest offers, and for who wants it a strip of those nearby. */

@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 import { recordsOf, textOf } from "../kit/records";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 
 /** The card above the chats: it shows the newest offers one after the other. */
 

@@ -1,10 +1,10 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
+import { isRental, type Listing } from "../model/listing";
 import { listingStatus } from "../worker/listing-rows";
 import { longestAnswer } from "./answer-form";
 import { drawParts } from "./detail-parts";
-import { isRental, type Listing } from "./listing";
 import type { ListingActivity, ListingComment, ListingReply } from "./listing-activity";
 import { photoAddress, placeOf } from "./listing-card";
 

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { openDialog } from "../kit/dialogs";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
 import { messageOf, recordsOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
 
 /** The line with the advertisement that is on air; between two of them it offers its place. */

@@ -1,7 +1,7 @@
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 
 /** What all lists of the market show of an offer. */
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { ApiError } from "../kit/request-json";
-import { testApp, testState } from "../shell/app-testing";
+import type { Listing } from "../model/listing";
 import { createModal } from "../shell/modal";
-import type { Listing } from "./listing";
 import type { ListingActivity } from "./listing-activity";
 import { listingDetail } from "./listing-detail";
 import { listingLink } from "./market-detail";

@@ -1,13 +1,13 @@
+import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
 import { createChain } from "../kit/chain";
 import { fill } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
+import type { Listing } from "../model/listing";
 import { bindAnswerForm } from "./answer-form";
 import { aboutListing, drawAnswers } from "./detail-markup";
-import type { Listing } from "./listing";
 import { type ListingActivity, type ListingReply, readActivity } from "./listing-activity";
 import { decorateMarketDetail } from "./market-detail";
 import { mountListingReviews } from "./market-reviews";

@@ -1,13 +1,13 @@
+import type { App } from "../app/app";
 import { type Choice, choiceField } from "../forms/choice-field";
 import { mountNearCards } from "../forms/near-cards";
 import { elementOf, html, type Markup } from "../kit/html";
 import { head, showEmpty } from "../kit/screen-parts";
-import type { App } from "../shell/app";
+import { type Listing, listingCategories, listingKinds } from "../model/listing";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter, type SearchFilter } from "../territory/search-preferences";
 import { query as searchQuery } from "../territory/search-query";
 import { listingStatus } from "../worker/listing-rows";
-import { type Listing, listingCategories, listingKinds } from "./listing";
 import { coverOf, placeOf, priceOf } from "./listing-card";
 import { type ListingPageOptions, offerListings } from "./offered-listings";
 

@@ -1,7 +1,7 @@
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 
 export { listingStatus } from "../worker/listing-rows";
 

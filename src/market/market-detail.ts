@@ -1,14 +1,14 @@
 import { createProfileNeed } from "../account/profile-need";
+import type { App } from "../app/app";
 import type { Panel } from "../forms/panel";
 import { date } from "../kit/formats";
 import { elementOf, elementsOf, html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isAbort } from "../kit/records";
-import type { App } from "../shell/app";
+import { isRental, type Listing } from "../model/listing";
 import { listingStatus } from "../worker/listing-rows";
 import { type DetailPart, drawParts } from "./detail-parts";
-import { isRental, type Listing } from "./listing";
 import type { ListingActivity } from "./listing-activity";
 import { photoAddress } from "./listing-card";
 import { propertyRoles } from "./market-property";

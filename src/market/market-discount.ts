@@ -1,3 +1,4 @@
+import type { PageApp } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { openDialog } from "../kit/dialogs";
 import { counted } from "../kit/formats";
@@ -7,9 +8,8 @@ import { money } from "../kit/money";
 import { onDemand } from "../kit/on-demand";
 import { isRecord } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
-import type { PageApp } from "../shell/app";
+import type { Listing } from "../model/listing";
 import type { DiscountQuote } from "./discount-quote";
-import type { Listing } from "./listing";
 
 /** «Предложить скидку»: what it would cost to tell everybody who saved a listing. Nobody is told yet. */
 

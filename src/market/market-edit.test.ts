@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { fill, html } from "../kit/html";
 import { ApiError, readFailed } from "../kit/request-json";
+import type { Listing } from "../model/listing";
 import { createModal } from "../shell/modal";
-import type { Listing } from "./listing";
 import { editMarketListing } from "./market-edit";
 import { showListings } from "./shown-listings";
 

@@ -1,3 +1,4 @@
+import type { PageApp } from "../app/app";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun } from "../forms/form-run";
 import { openLoadedPanel } from "../forms/loaded-panel";
@@ -5,8 +6,7 @@ import { mayClose } from "../kit/edited-forms";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { type Fetcher, failureText } from "../kit/request-json";
-import type { PageApp } from "../shell/app";
-import { type Listing, readListings } from "./listing";
+import { type Listing, readListings } from "../model/listing";
 import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-audience";
 import { housingTextIssue, propertyRoleField } from "./market-property";
 import { shownListings } from "./shown-listings";

@@ -1,7 +1,7 @@
 import { type Choice, choiceField } from "../forms/choice-field";
 import { openDialog } from "../kit/dialogs";
 import { html, type Markup } from "../kit/html";
-import { listingCategories, listingKinds } from "./listing";
+import { listingCategories, listingKinds } from "../model/listing";
 import type { MarketFilters } from "./market-ui";
 
 const alike = (values: readonly string[]): Choice[] => values.map((value) => [value, value]);

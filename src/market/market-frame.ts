@@ -1,6 +1,6 @@
+import type { CurrentAccount } from "../app/app";
 import { html, type Markup } from "../kit/html";
-import type { CurrentAccount } from "../shell/app";
-import { type Listing, listingCategories } from "./listing";
+import { type Listing, listingCategories } from "../model/listing";
 
 /** What stands round the listings of the marketplace. */
 

@@ -1,12 +1,12 @@
+import type { App } from "../app/app";
 import { mountNearCards } from "../forms/near-cards";
 import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
+import type { Listing } from "../model/listing";
 import { readFilter, savePreference } from "../territory/search-preferences";
 import { listingStatus } from "../worker/listing-rows";
 import { openHotline } from "./hotline-ui";
-import type { Listing } from "./listing";
 import { listingCard } from "./listing-card";
 import { openMarketFilters } from "./market-filters";
 import {

@@ -1,10 +1,10 @@
+import type { App } from "../app/app";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
+import type { Listing } from "../model/listing";
 import { nearbyPoint } from "../territory/nearby-location";
 import { readPreference, savePreference } from "../territory/search-preferences";
-import type { Listing } from "./listing";
 import { photoAddress, priceOf } from "./listing-card";
 import type { Listings } from "./offered-listings";
 import { showSideListings } from "./side-listings";

@@ -1,6 +1,6 @@
 import { choiceField } from "../forms/choice-field";
 import type { Markup } from "../kit/html";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 
 /** Who places a flat or a house, and what may not be asked of those who will live there. */
 

@@ -1,10 +1,10 @@
+import type { PageApp } from "../app/app";
 import type { Panel } from "../forms/panel";
 import { counted, date } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
-import type { PageApp } from "../shell/app";
+import type { Listing } from "../model/listing";
 import { bindAnswerForm, longestAnswer } from "./answer-form";
 import { type DetailPart, drawParts } from "./detail-parts";
-import type { Listing } from "./listing";
 import type { ListingActivity, ListingReview } from "./listing-activity";
 
 /** What people think of a listing: one opinion each. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 import { listingCount, type MarketFilters, selectListings } from "./market-ui";
 
 const listing = (id: string, more: Partial<Listing>): Listing =>

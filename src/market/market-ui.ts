@@ -1,5 +1,5 @@
 import { type CountForms, counted } from "../kit/formats";
-import type { Listing } from "./listing";
+import type { Listing } from "../model/listing";
 
 /** Which of the listings that a screen holds somebody is looking for, and in what order. */
 

@@ -1,9 +1,9 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createOwnChanges } from "../forms/server-list";
 import { createStandingScreens } from "../forms/standing-screens";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { type ListRoute, openListingList } from "./listing-lists";
 import { openMarketPage } from "./market-page";
 import type { Beginning, ListingPageOptions, Listings } from "./offered-listings";

@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
 import type { Markup } from "../kit/html";
@@ -5,9 +6,8 @@ import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime } from "../kit/lifetime";
 import { keepSame } from "../kit/same-data";
 import { loading } from "../kit/screen-parts";
-import type { App } from "../shell/app";
+import { type Listing, readListings } from "../model/listing";
 import type { SearchFilter } from "../territory/search-preferences";
-import { type Listing, readListings } from "./listing";
 import { type ListingScreen, showListings } from "./shown-listings";
 
 export type Listings = readonly Listing[];

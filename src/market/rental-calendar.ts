@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
@@ -7,7 +8,6 @@ import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
-import type { App } from "../shell/app";
 import {
   nightsOf,
   type RentalAvailability,

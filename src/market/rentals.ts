@@ -1,8 +1,8 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
 import { ask } from "../kit/dialogs";
 import { failureText } from "../kit/request-json";
-import type { App } from "../shell/app";
 import { createBookings, type OwnBookings } from "./bookings-page";
 import { type RentalCalendar, type RentalObject, rentalCalendar } from "./rental-calendar";
 import { readListing, shownListings } from "./shown-listings";

@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { readFresh } from "../kit/fresh-read";
-import type { App } from "../shell/app";
-import { readListings } from "./listing";
+import { readListings } from "../model/listing";
 
 /** The address of the page names a listing that somebody was sent, until it has been opened. */
 export async function openSentListing(

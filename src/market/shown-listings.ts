@@ -1,6 +1,6 @@
-import type { Api } from "../shell/app";
+import type { Api } from "../app/app";
+import { type Listing, readListings } from "../model/listing";
 import type { SearchFilter } from "../territory/search-preferences";
-import { type Listing, readListings } from "./listing";
 
 /**
  * A screen that shows listings, for what is opened from it: a detail finds its row there, and what is done in it is seen

@@ -1,7 +1,7 @@
 import { createServerList, type ServerListOptions } from "../forms/server-list";
 import type { Lifetime } from "../kit/lifetime";
 import { keepSame } from "../kit/same-data";
-import { readListings } from "./listing";
+import { readListings } from "../model/listing";
 import type { Listings } from "./offered-listings";
 import { showListings } from "./shown-listings";
 

@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
-import type { App } from "../shell/app";
 
 export interface AttachmentContactsOptions {
   api: App["api"];

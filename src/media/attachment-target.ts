@@ -1,4 +1,4 @@
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 
 /** The message field of the open conversation, as the dialog over it sees it. */
 

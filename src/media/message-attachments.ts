@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { createTickets, type Ticket } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { type AttachmentCameraOptions, createAttachmentCamera } from "./attachment-camera";
 import { showContacts } from "./attachment-contacts";
 import { type AttachmentItem, attachmentMenuMarkup, contactDraft } from "./attachment-menu";

@@ -1,8 +1,8 @@
-import type { ChatMessage } from "../chats/chat-records";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
+import type { ChatAddress } from "../model/chat-address";
+import type { ChatMessage } from "../model/chat-records";
 import { savedFile } from "../outbox/queued-message-markup";
-import type { ChatAddress } from "../store/chat-address";
 import { fileViewerPage } from "./message-download-route";
 
 /** The attachment of a message: played on the spot or opened in the file viewer, and saved to the device. */

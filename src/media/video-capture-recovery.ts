@@ -1,7 +1,7 @@
 import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
 import {
   dropFile,

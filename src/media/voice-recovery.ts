@@ -1,9 +1,9 @@
 import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { type AttachmentDevice, type AttachmentDraft, createAttachmentDraftStore } from "../store/attachment-draft";
 import { attachmentDraftPath, recordingTarget } from "../store/attachment-records";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
 import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
 import { dropOthers, fileRecord, keepFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";

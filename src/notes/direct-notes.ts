@@ -1,7 +1,7 @@
+import type { Api } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
 import { uuid } from "../kit/ids";
 import { isRecord, recordsOf, textOf } from "../kit/records";
-import type { Api } from "../shell/app";
 
 /** Notes that go to the service at once, and past the queue. A second press after a lost answer makes no second one. */
 export function createDirectNotes(api: Api, owner?: string) {

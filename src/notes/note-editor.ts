@@ -1,3 +1,4 @@
+import type { PageApp } from "../app/app";
 import { choiceField } from "../forms/choice-field";
 import { watchCutText } from "../forms/cut-text-notice";
 import { FieldError } from "../forms/field-error";
@@ -5,7 +6,6 @@ import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
-import type { PageApp } from "../shell/app";
 import { bindNoteDraft } from "./note-draft-binding";
 import type { NoteQueueController } from "./note-queue-controller";
 import type { Note, Notebook } from "./note-records";

@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { seemsOnline } from "../offline/connectivity";
 import { bindMessageQueueRecovery } from "../outbox/message-queue-recovery";
-import type { App } from "../shell/app";
 import { queuedNotes } from "./note-queue-controller";
 
 export interface NoteQueueSyncOptions {

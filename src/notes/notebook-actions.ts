@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { ask } from "../kit/dialogs";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
-import type { App } from "../shell/app";
 import { openNoteEditor } from "./note-editor";
 import { queuedNotes } from "./note-queue-controller";
 import { isImportant, type Note, type Notebook } from "./note-records";

@@ -1,6 +1,6 @@
+import type { Api } from "../app/app";
 import { createOwnChanges, createServerList, type ServerList } from "../forms/server-list";
 import { keepSame } from "../kit/same-data";
-import type { Api } from "../shell/app";
 import { type Note, type Notebook, readNotebooks, readNotes } from "./note-records";
 import type { NoteView } from "./notebook-markup";
 

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { showListFailure } from "../forms/list-failure";
 import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
 import { notesChanged, queuedNotes } from "./note-queue-controller";

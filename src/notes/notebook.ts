@@ -1,6 +1,6 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
-import type { App } from "../shell/app";
 import { createNotebookActions } from "./notebook-actions";
 import { createNotebookLists, type NotebookLists } from "./notebook-lists";
 import { type NotebookChoice, type NotebookPage, type NotebookPageOptions, openNotebookPage } from "./notebook-page";

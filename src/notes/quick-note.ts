@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
 import { failPlainly } from "../kit/request-json";
-import type { App } from "../shell/app";
 import { bindDictation, dictationSupportText } from "./dictation";
 import { createDirectNotes } from "./direct-notes";
 import { attachmentFields, bindNoteAttachment } from "./note-attachment";

@@ -1,10 +1,10 @@
+import type { PageApp } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import { openPanel, type Panel } from "../forms/panel";
 import { html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf, textOf } from "../kit/records";
-import type { PageApp } from "../shell/app";
 import type { Notebook } from "./note-records";
 
 export interface NewTopic {

@@ -1,11 +1,11 @@
-import type { ChatList } from "../chats/chat-list";
-import type { Conversation } from "../chats/conversation";
+import type { App } from "../app/app";
+import type { ChatList } from "../inbox/chat-list";
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
 import { recordingMark } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
-import type { App } from "../shell/app";
+import type { Conversation } from "../thread/conversation";
 import { createDeferredMessage } from "./deferred-message";
 import { createMessageNotificationController } from "./message-notification-controller";
 import { refreshMessageNotification } from "./message-notification-refresh";

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { mountNetworkCheck } from "../offline/network-check";
-import type { App } from "../shell/app";
 import { mountCallScreenSettings } from "./call-screen-settings";
 import { currentOwner } from "./current-owner";
 import { createNativeNotifications, nativePushProbeRequest, readTransport } from "./native-notifications";

@@ -1,7 +1,7 @@
 import { readFresh } from "../kit/fresh-read";
 import { historyPages } from "../kit/history-pages";
 import { isRecord } from "../kit/records";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type { CachedFileEntry, RemovedFiles } from "../store/downloaded-files";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";

@@ -1,6 +1,6 @@
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 
 /** What ties a large file to one account, conversation and draft, and the record that travels in its place. */
 

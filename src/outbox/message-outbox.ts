@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { type FileRecord, readFileRecord } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 

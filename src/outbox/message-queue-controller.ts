@@ -1,5 +1,5 @@
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
 import * as draftStore from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";

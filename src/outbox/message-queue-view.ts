@@ -1,6 +1,6 @@
 import { createTickets } from "../kit/ticket";
+import type { ChatAddress } from "../model/chat-address";
 import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
-import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { isSameChat, type QueuedMessage, type QueueStatus } from "./queued-message";

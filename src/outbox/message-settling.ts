@@ -1,6 +1,6 @@
+import type { ChatAddress } from "../model/chat-address";
 import type { AttachmentDraftStore } from "../store/attachment-draft";
 import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
-import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import type * as draftStore from "../store/draft-store";
 import { rememberMessageAction } from "../worker/offline-message-marks";

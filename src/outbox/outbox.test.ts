@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { elementOf, fill, html, type Markup } from "../kit/html";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { createOutbox } from "./outbox";
 import { createTestDevice } from "./outbox-testing";
 import { queuedMessageControls } from "./queued-message-markup";

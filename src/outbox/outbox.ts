@@ -1,7 +1,7 @@
 import { createLifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf } from "../kit/records";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import * as offlineStore from "../store/offline-store";
 import { registerBackgroundMessages } from "./background-message-sync";
 import { keptText, waitsForNetwork } from "./kept-text";

@@ -1,7 +1,7 @@
 import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
-import type { ChatScope } from "../store/chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";

@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import type { ChatAddress } from "../model/chat-address";
 import { type AttachmentDraftRecord, attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
-import type { ChatAddress } from "../store/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { isMessageGone } from "../worker/gone-message";
 import { offlineCacheKey } from "../worker/offline-policy";

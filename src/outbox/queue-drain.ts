@@ -1,4 +1,4 @@
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { isCurrentIdentity } from "../store/device-record";
 import { createAcceptedMessages } from "./accepted-messages";
 import type { AttachmentUploads } from "./attachment-upload";

@@ -1,6 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { holdsConversation } from "./held-message";
 import type { MessageOutbox } from "./message-outbox";
 import type { MessageQueueController } from "./message-queue-controller";

@@ -3,7 +3,7 @@ import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { ApiError, type Fetcher, readFailed, requestJson } from "../kit/request-json";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
 import type { QueuedMessage } from "./queued-message";

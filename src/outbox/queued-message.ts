@@ -1,7 +1,7 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
-import type { ChatAddress, ChatScope } from "../store/chat-address";
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 import type { FileRecord } from "../store/kept-file";
 import { type ExternalFileMetadata, isExternalFile } from "./large-file-binding";
 

@@ -1,4 +1,4 @@
-import type { InboxRow } from "../chats/chat-records";
+import type { InboxRow } from "../model/chat-records";
 
 /** Where a message notification leads: a fragment of the app's address, and nothing but that. */
 

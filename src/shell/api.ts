@@ -1,12 +1,12 @@
-import type { InboxRow, ThreadPage } from "../chats/chat-records";
+import type { Api, ApiCallOptions } from "../app/app";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { createKnownAnswers } from "../kit/known-answers";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { ApiError, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
+import type { InboxRow, ThreadPage } from "../model/chat-records";
 import type { MarkedConversation } from "../worker/offline-message-marks";
 import { offlineCacheKey } from "../worker/offline-policy";
 import type { ThreadOfflineAccess } from "../worker/thread-offline-access";
-import type { Api, ApiCallOptions } from "./app";
 
 export interface ApiOptions {
   getOwner: () => string | null;

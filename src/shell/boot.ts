@@ -1,7 +1,7 @@
+import type { App, CurrentAccount, OwnProfile, RouteOptions } from "../app/app";
 import { fill, html } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
-import type { App, CurrentAccount, OwnProfile, RouteOptions } from "./app";
 
 export interface BootOptions {
   app: App;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { testApp, testState } from "../app/app-testing";
 import { fill, html } from "../kit/html";
-import { testApp, testState } from "./app-testing";
 import { openSection } from "./demo-fixed-chrome";
 
 beforeEach(() => {

@@ -1,7 +1,7 @@
 import { followAdultAge } from "../account/adult-age";
+import type { App } from "../app/app";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "./app";
 
 /** The offer in the header leads to one section after another. */
 

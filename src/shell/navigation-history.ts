@@ -1,4 +1,4 @@
-import type { State } from "./app";
+import type { State } from "../app/app";
 
 /** A history entry of the app page. The fragment names the route; the conversation stands only here. */
 export interface NavigationRecord {

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { openSection as openDirectory } from "../contacts/people-directory";
 import { whenLeft } from "../forms/standing-screens";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
-import type { App } from "./app";
 
 /** What the market has for masters, on their screen. */
 interface Showcase {

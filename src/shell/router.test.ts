@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { State } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
-import type { State } from "./app";
 import { createRouter, type Screen } from "./router";
 
 const main = document.createElement("main");

@@ -1,9 +1,9 @@
+import type { App, RouteOptions, State } from "../app/app";
 import { fill, html } from "../kit/html";
 import { createLifetime, during, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { head, loading } from "../kit/screen-parts";
 import type { Ticket } from "../kit/ticket";
-import type { App, RouteOptions, State } from "./app";
 import { createNavigationHistory } from "./navigation-history";
 import { createRouteStack } from "./route-stack";
 import { SectionMissing } from "./section";

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { testApp } from "../app/app-testing";
 import { createLifetime } from "../kit/lifetime";
-import { testApp } from "./app-testing";
 import { createSections, type Section, SectionMissing, section } from "./section";
 
 const button = document.createElement("button");

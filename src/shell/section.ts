@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
+import type { ButtonAction, ButtonActions } from "../app/button-actions";
 import { ask } from "../kit/dialogs";
 import { loadStyle } from "../kit/load-style";
-import type { App } from "./app";
-import type { ButtonAction, ButtonActions } from "./button-actions";
 import type { Screen } from "./router";
 
 /** What the code of a section answers for: the routes and the click attributes of its line. */

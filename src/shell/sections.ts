@@ -130,7 +130,7 @@ export const sections = [
     load: () => import("../offline/offline-storage-settings"),
   }),
   section({ actions: ["groupTopics"], style: "group-topics", load: () => import("../groups/group-topics-panel") }),
-  section({ actions: ["communicationPeer"], load: () => import("../chats/communication-settings") }),
+  section({ actions: ["communicationPeer"], load: () => import("../chat-menu/communication-settings") }),
   section({ early: true, style: "chat-offers", load: fromEarly("chatOffers") }),
   section({ early: true, load: fromEarly("accountTools") }),
   section({ early: true, load: fromEarly("noteQueueSync") }),

@@ -1,4 +1,4 @@
-import type { App } from "./app";
+import type { App } from "../app/app";
 import { phoneLayout } from "./phone-layout";
 
 const swipedTabs = ["chats", "stories", "calls", "more"];

@@ -34,7 +34,7 @@ interface WindowEventMap {
   /** The account has a new photo, information line or birth date. */
   "quilba-own-profile-updated": CustomEvent<import("../account/profile-identity-controller").ProfileSaved>;
   /** The server has another chat list for this account than before: the conversations in which something has happened, as it sent them then, and now. */
-  "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../chats/chat-records").InboxRow[]>>;
+  "quilba-inbox-changed": CustomEvent<Record<"before" | "after", readonly import("../model/chat-records").InboxRow[]>>;
 }
 
 /** On the conversation's file field `chatUpload`. */

@@ -1,4 +1,4 @@
-import type { InboxRow } from "../chats/chat-records";
+import type { InboxRow } from "../model/chat-records";
 import { type SoundSection, soundSectionOf } from "./sound-sections";
 
 /** As the server sends them. */

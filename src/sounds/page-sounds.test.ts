@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { App } from "../shell/app";
+import type { App } from "../app/app";
 import { openSection } from "./page-sounds";
 import { createSectionSoundSettings } from "./section-sound-settings";
 import type { SectionSoundManager } from "./section-sounds";

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { isCallInProgress } from "../kit/media-in-use";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { changedMessageSoundSections } from "./message-sound-routing";
 import { installQuilbaSounds } from "./quilba-sounds-bootstrap";
 import { createSectionSoundSettings } from "./section-sound-settings";

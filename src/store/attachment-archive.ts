@@ -1,4 +1,5 @@
 import { uuid } from "../kit/ids";
+import type { ChatScope } from "../model/chat-address";
 import {
   type AttachmentArchiveItem,
   type AttachmentArchiveRecord,
@@ -6,7 +7,6 @@ import {
   readAttachmentArchive,
   withItem,
 } from "./attachment-records";
-import type { ChatScope } from "./chat-address";
 import { changeRecord, type RecordDevice } from "./device-record";
 import { dropFile, type FileRecord, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";

@@ -1,4 +1,5 @@
 import { createChain } from "../kit/chain";
+import type { ChatAddress, ChatScope } from "../model/chat-address";
 import {
   type AttachmentDraftRecord,
   attachmentArchivePath,
@@ -9,7 +10,6 @@ import {
   withDraft,
   withoutSelected,
 } from "./attachment-records";
-import type { ChatAddress, ChatScope } from "./chat-address";
 import { queueWrite } from "./device-record";
 import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "./kept-file";
 import * as offlineStore from "./offline-store";

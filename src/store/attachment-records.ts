@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { ChatAddress } from "./chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import { type FileRecord, readFileRecord } from "./kept-file";
 
 /** What the device keeps of a conversation's attachments, and what a change makes of it: pure functions of the records. */

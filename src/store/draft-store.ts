@@ -1,6 +1,6 @@
 import { createChain } from "../kit/chain";
 import { isId, uuid } from "../kit/ids";
-import type { ChatScope } from "./chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { queueWrite } from "./device-record";
 import {
   type DraftPair,

@@ -1,7 +1,7 @@
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { ChatScope } from "./chat-address";
+import type { ChatScope } from "../model/chat-address";
 import { discardDraftVersion, inspectDraftVersions, restoreDraftVersion, type TextDraftView } from "./draft-store";
 
 /** Which of the saved texts goes into the message field. The dialog leaves as soon as the draft behind it changes. */

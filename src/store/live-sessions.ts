@@ -1,6 +1,6 @@
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
-import type { ChatAddress } from "./chat-address";
+import type { ChatAddress } from "../model/chat-address";
 
 /**
  * What this account shares of its place from this device, and what it has asked to stop: one record, which every window

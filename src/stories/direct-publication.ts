@@ -1,11 +1,11 @@
 import { type UploadPurpose, uploadAccountFile } from "../account/account-upload";
+import type { App } from "../app/app";
 import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { resize } from "../media/resize";
 import type { PreparedFile } from "../media/video";
-import type { App } from "../shell/app";
 import { isStoryVideo } from "./demo-story-drafts";
 import type { PostCreateRequest } from "./feed-post";
 import type { Material, PublicationMaterial } from "./publication-material";

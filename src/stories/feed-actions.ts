@@ -1,4 +1,5 @@
 import { createProfileNeed } from "../account/profile-need";
+import type { App } from "../app/app";
 import { openFormDraft } from "../forms/form-draft";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
@@ -6,7 +7,6 @@ import { isId, uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
-import type { App } from "../shell/app";
 import { openComments } from "./feed-comments";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";

@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
@@ -6,7 +7,6 @@ import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
-import type { App } from "../shell/app";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";
 

@@ -1,8 +1,8 @@
+import type { App } from "../app/app";
 import { createFormRun } from "../forms/form-run";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { fill, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import type { FeedPage } from "./feed-page";
 
 const textsOf = (value: unknown): string[] =>

@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
 import { elementOf, fill } from "../kit/html";
@@ -7,7 +8,6 @@ import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf } from "../kit/records";
 import { keepSame } from "../kit/same-data";
 import { loading, showEmpty } from "../kit/screen-parts";
-import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "../territory/search-form";
 import { readFilter } from "../territory/search-preferences";
 import { query as searchQuery } from "../territory/search-query";

@@ -1,7 +1,7 @@
-import { needOwner } from "../account/need-owner";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { createOwnChanges } from "../forms/server-list";
 import { createStandingScreens } from "../forms/standing-screens";
-import type { App } from "../shell/app";
 import { createDemoHeaderContext } from "./demo-header-context";
 import { createPostActions } from "./feed-actions";
 import { cardId } from "./feed-card";

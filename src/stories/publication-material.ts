@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { elementOf, html } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { isStoryVideo } from "./demo-story-drafts";
 import type { StoryClip } from "./story-records";
 

@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { isId } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
-import type { App } from "../shell/app";
 import * as offlineStore from "../store/offline-store";
 import type { FeedPost } from "./feed-post";
 import { createStatusReplyAttachments, photoFolder } from "./status-reply-attachment";

@@ -1,5 +1,5 @@
+import type { App } from "../app/app";
 import type { Lifetime } from "../kit/lifetime";
-import type { App } from "../shell/app";
 import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
 import { createStatusReplies, removeOldReplies } from "./status-replies";

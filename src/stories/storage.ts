@@ -1,7 +1,7 @@
-import { openPageAccount } from "../account/page-account";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { showStatus } from "../forms/status-line";
+import { openPageAccount } from "../frame/page-account";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { fill, html } from "../kit/html";

@@ -1,6 +1,6 @@
+import type { PageApp } from "../app/app";
 import { openPanel } from "../forms/panel";
 import { html } from "../kit/html";
-import type { PageApp } from "../shell/app";
 import { type StoryAudience, saveStoryAudience, storyAudience } from "./demo-header-context";
 
 const names: [StoryAudience, string][] = [

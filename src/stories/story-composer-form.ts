@@ -1,6 +1,6 @@
+import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
-import type { OwnProfile } from "../shell/app";
 import { locationFields } from "../territory/location-fields";
 import type { FeedPost } from "./feed-post";
 

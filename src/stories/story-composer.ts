@@ -1,11 +1,11 @@
-import { needOwner } from "../account/need-owner";
 import { createProfileNeed } from "../account/profile-need";
+import type { App } from "../app/app";
+import { needOwner } from "../app/need-owner";
 import { FieldError } from "../forms/field-error";
 import { createFormRun } from "../forms/form-run";
 import { openPanel, type Panel } from "../forms/panel";
 import { messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
-import type { App } from "../shell/app";
 import { claimDevice } from "../store/device-claim";
 import { accountChanged } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";

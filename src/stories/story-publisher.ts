@@ -1,7 +1,7 @@
+import type { App } from "../app/app";
 import { onDemand } from "../kit/on-demand";
 import { resize } from "../media/resize";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
-import type { App } from "../shell/app";
 import { demoStoryDrafts, isStoryVideo } from "./demo-story-drafts";
 import { createStoryPublication, type StoryPublication } from "./story-publication";
 import { isOnItsWay } from "./story-queue-entries";

@@ -1,6 +1,6 @@
+import type { App } from "../app/app";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, recordsOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { loadSnapshot } from "../store/offline-store";
 import { storyQueuePath } from "./story-files";
 

@@ -1,9 +1,9 @@
+import type { App } from "../app/app";
 import { ask } from "../kit/dialogs";
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App } from "../shell/app";
 import { demoStoryDrafts } from "./demo-story-drafts";
 import { showStoryFile } from "./story-preview";
 import { storyChanges, storyPublisher } from "./story-publisher";

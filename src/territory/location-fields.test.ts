@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from "vitest";
+import type { OwnProfile } from "../app/app";
+import { testApp, testState } from "../app/app-testing";
 import { elementOf, html } from "../kit/html";
-import type { OwnProfile } from "../shell/app";
-import { testApp, testState } from "../shell/app-testing";
 import { bindLocationFields, locationFields } from "./location-fields";
 
 const kazan = {

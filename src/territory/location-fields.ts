@@ -1,5 +1,5 @@
+import type { App, OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
-import type { App, OwnProfile } from "../shell/app";
 import { countryNames, plainName } from "./location-countries";
 import { activeTerritories, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { bindTerritory } from "./territory";

@@ -1,5 +1,5 @@
+import type { OwnProfile } from "../app/app";
 import { isRecord, readList, textOf } from "../kit/records";
-import type { OwnProfile } from "../shell/app";
 
 /** Where somebody works, as his profile says it. */
 

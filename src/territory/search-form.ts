@@ -1,7 +1,7 @@
+import type { App, OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
-import type { App, OwnProfile } from "../shell/app";
 import { activeTerritories, defaultRadius, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { type SearchFilter, savePreference } from "./search-preferences";
 import { hasRadius, pointOfArea, searchPoint } from "./search-query";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import type { OwnProfile } from "../shell/app";
+import type { OwnProfile } from "../app/app";
 import { chooseLocationMode, keepPosition, setupNearbyLocation } from "./nearby-location";
 import { loadSearchPreferences, readFilter, savePreference } from "./search-preferences";
 import { query } from "./search-query";

@@ -1,4 +1,4 @@
-import type { OwnProfile } from "../shell/app";
+import type { OwnProfile } from "../app/app";
 import { limitingCountry } from "./location-countries";
 import { nearbyPoint } from "./nearby-location";
 import { activeTerritories } from "./profile-territories";

@@ -1,3 +1,4 @@
+import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
 import { createStandingScreens, whenLeft } from "../forms/standing-screens";
@@ -5,7 +6,6 @@ import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loading } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
-import type { App } from "../shell/app";
 import { bindSearch, filterForm } from "./search-form";
 import { readFilter, type SearchFilter } from "./search-preferences";
 import { query as queryOf } from "./search-query";

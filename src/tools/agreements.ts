@@ -1,8 +1,8 @@
-import { loadFirst } from "../account/list-page";
-import { type FormAction, type OwnPage, startOwnPage } from "../account/own-page";
 import { choiceField } from "../forms/choice-field";
 import { emptyFields } from "../forms/form-fields";
 import { bindWritingLine } from "../forms/writing-line";
+import { loadFirst } from "../frame/list-page";
+import { type FormAction, type OwnPage, startOwnPage } from "../frame/own-page";
 import { ask } from "../kit/dialogs";
 import { hasEditedForm } from "../kit/edited-forms";
 import { html, type Markup } from "../kit/html";

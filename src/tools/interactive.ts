@@ -1,10 +1,10 @@
-import { openPageAccount, type PageAccount } from "../account/page-account";
+import type { Api } from "../app/app";
+import { openPageAccount, type PageAccount } from "../frame/page-account";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 import { messageOf, statusOf } from "../kit/records";
 import { loading } from "../kit/screen-parts";
-import type { Api } from "../shell/app";
 
 /** A page with tabs that have nothing in common but their place. The code of a tab comes with it. */
 

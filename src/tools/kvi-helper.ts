@@ -1,9 +1,9 @@
+import type { Api } from "../app/app";
 import { fill, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
 import { bindDictation } from "../notes/dictation";
 import { createDirectNotes } from "../notes/direct-notes";
-import type { Api } from "../shell/app";
 
 /** «KVI-помощник»: somebody speaks or writes, the server's model makes a text of it, and a notebook keeps that. */
 

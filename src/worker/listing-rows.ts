@@ -1,5 +1,5 @@
 import { isRecord } from "../kit/records";
-import type { Listing, ListingStatus } from "../market/listing";
+import type { Listing, ListingStatus } from "../model/listing";
 
 /** What the screens of the market and the device's own answers both have to know of a listing. */
 

@@ -1,6 +1,6 @@
 import { historyPages } from "../kit/history-pages";
 import { isRecord } from "../kit/records";
-import type { ChatAddress } from "../store/chat-address";
+import type { ChatAddress } from "../model/chat-address";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 import type { OpenedRecord } from "../store/sealed-records";
 

@@ -1,0 +1,93 @@
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+
+/**
+ * When masters and rooms are taken. Whoever writes a visit that is to take place, in the journal of a salon or as a client
+ * who books, takes its time here, in the same transaction: a master has one time, wherever he works.
+ */
+export const tables = `
+  create table if not exists beauty_times (
+    visit text primary key,
+    master text not null references accounts (id) on delete cascade,
+    -- null: a private master's own
+    org text references beauty_orgs (id) on delete cascade,
+    branch text not null default '',
+    service text not null,
+    -- one that stands in every branch is another one in each
+    room text,
+    start integer not null,
+    "end" integer not null
+  );
+  create index if not exists beauty_times_master on beauty_times (master, "end");
+  create index if not exists beauty_times_room on beauty_times (room, "end");
+  create index if not exists beauty_times_service on beauty_times (service, "end");`;
+
+export interface Time {
+  master: string;
+  room?: string | null;
+  /** Of the room. */
+  branch?: string;
+  start: number;
+  end: number;
+  /** This one may lie there. */
+  visit?: string;
+}
+
+export const isFree = ({ one }: Service, { master, room = null, branch = "", start, end, visit = "" }: Time): boolean =>
+  !one(
+    `select 1 from beauty_times where visit <> @visit and "end" > @start and start < @end
+       and (master = @master or (room = @room and branch = @branch))`,
+    { master, room, branch, start, end, visit },
+  );
+
+export interface VisitTime extends Time {
+  visit: string;
+  org: string | null;
+  branch: string;
+  /** From the cabinet or from the price list of the journal. */
+  service: string;
+  /** `roomOf` the service. A visit that has its room already keeps it, as long as it is for the same service there. */
+  room: string | null;
+}
+
+/** Also moves a visit. Refuses what is taken. */
+export function takeTime(service: Service, time: VisitTime): void {
+  const { one, run } = service;
+  const kept = one<{ room: string }>(
+    "select room from beauty_times where visit = ? and service = ? and branch = ? and room is not null",
+    ...[time.visit, time.service, time.branch],
+  );
+  const next = { ...time, room: kept?.room ?? time.room };
+  if (!isFree(service, { ...next, room: null })) throw new Refusal(422, "Мастер в это время занят. Выберите другое.");
+  if (!isFree(service, next)) throw new Refusal(422, "Кабинет в это время занят. Выберите другое.");
+  run(
+    `insert or replace into beauty_times (visit, master, org, branch, service, room, start, "end")
+     values (@visit, @master, @org, @branch, @service, @room, @start, @end)`,
+    next,
+  );
+}
+
+/** The visit won't take place. */
+export const giveTimeBack = ({ run }: Service, visit: string): void =>
+  void run("delete from beauty_times where visit = ?", visit);
+
+const isUnplaced = `service = @service and branch = @branch and room is null and "end" > @now`;
+
+/** Visits to come that have no room yet. */
+export const countUnplaced = ({ one, now }: Service, service: string, branch: string): number =>
+  one<{ count: number }>(`select count(*) as count from beauty_times where ${isUnplaced}`, {
+    ...{ service, branch, now: now() },
+  })?.count ?? 0;
+
+/** Gives them this one: all or none. */
+export function placeVisits({ one, run, now }: Service, service: string, branch: string, room: string): void {
+  const place = { service, branch, room, now: now() };
+  if (run(`update beauty_times set room = @room where ${isUnplaced}`, place) === 0) return;
+  const clash = one(
+    `select 1 from beauty_times one join beauty_times other on other.room = one.room and other.branch = one.branch
+       and other.visit <> one.visit and other."end" > one.start and other.start < one."end"
+     where one.room = @room and one.branch = @branch and one.service = @service and one."end" > @now`,
+    place,
+  );
+  if (clash) throw new Refusal(422, "Записи в этом кабинете пересекаются. Кабинет услуги не изменён.");
+}

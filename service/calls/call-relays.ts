@@ -1,0 +1,26 @@
+import { createHmac } from "node:crypto";
+import type { Hono } from "hono";
+import type { CallConfig } from "../../src/calls/call-records";
+import type { Service } from "../service";
+import type { Env } from "../session";
+
+/** A relay refuses to go on with an entry that has run out: it must outlive the longest call. */
+const entryMs = 24 * 3_600_000;
+
+export function routes(app: Hono<Env>, { settings, now }: Service): void {
+  app.get("/api/calls/config", (context) => {
+    const { addresses, secret } = settings.relays ?? { addresses: [], secret: "" };
+    const username = `${Math.floor((now() + entryMs) / 1000)}:${context.var.account}`;
+    const credential = createHmac("sha1", secret).update(username).digest("base64");
+    // whoever can't get through tries the next way: the other relay, not the same one by TCP
+    const ways = ["udp", "tcp"].flatMap((transport) => addresses.map((at) => `turn:${at}?transport=${transport}`));
+    return context.json({
+      enabled: addresses.length > 0,
+      iceServers: ways.map((urls) => ({ urls, username, credential })),
+      iceTransportPolicy: "relay",
+      presenceProtocol: 1,
+      videoUpgradeProtocol: 1,
+      iceRestartProtocol: 2,
+    } satisfies CallConfig);
+  });
+}

@@ -1,0 +1,119 @@
+import type { CallDescription, CallMode, CallRecord } from "../../src/calls/call-records";
+import { isRecord } from "../../src/kit/records";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Session } from "../session";
+
+/** A call as the service keeps it. All of it lies in the database: a killed service goes on with the calls that run. */
+export const tables = `
+  create table if not exists calls (
+    id text primary key,
+    caller text not null references accounts (id) on delete cascade,
+    callee text not null references accounts (id) on delete cascade,
+    status text not null default 'ringing' check (status in ('ringing', 'active', 'rejected', 'missed', 'ended')),
+    mode text not null check (mode in ('audio', 'video')),
+    section text not null,
+    -- the personal chat that it was started from
+    chat text,
+    -- session descriptions, the answer once somebody has accepted
+    offer text not null,
+    answer text,
+    -- the devices that talk
+    caller_session text not null,
+    callee_session text,
+    created integer not null,
+    -- when a device that is in the call last asked for it; at first the time of its start
+    seen integer not null,
+    finished integer,
+    -- when the callee saw that it was missed
+    read_at integer
+  ) without rowid;
+  create index if not exists calls_caller on calls (caller, created);
+  create index if not exists calls_callee on calls (callee, created);
+  create index if not exists calls_running on calls (status) where finished is null;`;
+
+export interface Call {
+  id: string;
+  caller: string;
+  callee: string;
+  status: CallRecord["status"];
+  mode: CallMode;
+  section: string;
+  chat: string | null;
+  offer: string;
+  answer: string | null;
+  caller_session: string;
+  callee_session: string | null;
+  created: number;
+  seen: number;
+  finished: number | null;
+}
+
+/** The caller's page gives up after a minute, and says so. */
+const ringingMs = 65_000;
+/** Without a caller nothing rings for long. A page that has lost the service gives up after 25 s. */
+const orphanMs = 35_000;
+/** A page that has begun a call asks for it at once: this one never heard that its call had begun. */
+const unknownMs = 15_000;
+const ringsUntil = `min(created + ${ringingMs}, seen + iif(seen = created, ${unknownMs}, ${orphanMs}))`;
+/** A hidden page may sleep for a minute. */
+const forgottenMs = 120_000;
+/** How exactly `seen` is kept: devices ask twice a second. */
+const seenMs = 5000;
+
+/** Ends what nobody else ends. Comes before everything that looks at calls. */
+export function endForgotten({ run, now }: Service): void {
+  run(
+    `update calls set status = 'missed', finished = ${ringsUntil}
+     where status = 'ringing' and finished is null and ${ringsUntil} <= ?`,
+    now(),
+  );
+  run(
+    `update calls set status = 'ended', finished = seen + ${forgottenMs}
+     where status = 'active' and finished is null and seen + ${forgottenMs} <= ?`,
+    now(),
+  );
+  // who is signed out has left the call, and can't say so any more
+  run(
+    `update calls set status = iif(status = 'ringing', 'missed', 'ended'), finished = ?
+     where finished is null and status in ('ringing', 'active') and (caller_session not in (select id from sessions)
+       or status = 'active' and callee_session not in (select id from sessions))`,
+    now(),
+  );
+}
+
+/** A device that is in the call asks for it. */
+export function touchCall({ run, now }: Service, id: string, account: string): void {
+  run(
+    `update calls set seen = max(@now, created + 1) where id = @id and (seen = created or seen + ${seenMs} <= @now)
+       and (caller = @account and status = 'ringing' or @account in (caller, callee) and status = 'active')`,
+    { id, account, now: now() },
+  );
+}
+
+/** The call, for one of its two. */
+export function findCall(service: Service, id: unknown, account: string): Call {
+  endForgotten(service);
+  const call = service.one<Call>("select * from calls where id = ? and ? in (caller, callee)", id, account);
+  if (!call) throw new Refusal(404, "Звонок не найден.");
+  return call;
+}
+
+/** The device is one of the two that talk, and not another one of the same person. */
+export const isInCall = (call: Call, { id }: Session): boolean =>
+  [call.caller_session, call.callee_session].includes(id);
+
+export const isRunning = ({ status }: Call): boolean => status === "ringing" || status === "active";
+
+export const otherOf = ({ caller, callee }: Call, account: string): string => (account === caller ? callee : caller);
+
+export const described = (type: CallDescription["type"], sdp: string): CallDescription => ({ type, sdp });
+
+export const callOver = () => new Refusal(409, "Звонок уже завершён.");
+
+/** The text of a session description of this type. */
+export function sdpOf(value: unknown, type: CallDescription["type"]): string {
+  const isWhole = isRecord(value) && value.type === type && typeof value.sdp === "string" && value.sdp !== "";
+  if (!isWhole || String(value.sdp).length > 65_536) throw new Refusal(400, "Неверные данные звонка.");
+  return String(value.sdp);
+}

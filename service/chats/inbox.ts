@@ -1,0 +1,105 @@
+import type { Hono } from "hono";
+import { cutText } from "../../src/kit/cut-text";
+import { isApart } from "../privacy";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Env } from "../session";
+import { revisionFor } from "./thread-revisions";
+
+interface Row {
+  id: string;
+  scope: string;
+  peer: string | null;
+  name: string;
+  format: string;
+  updated: number;
+  created: number;
+  sender: string | null;
+  sender_name: string | null;
+  body: string | null;
+  deleted: number;
+  expires: number | null;
+  media_name: string | null;
+  media_mime: string | null;
+}
+
+/** The confirmed number of a person; the newest when there are several. */
+export const phoneOf = (person: string) => `
+  coalesce((select contact from logins where account = ${person}.id and contact like '+%'
+    order by confirmed desc limit 1), '')`;
+
+/** A person's number as far as that person shows it to the reader. */
+export const visiblePhone = (person: string) => `
+  case when ${person}.phone_visibility = 'all' or (${person}.phone_visibility = 'contacts' and exists (
+      select 1 from relations where account = ${person}.id and kind = 'contacts' and relations.peer = @account))
+    then ${phoneOf(person)} else '' end`;
+
+/** What a reader still sees of a conversation. */
+export const isVisible = (message: string) => `
+  (${message}.expires is null or ${message}.expires > @now) and not exists (
+    select 1 from marks where marks.message = ${message}.id and marks.account = @account and hidden = 1)`;
+
+/** What somebody does with a message needs it to be there for him. */
+export function needShown({ one, now }: Service, account: string, id: string): void {
+  const sql = `select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`;
+  if (!one(sql, { id, account, now: now() })) throw new Refusal(404, "Сообщение удалено.");
+}
+
+const inboxQuery = `
+  select chats.id, scope, ttl, chats.owner, format, context, section as notification_section, chats.created,
+    draft, theme, mute_until, members.pinned, favorite, archived, read_at,
+    case scope when 'group' then chats.title else peers.name end as name, title,
+    peers.id as peer, coalesce(peers.nickname, '') as nickname, ${visiblePhone("peers")} as phone,
+    coalesce(json_extract(peers.profile, '$.city'), chats.city) as city,
+    coalesce((select revision from avatars where account = peers.id), '') as avatar_revision,
+    last.created as updated, last.sender, senders.name as sender_name, last.body, last.deleted,
+    -- what a member may read until then, his list shows no longer
+    nullif(min(coalesce(last.expires, 9000000000000000), coalesce(members.expires, 9000000000000000)), 9000000000000000) as expires,
+    files.name as media_name, files.mime as media_mime,
+    (select count(*) from messages unread where chat = chats.id and unread.created > read_at
+      and sender <> @account and deleted = 0 and ${isVisible("unread")}) as unread,
+    ${revisionFor("chats.id", "@account")} as revision
+  from members join chats on chats.id = members.chat
+    left join accounts peers on peers.id = case first when @account then second else first end
+    left join messages last on last.id = (select id from messages newest
+      where chat = chats.id and ${isVisible("newest")} order by newest.created desc limit 1)
+    left join accounts senders on senders.id = last.sender
+    left join files on files.id = last.media
+  -- a demo group has a page of its own
+  where members.account = @account and chats.id not like 'demo-group-%' and status = 'accepted' and (members.expires is null or members.expires > @now)
+    and not ${isApart("peers.id", "@account")}
+  order by members.pinned desc, coalesce(last.created, chats.created) desc`;
+
+export function mediaLabel(mime: string, name: string): string {
+  if (mime.startsWith("image/")) return "Фото";
+  if (mime.startsWith("video/")) return "Видео";
+  return mime.startsWith("audio/") ? name.replace(/\.\w+$/, "") : name;
+}
+
+/** The last message in one line, in groups with who wrote it. */
+function previewOf(row: Row, account: string): string {
+  if (row.body === null) return "";
+  if (row.deleted) return "Сообщение удалено";
+  const text =
+    cutText(row.body.replace(/\s+/g, " "), 200) || mediaLabel(row.media_mime ?? "", row.media_name ?? "Файл");
+  if (row.scope === "chat" || row.format === "Канал") return text;
+  return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
+}
+
+export function routes(app: Hono<Env>, { all, now }: Service): void {
+  app.get("/api/inbox", (context) => {
+    const { account } = context.var;
+    const rows = all<Row>(inboxQuery, { account, now: now() });
+    return context.json(
+      rows.map((row) => {
+        const { created, sender, sender_name, body, deleted, expires, media_name, media_mime, ...shown } = row;
+        return {
+          ...shown,
+          preview: previewOf(row, account),
+          preview_expires: expires,
+          updated: row.updated ?? created,
+        };
+      }),
+    );
+  });
+}

@@ -1,0 +1,109 @@
+import { createHash } from "node:crypto";
+import type { Hono } from "hono";
+import { idOf, readBody, textOf } from "../body";
+import { addFile } from "../media/files";
+import { needSpace } from "../media/storage";
+import { once } from "../once";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Env } from "../session";
+import { addMessage, deleteMessage, openChat } from "./chats";
+
+/**
+ * What a device sends exactly once. Its queue repeats a call until it has an answer; 403, 404 and 410 hold back one
+ * conversation, any other refusal everything that waits.
+ */
+export const tables = `
+  create table if not exists cancelled (
+    account text not null references accounts (id) on delete cascade,
+    message text not null,
+    primary key (account, message)
+  ) without rowid;`;
+
+const maxUploadBytes = 15 * 1024 * 1024;
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, run, atomic } = service;
+
+  const isCancelled = (account: string, id: string) =>
+    one("select 1 from cancelled where account = ? and message = ?", account, id) !== undefined;
+
+  app.post("/api/thread", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const refused = () => new Refusal(403, "Сообщение не может быть отправлено.");
+    const id = idOf(form.id, refused);
+    const body = textOf(form.body, 4000, refused).trim();
+    const media = textOf(form.media, 100, refused) || null;
+    const replyTo = textOf(form.replyTo, 100, refused) || null;
+    const revision = textOf(form.draftRevision, 200, refused);
+    if (!body && !media) throw refused();
+
+    return context.json(
+      atomic(() => {
+        if (isCancelled(account, id)) return { ok: true, cancelled: true };
+        const content = { scope: form.scope, target: form.target, body, media, replyTo };
+        return once(service, { account, call: "thread", key: id, body: content, conflict: 403 }, () => {
+          const chat = openChat(service, account, form.scope, form.target);
+          if (media && !one("select 1 from files where id = ? and owner = ?", media, account)) {
+            throw new Refusal(410, "Вложение недоступно. Выберите файл заново.");
+          }
+          addMessage(service, account, chat, { id, body, media, replyTo });
+          if (revision) {
+            // another device of the same person has begun the text and knows it by a revision of its own
+            run(
+              `update members set sent_revision = @revision,
+                 draft = case when draft_revision = @revision or trim(draft, char(9, 10, 13, 32)) = @body then '' else draft end
+               where chat = @chat and account = @account`,
+              { revision, body, chat: chat.id, account },
+            );
+          }
+          return { ok: true };
+        });
+      }),
+    );
+  });
+
+  app.post("/api/message-cancel", async (context) => {
+    const id = idOf((await readBody(context)).id);
+    const { account } = context.var;
+    atomic(() => {
+      run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
+      if (one("select 1 from messages where id = ? and sender = ?", id, account)) deleteMessage(service, id);
+    });
+    return context.json({ ok: true, cancelled: true });
+  });
+
+  app.post("/api/upload", async (context) => {
+    const { account } = context.var;
+    const bytes = new Uint8Array(await context.req.arrayBuffer());
+    if (bytes.length > maxUploadBytes) throw new Refusal(413, "Файл больше 15 МБ.");
+
+    const purpose = context.req.query("purpose") ?? "";
+    const mime = context.req.header("content-type") ?? "";
+    if (purpose && !/^(image|video)\//.test(mime)) throw new Refusal(415, "Выберите фотографию или видео.");
+    function save(): { id: string } {
+      needSpace(service, account, bytes.length);
+      return {
+        id: addFile(service, account, bytes, { name: readName(context.req.header("x-file-name")), mime, purpose }),
+      };
+    }
+
+    const key = context.req.header("x-quilba-upload-id");
+    if (!key) return context.json(save());
+    const body = { sha256: createHash("sha256").update(bytes).digest("hex") };
+    return context.json(once(service, { account, call: "upload", key: idOf(key), body, conflict: 403 }, save));
+  });
+}
+
+function readName(header = ""): string {
+  try {
+    // a name is shown and saved, never used as a path
+    return decodeURIComponent(header)
+      .replace(/[\u0000-\u001f\u007f/\\]/g, " ")
+      .trim()
+      .slice(0, 300);
+  } catch {
+    return "";
+  }
+}

@@ -1,0 +1,116 @@
+import { randomBytes, randomInt, timingSafeEqual } from "node:crypto";
+import type { Hono } from "hono";
+import { choiceOf, readBody, textOf } from "../body";
+import { phoneOf } from "../chats/inbox";
+import { pause, Refusal } from "../refusal";
+import type { Service } from "../service";
+import { type Env, hashOf } from "../session";
+import { isRightPin, pauseAfter, sealPin, tooManyTries } from "../sign-in/pin-codes";
+import { needAdult, needProfile, setPin } from "./dating";
+
+/** A forgotten PIN of the dating section is replaced by a code that goes to the owner's confirmed phone. */
+export const tables = `
+  create table if not exists dating_pin_resets (
+    account text primary key references accounts (id) on delete cascade,
+    challenge text not null,
+    code text not null,
+    created integer not null,
+    is_used integer not null default 0,
+    -- over all codes since the last right one, or one could guess on with the next code
+    wrong integer not null default 0,
+    paused_until integer not null default 0
+  ) without rowid;`;
+
+interface Reset {
+  challenge: string;
+  code: string;
+  created: number;
+  is_used: number;
+  wrong: number;
+  paused_until: number;
+}
+
+const codeLifeMs = 300_000;
+const requestPauseMs = 60_000;
+
+const maskOf = (phone: string) => phone && `${phone.slice(0, 2)} ••••• ${phone.slice(-2)}`;
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, run, now, deliver } = service;
+
+  const readPhone = (account: string) =>
+    one<{ phone: string }>(`select ${phoneOf("accounts")} as phone from accounts where id = ?`, account)?.phone ?? "";
+  const readReset = (account: string) => one<Reset>("select * from dating_pin_resets where account = ?", account);
+
+  function needPin(account: string) {
+    const { salt, hash } = needProfile(service, account);
+    if (!hash) throw new Refusal(409, "PIN уже отключён. Откройте раздел заново.");
+    return { salt, hash };
+  }
+
+  function request(account: string) {
+    needPin(account);
+    const phone = readPhone(account);
+    if (!phone) throw new Refusal(403, "Сначала подтвердите свой номер телефона.");
+    const last = readReset(account);
+    const pausedMs = (last?.paused_until ?? 0) - now();
+    if (pausedMs > 0) throw tooManyTries(pausedMs);
+    const waitMs = (last?.created ?? 0) + requestPauseMs - now();
+    if (last && waitMs > 0) {
+      if (last.is_used) throw pause("Повторный код можно запросить", waitMs);
+      // the answer was lost, or he has left the form: the code that he has still counts
+      return { challenge: last.challenge, maskedPhone: maskOf(phone) };
+    }
+    const challenge = randomBytes(24).toString("base64url");
+    const code = String(randomInt(1_000_000)).padStart(6, "0");
+    run(
+      `insert into dating_pin_resets (account, challenge, code, created) values (?, ?, ?, ?)
+       on conflict (account) do update set
+         challenge = excluded.challenge, code = excluded.code, created = excluded.created, is_used = 0`,
+      account,
+      challenge,
+      hashOf(`${challenge}:${code}`),
+      now(),
+    );
+    deliver("phone", phone, code);
+    return { challenge, maskedPhone: maskOf(phone) };
+  }
+
+  function reset(account: string, body: Record<string, unknown>) {
+    const pin = sealPin(body.new_pin);
+    const row = readReset(account);
+    const lost = new Refusal(400, "Код истёк. Запросите новый.");
+    if (!row || row.challenge !== body.challenge || row.created + codeLifeMs < now()) throw lost;
+    if (row.paused_until > now()) throw tooManyTries(row.paused_until - now());
+    const hash = hashOf(`${row.challenge}:${textOf(body.code, 100).trim()}`);
+    if (!timingSafeEqual(Buffer.from(hash), Buffer.from(row.code))) {
+      const ms = pauseAfter(row.wrong + 1);
+      run("update dating_pin_resets set wrong = wrong + 1, paused_until = ? where account = ?", now() + ms, account);
+      throw ms ? tooManyTries(ms) : new Refusal(400, "Неверный код.");
+    }
+    const old = needPin(account);
+    if (row.is_used) {
+      // the answer was lost, and the same form comes again
+      if (isRightPin(old, body.new_pin)) return { ok: true };
+      throw lost;
+    }
+    setPin(service, account, pin);
+    run("update dating_pin_resets set is_used = 1, wrong = 0, paused_until = 0 where account = ?", account);
+    return { ok: true };
+  }
+
+  app.get("/api/dating-pin-reset", (context) => {
+    const { account } = context.var;
+    needAdult(service, account);
+    const phone = readPhone(account);
+    return context.json({ enabled: true, hasPhone: phone !== "", maskedPhone: maskOf(phone) });
+  });
+
+  app.post("/api/dating-pin-reset", async (context) => {
+    const { account } = context.var;
+    const body = await readBody(context);
+    const action = choiceOf(body.action, ["request", "reset"]);
+    needAdult(service, account);
+    return context.json(action === "request" ? request(account) : reset(account, body));
+  });
+}

@@ -1,0 +1,271 @@
+import type { Hono } from "hono";
+import { cutText } from "../../src/kit/cut-text";
+import { idOf, neededText, readBody, textOf } from "../body";
+import { type Chat, openChat } from "../chats/chats";
+import { isVisible, mediaLabel } from "../chats/inbox";
+import { once } from "../once";
+import { isBlocked } from "../privacy";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Env } from "../session";
+import { cardRows } from "./chat-cards";
+
+/** What readers do under a channel's post. Whoever reads the channel sees everything that stands there. */
+export const tables = `
+  create table if not exists channel_posts (
+    post text primary key references messages (id) on delete cascade,
+    -- the buttons that the owner has chosen
+    comments integer not null default 0,
+    discuss integer not null default 0,
+    question integer not null default 0,
+    direct integer not null default 0,
+    poll text,
+    -- what stands in the lanes is counted here, for every page of the history shows it
+    comments_count integer not null default 0,
+    discussion_count integer not null default 0,
+    questions_count integer not null default 0
+  ) without rowid;
+  create table if not exists channel_comments (
+    number integer primary key,
+    post text not null references channel_posts (post) on delete cascade,
+    lane text not null check (lane in ('comments', 'discussion', 'questions')),
+    author text not null references accounts (id),
+    body text not null
+  );
+  create index if not exists channel_comments_post on channel_comments (post, lane, number);`;
+
+interface Buttons {
+  comments: boolean;
+  discuss: boolean;
+  question: boolean;
+  direct: boolean;
+  pollId: string | null;
+}
+
+interface Row {
+  post: string;
+  comments: number;
+  discuss: number;
+  question: number;
+  direct: number;
+  poll: string | null;
+  comments_count: number;
+  discussion_count: number;
+  questions_count: number;
+}
+
+interface Post {
+  id: string;
+  sender: string;
+  body: string;
+  media_name: string | null;
+  media_mime: string | null;
+}
+
+/** Each lane with the button that opens it. */
+const lanes = { comments: "comments", discussion: "discuss", questions: "question" } as const;
+type Lane = keyof typeof lanes;
+
+const pageSize = 30;
+
+const buttonsOf = (row: Row | undefined): Buttons => ({
+  comments: row?.comments === 1,
+  discuss: row?.discuss === 1,
+  question: row?.question === 1,
+  direct: row?.direct === 1,
+  pollId: row?.poll ?? null,
+});
+
+/** A poll that is gone has no button any more. */
+const shownPoll = `(select id from messages where id = poll and deleted = 0 and (expires is null or expires > @now))`;
+const columns = `post, comments, discuss, question, direct, ${shownPoll} as poll,
+  comments_count, discussion_count, questions_count`;
+
+/** For a page of the history: what stands under each post of a channel, as this reader sees it. */
+export function postActions(
+  { all, now }: Service,
+  chat: Chat,
+  account: string,
+  posts: readonly string[],
+): (post: string) => object | undefined {
+  if (chat.format !== "Канал") return () => undefined;
+  const rows = new Map(
+    all<Row>(`select ${columns} from channel_posts where post in (select value from json_each(@posts))`, {
+      posts: JSON.stringify(posts),
+      now: now(),
+    }).map((row) => [row.post, row]),
+  );
+  const canConfigure = chat.owner === account;
+  return (post) => {
+    const row = rows.get(post);
+    const {
+      comments_count: comments = 0,
+      discussion_count: discussion = 0,
+      questions_count: questions = 0,
+    } = row ?? {};
+    const buttons = buttonsOf(row);
+    // nobody writes to himself
+    const direct = buttons.direct && !canConfigure;
+    return { ...buttons, direct, canConfigure, counts: { comments, discussion, questions } };
+  };
+}
+
+export function addComment({ run }: Service, post: string, lane: Lane, author: string, body: string): void {
+  run("insert into channel_comments (post, lane, author, body) values (?, ?, ?, ?)", post, lane, author, body);
+  run(`update channel_posts set ${lane}_count = ${lane}_count + 1 where post = ?`, post);
+}
+
+/** What has gone from the history takes along what stood under it. */
+export function hourly({ run, now }: Service): void {
+  run(
+    `delete from channel_posts where post in
+       (select id from channel_posts join messages on id = post where deleted = 1 or expires <= ?)`,
+    now(),
+  );
+}
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, now } = service;
+
+  /** The post, for somebody who may read its channel. */
+  function openPost(account: string, group: unknown, id: unknown): { chat: Chat; post: Post; buttons: Buttons } {
+    const chat = openChat(service, account, "group", group);
+    const post = one<Post>(
+      `select messages.id, sender, body, files.name as media_name, files.mime as media_mime
+       from messages left join files on files.id = media
+       where messages.id = @id and chat = @chat and deleted = 0 and ${isVisible("messages")}`,
+      { id: textOf(id, 100), chat: chat.id, account, now: now() },
+    );
+    if (chat.format !== "Канал" || !post) throw new Refusal(404, "Публикация удалена.");
+    const row = one<Row>(`select ${columns} from channel_posts where post = @id`, { id: post.id, now: now() });
+    return { chat, post, buttons: buttonsOf(row) };
+  }
+
+  const previewOf = ({ body, media_name, media_mime }: Post, most: number): string => {
+    const text = body || mediaLabel(media_mime ?? "", media_name ?? "Файл");
+    return text.length > most ? `${cutText(text, most).trimEnd()}…` : text;
+  };
+
+  /** As a new personal chat asks for it. */
+  const canWriteTo = (author: string, account: string): boolean =>
+    author !== account &&
+    !isBlocked(service, account, author) &&
+    one(
+      `select 1 from accounts where id = @author and (coalesce(json_extract(profile, '$.allow_messages'), 1)
+         or exists (select 1 from chats join messages on chat = chats.id
+           where (first, second) in (values (@author, @account), (@account, @author))))`,
+      { author, account },
+    ) !== undefined;
+
+  app.get("/api/channel-posts/options", (context) => {
+    const { account } = context.var;
+    const { group, post: id } = context.req.query();
+    const { chat, post, buttons } = openPost(account, group, id);
+    return context.json({
+      actions: buttons,
+      ...buttons,
+      canConfigure: chat.owner === account,
+      canDirect: canWriteTo(post.sender, account),
+      access: { checkedAt: now(), expiresAt: chat.access_expires },
+      source: { preview: previewOf(post, 300) },
+    });
+  });
+
+  function readButtons(value: unknown, chat: Chat, account: string): Buttons {
+    const wrong = () => new Refusal(400, "Неверные кнопки публикации.");
+    const { comments, discuss, question, direct, pollId } = (value ?? {}) as Record<string, unknown>;
+    const flag = (button: unknown): boolean => {
+      if (typeof button !== "boolean") throw wrong();
+      return button;
+    };
+    const poll = pollId === null ? null : idOf(pollId, wrong);
+    if (poll && cardRows(service, "chat_polls", account, { id: poll })[0]?.target !== chat.id) {
+      throw new Refusal(404, "Опрос не найден.");
+    }
+    return {
+      comments: flag(comments),
+      discuss: flag(discuss),
+      question: flag(question),
+      direct: flag(direct),
+      pollId: poll,
+    };
+  }
+
+  app.post("/api/channel-posts/options", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const { chat, post } = openPost(account, form.group, form.post);
+    if (chat.owner !== account) throw new Refusal(403, "Кнопки настраивает владелец канала.");
+    const actions = readButtons(form.actions, chat, account);
+    const { comments, discuss, question, direct, pollId } = actions;
+    run(
+      `insert into channel_posts (post, comments, discuss, question, direct, poll) values (?, ?, ?, ?, ?, ?)
+       on conflict (post) do update set comments = excluded.comments, discuss = excluded.discuss,
+         question = excluded.question, direct = excluded.direct, poll = excluded.poll`,
+      post.id,
+      ...[comments, discuss, question, direct].map(Number),
+      pollId,
+    );
+    return context.json({ group: chat.id, post: post.id, actions, ...actions });
+  });
+
+  function openLane(account: string, group: unknown, id: unknown, lane: Lane): Post {
+    const { post, buttons } = openPost(account, group, id);
+    if (!buttons[lanes[lane]]) throw new Refusal(403, "Владелец канала закрыл это обсуждение.");
+    return post;
+  }
+
+  for (const lane of Object.keys(lanes) as Lane[]) {
+    const path = `/api/channel-posts/${lane}`;
+
+    // the newest first: what is older comes below, page by page
+    app.get(path, (context) => {
+      const { group, post: id, before } = context.req.query();
+      const post = openLane(context.var.account, group, id, lane);
+      const rows = all<{ number: number; name: string; body: string }>(
+        `select number, name, body from channel_comments join accounts on accounts.id = author
+         where post = ? and lane = ? and number < ? order by number desc limit ?`,
+        post.id,
+        lane,
+        before === undefined ? Number.MAX_SAFE_INTEGER : Number(before) || 0,
+        pageSize + 1,
+      );
+      const page = rows.slice(0, pageSize);
+      const last = rows.length > pageSize && page.at(-1);
+      return context.json({
+        comments: page.map(({ name, body }) => ({ name, body })),
+        next: last ? { before: String(last.number) } : null,
+      });
+    });
+
+    app.post(path, async (context) => {
+      const { id, ...form } = await readBody(context);
+      const { account } = context.var;
+      const body = { lane, ...form };
+      const reply = once(service, { account, call: "channel-comment", key: idOf(id), body }, () => {
+        const post = openLane(account, form.group, form.post, lane);
+        const text = neededText(form.body, 4000, "Текст");
+        addComment(service, post.id, lane, account, text);
+        return { ok: true };
+      });
+      return context.json(reply);
+    });
+  }
+
+  app.get("/api/channel-posts/poll", (context) => {
+    const { group, post } = context.req.query();
+    const { pollId } = openPost(context.var.account, group, post).buttons;
+    if (!pollId) throw new Refusal(404, "У публикации нет опроса.");
+    return context.json({ id: pollId });
+  });
+
+  app.get("/api/channel-posts/direct", (context) => {
+    const { account } = context.var;
+    const { group, post: id } = context.req.query();
+    const { post, buttons } = openPost(account, group, id);
+    if (!buttons.direct || !canWriteTo(post.sender, account)) {
+      throw new Refusal(403, "Автор не принимает личные сообщения по этой публикации.");
+    }
+    return context.json({ peer: post.sender, source: { message: previewOf(post, 100) } });
+  });
+}

@@ -1,0 +1,315 @@
+import { randomUUID } from "node:crypto";
+import type { Hono } from "hono";
+import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
+import { type Chat, openChat } from "../chats/chats";
+import { once } from "../once";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Env } from "../session";
+
+/**
+ * The topics of a group: materials that members read, and discussions. A topic may be open only by the owner's permission,
+ * for a time. A device takes a 403 for the end of access: a text that may not be written gets another status.
+ */
+export const tables = `
+  create table if not exists topics (
+    id text primary key,
+    chat text not null references chats (id) on delete cascade,
+    title text not null,
+    kind text not null check (kind in ('materials', 'discussion')),
+    closed integer not null default 0,
+    -- where the questions about its materials go
+    comments_topic text references topics (id),
+    restricted integer not null default 0,
+    created integer not null
+  );
+  create index if not exists topics_chat on topics (chat, created);
+  create table if not exists topic_messages (
+    id text primary key,
+    topic text not null references topics (id) on delete cascade,
+    sender text not null references accounts (id),
+    body text not null,
+    -- the material that this question is about
+    source_message text references topic_messages (id),
+    created integer not null
+  );
+  create index if not exists topic_messages_topic on topic_messages (topic, created);
+  create table if not exists topic_grants (
+    topic text not null references topics (id) on delete cascade,
+    account text not null references accounts (id) on delete cascade,
+    expires integer,
+    can_publish integer not null default 0,
+    primary key (topic, account)
+  ) without rowid;`;
+
+interface TopicRow {
+  id: string;
+  title: string;
+  kind: "materials" | "discussion";
+  closed: number;
+  comments_topic: string | null;
+  restricted: number;
+  granted: number;
+  expires: number | null;
+  can_publish: number;
+}
+
+/** A topic as one member has it. */
+interface Topic extends TopicRow {
+  /** The end of reading, ms; Infinity is without end. */
+  until: number;
+  /** The end of this member's own permission, where the topic needs one. */
+  grantedUntil: number;
+  canPublish: boolean;
+}
+
+const dayMs = 86_400_000;
+
+export function routes(app: Hono<Env>, service: Service): void {
+  const { one, all, run, now } = service;
+
+  function topicsOf(group: Chat, account: string): Topic[] {
+    const rows = all<TopicRow>(
+      `select topics.id, title, kind, closed, comments_topic, restricted,
+         account is not null as granted, expires, coalesce(can_publish, 0) as can_publish
+       from topics left join topic_grants on topic = topics.id and account = ?
+       where chat = ? order by created, topics.rowid`,
+      account,
+      group.id,
+    );
+    const isOwner = group.owner === account;
+    const grantEnd = ({ granted, expires }: TopicRow) => (granted ? (expires ?? Number.POSITIVE_INFINITY) : 0);
+    const ownEnd = (row: TopicRow) => (isOwner || !row.restricted ? Number.POSITIVE_INFINITY : grantEnd(row));
+    // a discussion of materials is open to those who may read the materials of at least one of its topics
+    const discussed = new Map<string, number>();
+    for (const row of rows) {
+      if (row.comments_topic) {
+        discussed.set(row.comments_topic, Math.max(discussed.get(row.comments_topic) ?? 0, ownEnd(row)));
+      }
+    }
+    return rows.map((row) => ({
+      ...row,
+      until: Math.min(
+        group.access_expires ?? Number.POSITIVE_INFINITY,
+        ownEnd(row),
+        discussed.get(row.id) ?? Number.POSITIVE_INFINITY,
+      ),
+      grantedUntil: ownEnd(row),
+      canPublish: isOwner || (row.can_publish === 1 && grantEnd(row) > now()),
+    }));
+  }
+
+  function topicOf(topics: Topic[], id: unknown): Topic {
+    const topic = topics.find((one) => one.id === id);
+    if (!topic) throw new Refusal(404, "Тема недоступна");
+    return topic;
+  }
+
+  function readableTopic(topics: Topic[], id: unknown): Topic {
+    const topic = topicOf(topics, id);
+    if (topic.until <= now()) throw new Refusal(403, "Доступ к этой теме не предоставлен или срок закончился.");
+    return topic;
+  }
+
+  function openOwnGroup(account: string, id: unknown): Chat {
+    const group = openChat(service, account, "group", id);
+    if (group.owner !== account) throw new Refusal(403, "Настраивает владелец канала");
+    return group;
+  }
+
+  const stamp = (until: number) => ({ checkedAt: now(), expiresAt: Number.isFinite(until) ? until : null });
+
+  function reminderOf({ grantedUntil }: Topic) {
+    const left = grantedUntil - now();
+    if (left <= 0 || left > 3 * dayMs) return undefined;
+    return { kind: left > dayMs ? "3days" : "1day", expiresAt: grantedUntil };
+  }
+
+  app.get("/api/group-topics", (context) => {
+    const { account } = context.var;
+    const group = openChat(service, account, "group", context.req.query("group"));
+    const topics = topicsOf(group, account).map((topic) => {
+      const { id, title, kind, closed, comments_topic, restricted, until, canPublish } = topic;
+      const access = {
+        restricted: restricted === 1,
+        canRead: until > now(),
+        canPublish,
+        reminder: reminderOf(topic),
+      };
+      return { id, title, kind, closed, comments_topic, access };
+    });
+    return context.json({ topics, access: stamp(group.access_expires ?? Number.POSITIVE_INFINITY) });
+  });
+
+  app.get("/api/group-topics/messages", (context) => {
+    const { account } = context.var;
+    const group = openChat(service, account, "group", context.req.query("group"));
+    const topic = readableTopic(topicsOf(group, account), context.req.query("topic"));
+    const messages = all(
+      `select message.id, message.sender, name as sender_name, message.body, message.source_message,
+         source.topic as source_topic
+       from topic_messages message join accounts on accounts.id = message.sender
+         left join topic_messages source on source.id = message.source_message
+       where message.topic = ? order by message.created, message.rowid`,
+      topic.id,
+    );
+    return context.json({ messages, access: stamp(topic.until) });
+  });
+
+  app.post("/api/group-topics/create", async (context) => {
+    const { requestId, ...form } = await readBody(context);
+    const { account } = context.var;
+    const reply = once(service, { account, call: "topic", key: idOf(requestId), body: form }, () => {
+      const group = openOwnGroup(account, form.group);
+      const title = neededText(form.title, 120, "Название темы");
+      const kind = choiceOf(form.kind, ["materials", "discussion"]);
+      const closed = form.closed === true ? 1 : 0;
+      if (form.withDiscussion === true && kind !== "materials") {
+        throw new Refusal(400, "Отдельное обсуждение бывает только у материалов.");
+      }
+      const add = (topic: { kind: string; closed: number; comments: string | null }): string => {
+        const id = randomUUID();
+        run(
+          `insert into topics (id, chat, title, kind, closed, comments_topic, created)
+           values (@id, @chat, @title, @kind, @closed, @comments, @created)`,
+          { id, chat: group.id, title, created: now(), ...topic },
+        );
+        return id;
+      };
+      const comments = form.withDiscussion === true ? add({ kind: "discussion", closed: 0, comments: null }) : null;
+      const id = add({ kind, closed, comments });
+      return { requestId, group_id: group.id, id, title, kind, closed, comments_topic: comments };
+    });
+    return context.json(reply);
+  });
+
+  app.post("/api/group-topics/configure", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const topics = topicsOf(openOwnGroup(account, form.group), account);
+    const topic = topicOf(topics, form.topic);
+    const comments = form.commentsTopic ? topicOf(topics, form.commentsTopic) : null;
+    // two discussions that name each other would both be gone from the list
+    if (comments && (topic.kind !== "materials" || comments.kind !== "discussion")) {
+      throw new Refusal(400, "Вопросы к материалам задают в теме-обсуждении.");
+    }
+    run(
+      "update topics set closed = ?, comments_topic = ? where id = ?",
+      form.closed === true ? 1 : 0,
+      comments?.id ?? null,
+      topic.id,
+    );
+    return context.json({ ok: true });
+  });
+
+  /** The rule of the page: who may write here. */
+  function mayWrite(group: Chat, topic: Topic, account: string, isQuestion: boolean): boolean {
+    if (topic.closed) return group.owner === account && !isQuestion;
+    return group.format !== "Канал" || topic.kind === "discussion" || topic.canPublish;
+  }
+
+  for (const call of ["post", "comment"] as const) {
+    app.post(`/api/group-topics/${call}`, async (context) => {
+      const { id, ...form } = await readBody(context);
+      const { account } = context.var;
+      const key = idOf(id);
+      const reply = once(service, { account, call: "topic-message", key, body: form }, () => {
+        const group = openChat(service, account, "group", form.group);
+        const topics = topicsOf(group, account);
+        const topic = readableTopic(topics, form.topic);
+        const body = neededText(form.body, 4000, "Сообщение");
+        const isQuestion = call === "comment";
+        if (!mayWrite(group, topic, account, isQuestion)) throw new Refusal(400, "Тема только для чтения");
+        const source = isQuestion ? textOf(form.sourceMessage, 100) : null;
+        if (isQuestion) {
+          const material = one<{ topic: string }>("select topic from topic_messages where id = ?", source);
+          const parent = topics.find((one) => one.id === material?.topic);
+          if (parent?.comments_topic !== topic.id || parent.until <= now()) {
+            throw new Refusal(404, "Исходный материал недоступен");
+          }
+        }
+        if (one("select 1 from topic_messages where id = ?", key)) {
+          throw new Refusal(409, "Такая запись уже есть.", { code: "request-taken" });
+        }
+        run(
+          "insert into topic_messages (id, topic, sender, body, source_message, created) values (?, ?, ?, ?, ?, ?)",
+          key,
+          topic.id,
+          account,
+          body,
+          source,
+          now(),
+        );
+        return { ok: true, id: key, topicId: topic.id, sourceMessage: source };
+      });
+      return context.json(reply);
+    });
+  }
+
+  app.get("/api/group-topics/topic-access", (context) => {
+    const { account } = context.var;
+    const group = openOwnGroup(account, context.req.query("group"));
+    const topic = topicOf(topicsOf(group, account), context.req.query("topic"));
+    const members = all(
+      `select id, name from members join accounts on id = account
+       where chat = ? and status = 'accepted' order by id <> ?, name`,
+      group.id,
+      account,
+    );
+    const grants = all(
+      `select account as member, topic_grants.expires as expiresAt
+       from topic_grants join members using (account)
+       where topic = ? and chat = ? and status = 'accepted'
+         and (topic_grants.expires is null or topic_grants.expires > ?)`,
+      topic.id,
+      group.id,
+      now(),
+    );
+    return context.json({ access: { restricted: topic.restricted === 1 }, members, grants });
+  });
+
+  /** The topic of a form that only the owner may send. */
+  function ownTopic(account: string, form: Record<string, unknown>) {
+    const group = openOwnGroup(account, form.group);
+    return { group, topic: topicOf(topicsOf(group, account), form.topic) };
+  }
+
+  app.post("/api/group-topics/topic-access/configure", async (context) => {
+    const form = await readBody(context);
+    const { topic } = ownTopic(context.var.account, form);
+    run("update topics set restricted = ? where id = ?", form.restricted === true ? 1 : 0, topic.id);
+    return context.json({ ok: true });
+  });
+
+  app.post("/api/group-topics/topic-access/grant", async (context) => {
+    const form = await readBody(context);
+    const { account } = context.var;
+    const { group, topic } = ownTopic(account, form);
+    const member = textOf(form.member, 100);
+    const isMember = one(
+      "select 1 from members where chat = ? and account = ? and status = 'accepted'",
+      group.id,
+      member,
+    );
+    if (!isMember || member === account) throw new Refusal(404, "Участник не найден.");
+    const end = form.expiresAt ?? null;
+    const expires =
+      end === null ? null : wholeOf(end, now() + 1, lastTime, "Срок доступа должен заканчиваться в будущем.");
+    run(
+      `insert into topic_grants (topic, account, expires, can_publish) values (?, ?, ?, ?)
+       on conflict (topic, account) do update set expires = excluded.expires, can_publish = excluded.can_publish`,
+      topic.id,
+      member,
+      expires,
+      form.canPublish === true ? 1 : 0,
+    );
+    return context.json({ ok: true });
+  });
+
+  app.post("/api/group-topics/topic-access/revoke", async (context) => {
+    const form = await readBody(context);
+    const { topic } = ownTopic(context.var.account, form);
+    run("delete from topic_grants where topic = ? and account = ?", topic.id, textOf(form.member, 100));
+    return context.json({ ok: true });
+  });
+}

@@ -1,0 +1,181 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createReadStream, mkdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import type { Context, Hono } from "hono";
+import { openChat } from "../chats/chats";
+import { isVisible } from "../chats/inbox";
+import { isListingShown } from "../market/listings";
+import { isApart } from "../privacy";
+import { Refusal } from "../refusal";
+import type { Service } from "../service";
+import type { Env } from "../session";
+import { isOpenFolder } from "../stories/highlights";
+import { isShown as isPostShown } from "../stories/posts";
+
+export const tables = `
+  create table if not exists files (
+    id text primary key,
+    owner text not null references accounts (id) on delete cascade,
+    name text not null,
+    mime text not null,
+    bytes integer not null,
+    sha256 text not null,
+    purpose text not null default '',
+    created integer not null
+  );
+  create index if not exists files_owner on files (owner);`;
+
+interface StoredFile {
+  id: string;
+  owner: string;
+  name: string;
+  mime: string;
+  bytes: number;
+}
+
+const signatures: Record<string, RegExp> = {
+  "image/jpeg": /^\xff\xd8\xff/,
+  "image/png": /^\x89PNG\r\n\x1a\n/,
+  "image/gif": /^GIF8[79]a/,
+  "image/webp": /^RIFF[\s\S]{4}WEBP/,
+};
+
+/** The type that goes out with the file: bytes that are no such picture are just bytes. */
+export function typeOf(mime: string, bytes: Uint8Array): string {
+  const type = /^[\w.+-]+\/[\w.+-]+(;[\x20-\x7e]*)?$/.test(mime) ? mime.toLowerCase().slice(0, 120) : "";
+  const signature = signatures[type];
+  const isHonest = !signature || signature.test(Buffer.from(bytes.subarray(0, 16)).toString("latin1"));
+  return type && isHonest ? type : "application/octet-stream";
+}
+
+/** Something still shows the file: such a file is never deleted. */
+export const isShownSomewhere = (file: string) => `(exists (select 1 from messages where media = ${file})
+  or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file})
+  or exists (select 1 from listing_photos where listing_photos.file = ${file})
+  or exists (select 1 from beauty_reviews where photo = ${file} or reply_photo = ${file})
+  or exists (select 1 from beauty_cards where photo = ${file}))`;
+
+export const isReferenced = ({ one }: Service, id: string): boolean =>
+  one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
+
+/** A publication that `@account` may see at `@now`: by itself, or in a folder, where it has no end. */
+const isPublished = (post: string) => `(${isPostShown(post)} or exists (select 1 from highlight_items
+  join highlight_folders on highlight_folders.id = folder where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
+
+export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
+
+/** The bytes first: a row without them is said to be lost, bytes without a row would stay for ever. */
+export function removeFile(service: Service, id: string): void {
+  rmSync(pathOf(service, id), { force: true });
+  service.run("delete from files where id = ?", id);
+}
+
+/** Writes the bytes first and the row after: a crash between leaves a file that nobody names. */
+export function addFile(
+  service: Service,
+  owner: string,
+  bytes: Uint8Array,
+  { name, mime, purpose = "" }: { name: string; mime: string; purpose?: string },
+): string {
+  const id = randomUUID();
+  writeFileSync(pathOf(service, id), bytes, { flush: true });
+  service.run(
+    "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
+    id,
+    owner,
+    name || "Вложение",
+    typeOf(mime, bytes),
+    bytes.length,
+    createHash("sha256").update(bytes).digest("hex"),
+    purpose,
+    service.now(),
+  );
+  return id;
+}
+
+const isShown = (mime: string) => /^(image\/(jpeg|png|webp|gif)|audio\/.*|video\/.*)$/.test(mime);
+
+/** The bytes of the file, or the part of them that a player asks for. */
+export function streamFile(context: Context, path: string, bytes: number, more: Record<string, string>): Response {
+  const headers = { "accept-ranges": "bytes", "x-content-type-options": "nosniff", ...more };
+  const isAsked = context.req.method !== "HEAD";
+  const open = (part?: { start: number; end: number }) =>
+    isAsked ? (Readable.toWeb(createReadStream(path, part)) as ReadableStream) : null;
+  // a download that goes on must not get the rest of another file
+  const isSame = (context.req.header("if-range") ?? more.etag) === more.etag;
+  const range = /^bytes=(\d*)-(\d*)$/.exec((isSame && context.req.header("range")) || "");
+  const isBackwards = range?.[1] && range[2] && Number(range[1]) > Number(range[2]);
+  if (!range || range[0] === "bytes=-" || isBackwards)
+    return new Response(open(), { headers: { ...headers, "content-length": String(bytes) } });
+  const isTail = range[1] === "";
+  const start = isTail ? Math.max(0, bytes - Number(range[2])) : Number(range[1]);
+  const end = isTail || range[2] === "" ? bytes - 1 : Math.min(Number(range[2]), bytes - 1);
+  if (start > end)
+    return context.json({ error: "В файле нет такой части." }, 416, { "content-range": `bytes */${bytes}` });
+  const part = { "content-length": String(end - start + 1), "content-range": `bytes ${start}-${end}/${bytes}` };
+  return new Response(open({ start, end }), { status: 206, headers: { ...headers, ...part } });
+}
+
+function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
+  const { id, name, mime, bytes } = file;
+  const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
+  // what the disk has lost doesn't come back: a device that gets 410 asks no more
+  if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
+  return streamFile(context, pathOf(service, id), bytes, {
+    "content-type": mime,
+    "content-disposition": `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`,
+    // a page that somebody sent must not run with the reader's session
+    ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
+  });
+}
+
+export function routes(app: Hono<Env>, service: Service): void {
+  mkdirSync(join(service.settings.data, "files"), { recursive: true });
+  const { one, now } = service;
+  const gone = () => new Refusal(404, "Файл недоступен.");
+
+  app.get("/api/chat-file", (context) => {
+    const { scope, target, message, note, post, download } = context.req.query();
+    const { account } = context.var;
+    const file = post
+      ? one<StoredFile>(
+          `select files.* from posts join files on files.id = media where posts.id = @post and ${isPublished("posts")}`,
+          { post, account, now: now() },
+        )
+      : note
+        ? one<StoredFile>(
+            "select files.* from notes join files on files.id = media where notes.id = ? and notes.owner = ?",
+            note,
+            account,
+          )
+        : one<StoredFile>(
+            `select files.* from messages join files on files.id = media
+           where messages.id = @message and chat = @chat and ${isVisible("messages")}`,
+            { message, chat: openChat(service, account, scope, target).id, account, now: now() },
+          );
+    if (!file) throw gone();
+    return answerFile(service, context, file, download === "1");
+  });
+
+  app.get("/api/files/:id", (context) => {
+    const { account } = context.var;
+    const file = one<StoredFile>(
+      `select * from files where id = @id and (owner = @account or exists (
+         select 1 from messages join members on members.chat = messages.chat and members.account = @account
+           join chats on chats.id = messages.chat
+         where media = files.id and status = 'accepted' and (members.expires is null or members.expires > @now)
+           and ${isVisible("messages")} and not ${isApart("first", "second")})
+         or exists (select 1 from posts where media = files.id and ${isPublished("posts")})
+         or exists (select 1 from listing_photos join listings on listings.id = listing
+           where file = files.id and ${isListingShown("listings")})
+         or exists (select 1 from beauty_reviews join beauty_visits on beauty_visits.id = visit
+           where (photo = files.id or reply_photo = files.id) and @account in (client, master)
+             and not ${isApart("client", "master")})
+         or exists (select 1 from beauty_cards where photo = files.id and not ${isApart("beauty_cards.account", "@account")}))`,
+      { id: context.req.param("id"), account, now: now() },
+    );
+    if (!file) throw gone();
+    return answerFile(service, context, file);
+  });
+}

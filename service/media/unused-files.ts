@@ -1,0 +1,36 @@
+import type { Service } from "../service";
+import { isReferenced, removeFile } from "./files";
+import { isArchived } from "./storage";
+
+/**
+ * Files that were deleted, or ran out, with their last message, note or publication leave the disk. One that nobody has
+ * used yet stays: its message may still wait on a device without a network.
+ * (The sections join by name: this one comes after those whose tables it watches.)
+ */
+export const tables = `
+  -- what somebody has let go of; others may still have it
+  create table if not exists unused_files (id text primary key) without rowid;
+  create trigger if not exists message_file_left after update of media on messages when old.media is not new.media begin
+    insert or ignore into unused_files select old.media where old.media is not null;
+  end;
+  create trigger if not exists note_file_left after update of media on notes when old.media is not new.media begin
+    insert or ignore into unused_files select old.media where old.media is not null;
+  end;
+  create trigger if not exists post_file_left after delete on posts when old.media is not null begin
+    insert or ignore into unused_files values (old.media);
+  end;`;
+
+export function hourly(service: Service): void {
+  const { all, run } = service;
+  // the message was taken back while its file was on its way
+  run(
+    `insert or ignore into unused_files select files.id from cancelled
+       join calls_done on calls_done.account = cancelled.account and call = 'upload' and key = message
+       join files on files.id = json_extract(reply, '$.id')`,
+  );
+  for (const { id } of all<{ id: string }>("select id from unused_files")) {
+    if (!isReferenced(service, id) && !isArchived(service, id)) removeFile(service, id);
+    // whatever happens before this, the next hour finds the rest
+    run("delete from unused_files where id = ?", id);
+  }
+}

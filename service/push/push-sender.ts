@@ -1,0 +1,126 @@
+import { ECDH } from "node:crypto";
+import { lookup } from "node:dns";
+import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { Agent, request } from "node:https";
+import { BlockList, isIP, type LookupFunction } from "node:net";
+import { join } from "node:path";
+import { generateRequestDetails, generateVAPIDKeys, type VapidKeys } from "web-push";
+import operator from "../../operator.json";
+import { isRecord } from "../../src/kit/records";
+import { textOf } from "../body";
+import { Refusal } from "../refusal";
+import type { Settings } from "../settings";
+
+/** Where a browser takes its pushes, and the keys that only it can read them with. */
+export interface Subscription {
+  endpoint: string;
+  p256dh: string;
+  auth: string;
+}
+
+/**
+ * - accepted: the push service has it
+ * - gone: this browser takes no more pushes
+ * - later: nobody has it, another try may help
+ * - failed: another try doesn't help, or would send it twice
+ */
+export type PushOutcome = "accepted" | "gone" | "later" | "failed";
+
+const deadlineMs = 10_000;
+
+/** The keys that a browser binds its subscription to, made at the first start. With other keys no push reaches it. */
+export function pushKeys(data: string): VapidKeys {
+  const file = join(data, "push-keys.json");
+  if (!existsSync(file)) {
+    // written aside: half a file would stop every later start
+    writeFileSync(`${file}.new`, JSON.stringify(generateVAPIDKeys()), { mode: 0o600 });
+    renameSync(`${file}.new`, file);
+  }
+  return JSON.parse(readFileSync(file, "utf8")) as VapidKeys;
+}
+
+const ownNetwork = new BlockList();
+for (const [net, bits] of [
+  ["0.0.0.0", 8],
+  ["10.0.0.0", 8],
+  ["100.64.0.0", 10],
+  ["127.0.0.0", 8],
+  ["169.254.0.0", 16],
+  ["172.16.0.0", 12],
+  ["192.168.0.0", 16],
+  ["224.0.0.0", 3],
+] as const)
+  ownNetwork.addSubnet(net, bits);
+const worldWide = new BlockList();
+worldWide.addSubnet("2000::", 3, "ipv6");
+
+/** The address comes from outside: it must not lead to what only this machine can reach. */
+const lookupPublic: LookupFunction = (host, options, done) => {
+  lookup(host, { ...options, all: true }, (error, found = []) => {
+    const addresses = found.filter(({ address, family }) =>
+      family === 6 ? worldWide.check(address, "ipv6") : !ownNetwork.check(address),
+    );
+    const [first] = addresses;
+    if (!first) done(error ?? new Error(`${host} has no public address`), "");
+    else if (options.all) done(null, addresses);
+    else done(null, first.address, first.family);
+  });
+};
+
+const publicAgent = new Agent({ lookup: lookupPublic });
+
+/** A subscription as the browser writes it. */
+export function readSubscription(value: unknown): Subscription {
+  const refused = () => new Refusal(400, "Браузер передал неверный адрес уведомлений.");
+  if (!isRecord(value) || !isRecord(value.keys)) throw refused();
+  const endpoint = textOf(value.endpoint, 2000, refused);
+  const p256dh = textOf(value.keys.p256dh, 100, refused);
+  const auth = textOf(value.keys.auth, 100, refused);
+  const url = URL.canParse(endpoint) ? new URL(endpoint) : null;
+  // a push service has a name: a bare address would go past the look at where a name leads
+  if (url?.protocol !== "https:" || isIP(url.hostname.replace(/[[\]]/g, ""))) throw refused();
+  try {
+    ECDH.convertKey(p256dh, "prime256v1", "base64url");
+  } catch {
+    throw refused();
+  }
+  const size = (key: string) => Buffer.from(key, "base64url").length;
+  if (size(p256dh) !== 65 || size(auth) !== 16) throw refused();
+  return { endpoint, p256dh, auth };
+}
+
+/** Hands a payload to the browser's push service, encrypted for that browser alone; it keeps it until `expires`. */
+export async function sendPush(
+  { data, pushCertificate }: Settings,
+  { endpoint, p256dh, auth }: Subscription,
+  payload: { expires: number },
+  now: number,
+): Promise<PushOutcome> {
+  const { method, headers, body } = generateRequestDetails(
+    { endpoint, keys: { p256dh, auth } },
+    JSON.stringify(payload),
+    {
+      TTL: Math.max(0, Math.floor((payload.expires - now) / 1000)),
+      vapidDetails: { subject: `mailto:${operator.supportMail}`, ...pushKeys(data) },
+    },
+  );
+  const agent = pushCertificate ? new Agent({ ca: readFileSync(pushCertificate) }) : publicAgent;
+  return new Promise((resolve) => {
+    let isOut = false;
+    const call = request(endpoint, { method, headers, agent, signal: AbortSignal.timeout(deadlineMs) }, (reply) => {
+      reply.destroy();
+      resolve(outcomeOf(reply.statusCode ?? 0));
+    });
+    call.on("finish", () => {
+      isOut = true;
+    });
+    call.on("error", () => resolve(isOut ? "failed" : "later"));
+    call.end(body);
+  });
+}
+
+function outcomeOf(status: number): PushOutcome {
+  if (status >= 200 && status < 300) return "accepted";
+  if (status === 404 || status === 410) return "gone";
+  return status === 429 || status >= 500 ? "later" : "failed";
+}

@@ -1,0 +1,125 @@
+import type { Api, App } from "../app/app";
+import { openDialog } from "../kit/dialogs";
+import { html } from "../kit/html";
+import { isRecord, messageOf } from "../kit/records";
+
+/** Whose calls and voice messages the account takes: everybody's, or those of one person. */
+
+export interface CommunicationPreferences {
+  /** An account, or "*" for everybody. */
+  peer: string;
+  calls: boolean;
+  voice: boolean;
+}
+
+export interface CommunicationSettingsOptions {
+  owner: string;
+  peer?: string;
+  api: Api;
+  /** Whether the dialog may still speak for this account. */
+  isCurrent: (owner: string) => boolean;
+  onSaved?: (saved: CommunicationPreferences) => void;
+}
+
+const dialogMarkup = (isGeneral: boolean) => html`<dialog class="sheet" aria-labelledby="communicationTitle">
+  <h2 id="communicationTitle">${isGeneral ? "Входящие звонки и голосовые" : "Связь с этим контактом"}</h2>
+  <p>${
+    isGeneral
+      ? "По умолчанию всё включено. Ваш выбор сохраняется."
+      : "Эти настройки относятся только к данному контакту. Общий запрет в профиле действует для всех."
+  }</p>
+  <form>
+    <label><input name="calls" type="checkbox" disabled><span>Разрешить входящие аудио- и видеозвонки</span></label>
+    <label><input name="voice" type="checkbox" disabled><span>Разрешить голосовые сообщения</span></label>
+    <button class="primary" type="submit" disabled>Сохранить</button>
+  </form>
+  <p role="status">Загружаем настройки…</p>
+  <button type="button" data-close aria-label="Закрыть">Закрыть</button>
+</dialog>`;
+
+/** What is stored: a box that differs from it asks before it is lost. */
+function showStored(box: HTMLInputElement, value: boolean): void {
+  box.defaultChecked = value;
+  box.checked = value;
+}
+
+function readPreferences(reply: unknown): CommunicationPreferences {
+  const { peer, calls, voice } = isRecord(reply) ? reply : {};
+  if (typeof peer !== "string" || typeof calls !== "boolean" || typeof voice !== "boolean")
+    throw new Error("Не удалось загрузить данные");
+  return { peer, calls, voice };
+}
+
+/** Nothing when the account changed before the settings came. */
+export async function openCommunicationSettings({
+  owner,
+  peer = "*",
+  api,
+  isCurrent,
+  onSaved,
+}: CommunicationSettingsOptions): Promise<HTMLDialogElement | undefined> {
+  const dialog = openDialog(dialogMarkup(peer === "*"));
+  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const [calls, voice] = [part<HTMLInputElement>("[name=calls]"), part<HTMLInputElement>("[name=voice]")];
+  const save = part<HTMLButtonElement>("[type=submit]");
+  const status = part("[role=status]");
+  const isValid = () => dialog.isConnected && isCurrent(owner);
+
+  part<HTMLFormElement>("form").onsubmit = async (event) => {
+    event.preventDefault();
+    if (!isValid()) return dialog.close();
+    if (save.disabled) return;
+    save.disabled = true;
+    status.textContent = "Сохраняем…";
+    try {
+      const wanted = { peer, calls: calls.checked, voice: voice.checked };
+      const saved = readPreferences(await api("communication-preferences", wanted, owner));
+      if (!isValid()) return;
+      onSaved?.(saved);
+      // a box that was changed since stays as it is
+      calls.defaultChecked = saved.calls;
+      voice.defaultChecked = saved.voice;
+      status.textContent = "Настройки сохранены.";
+    } catch (error) {
+      if (isValid()) status.textContent = messageOf(error);
+    } finally {
+      if (isValid()) save.disabled = false;
+    }
+  };
+
+  try {
+    const path = `communication-preferences?${new URLSearchParams({ peer })}`;
+    const stored = readPreferences(await api(path, undefined, owner));
+    if (!isValid()) {
+      dialog.close();
+      return undefined;
+    }
+    showStored(calls, stored.calls);
+    showStored(voice, stored.voice);
+    for (const control of [calls, voice, save]) control.disabled = false;
+    status.textContent = "";
+  } catch (error) {
+    if (isValid()) status.textContent = messageOf(error);
+  }
+  return dialog;
+}
+
+export const openSection = (app: App) => ({
+  actions: {
+    async communicationPeer(peer: string): Promise<void> {
+      const owner = app.getOwner();
+      if (!owner) return;
+      const isCurrent = () => app.getOwner() === owner;
+
+      /** The profile shows the general setting, too, and would write the old one back. */
+      function followProfile({ peer: whose, calls }: CommunicationPreferences): void {
+        const { me } = app.state;
+        if (whose !== "*" || !isCurrent() || !me?.profile) return;
+        app.state.me = { ...me, profile: { ...me.profile, allow_calls: calls ? 1 : 0 } };
+        const box = document.querySelector<HTMLInputElement>('#profileForm [name="allow_calls"]');
+        if (box) showStored(box, calls);
+      }
+      await openCommunicationSettings({ owner, peer, api: app.api, isCurrent, onSaved: followProfile });
+    },
+  },
+});

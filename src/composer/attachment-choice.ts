@@ -1,0 +1,75 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import { createTickets } from "../kit/ticket";
+import type { AttachmentSelection } from "./attachment-selection";
+import type { RecoveredRecordings } from "./recovered-recordings";
+
+/** A voice message that the recorder hands over. */
+export interface FinishedRecording {
+  /** Ends when the recorder has written its own copies. */
+  saved: Promise<unknown>;
+  isCurrent?: () => boolean;
+}
+
+export interface AttachmentChoiceOptions {
+  app: App;
+  selection: AttachmentSelection;
+  recordings: Pick<RecoveredRecordings, "findVoice">;
+}
+
+/** The ways of a file into the composer. */
+export function createAttachmentChoice({ app, selection, recordings }: AttachmentChoiceOptions) {
+  const choices = createTickets();
+
+  return {
+    /**
+     * Answers whether it stands there now, safe on the device; `onSelected` comes before that is sure. Of several choices
+     * the newest one counts.
+     */
+    async choose(thread: OpenThread, file: File, onSelected?: () => void): Promise<boolean> {
+      if (!thread.isOpen()) return false;
+      const ticket = choices.take();
+      const isCurrent = () => thread.isOpen() && ticket.isCurrent();
+      try {
+        // what prepares videos comes with the first choice
+        const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
+        const prepared = await prepareForMessage(file, thread.isOpen);
+        const attachment = await selection.select(thread, prepared, isCurrent);
+        if (attachment) onSelected?.();
+        return attachment !== null && (await attachment.saved) && selection.get(thread) === attachment;
+      } catch (error) {
+        if (isCurrent()) app.notice(messageOf(error));
+        return false;
+      }
+    },
+
+    /** Answers whether the recording stands in the composer, safe on the device. */
+    async selectRecordedVoice(
+      thread: OpenThread,
+      file: File,
+      { saved, isCurrent = () => true }: FinishedRecording,
+    ): Promise<boolean> {
+      const isWanted = () => thread.isOpen() && isCurrent();
+      if (!isWanted()) return false;
+      try {
+        const attachment = await selection.select(thread, { file, after: saved }, isWanted);
+        const isSaved = attachment !== null && (await attachment.saved);
+        if (attachment && isWanted() && selection.get(thread) === attachment)
+          app.notice(
+            isSaved
+              ? "Запись готова. Нажмите стрелку для отправки."
+              : "Не удалось сохранить запись. Не закрывайте приложение; повторите сохранение.",
+          );
+        return isSaved;
+      } catch (error) {
+        await saved.catch(() => undefined);
+        const hasCopy = await recordings.findVoice(thread, { isOver: true });
+        const hint = hasCopy ? "Запись доступна в восстановлении." : "Не закрывайте приложение до проверки записи.";
+        if (isWanted()) app.notice(`${messageOf(error)} ${hint}`);
+        return false;
+      }
+    },
+  };
+}

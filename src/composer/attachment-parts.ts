@@ -1,0 +1,116 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { messageOf } from "../kit/records";
+import { videoCaptureRecovery } from "../media/video-capture-recovery";
+import { bindVoice, stopVoice } from "../media/voice";
+import type { OnVoiceReady } from "../media/voice-attempt";
+import { voiceRecovery } from "../media/voice-recovery";
+import { attachmentArchive } from "../store/attachment-archive";
+import { attachmentDraft } from "../store/attachment-draft";
+import type { ClaimedDevice } from "../store/device-claim";
+import type { OfflineStore } from "../store/offline-store";
+import { createAttachmentChoice } from "./attachment-choice";
+import { createAttachmentDrafts } from "./attachment-drafts";
+import { drawAttachment, showUnseen } from "./attachment-preview";
+import { createAttachmentSelection } from "./attachment-selection";
+import { createComposerFiles, type GetLargeFiles } from "./composer-files";
+import { createRecoveredRecordings } from "./recovered-recordings";
+import type { ThreadDrafts } from "./thread-drafts";
+
+/** Where the device keeps files that nobody has sent yet. */
+const deviceStores = {
+  files: attachmentDraft,
+  archive: attachmentArchive,
+  voice: voiceRecovery,
+  video: videoCaptureRecovery,
+};
+
+export interface AttachmentPartsOptions {
+  app: App;
+  drafts: Pick<ThreadDrafts, "change">;
+  device: ClaimedDevice & Pick<OfflineStore, "offlineEpoch" | "loadSnapshot">;
+  getLargeFiles: GetLargeFiles;
+  stores?: typeof deviceStores;
+}
+
+/** Puts together what a composer does with files. It comes behind the first open conversation. */
+export function createAttachmentParts({
+  app,
+  drafts,
+  device,
+  getLargeFiles,
+  stores = deviceStores,
+}: AttachmentPartsOptions) {
+  /** The conversation on the screen. A file of another one may still be on its way to the device. */
+  let shown: OpenThread | null = null;
+
+  function draw(): void {
+    if (shown?.isOpen()) drawAttachment(shown, selection.get(shown));
+  }
+
+  const files = createComposerFiles({ device, files: stores.files, archive: stores.archive, getLargeFiles });
+  const selection = createAttachmentSelection({ app, drafts, device, files, archive: stores.archive, draw });
+  const recordings = createRecoveredRecordings({ selection, device, ...stores, draw });
+  const choice = createAttachmentChoice({ app, selection, recordings });
+  const openDrafts = createAttachmentDrafts({ app, selection, archive: stores.archive, getLargeFiles });
+
+  const actions: Partial<Record<string, (thread: OpenThread) => Promise<unknown>>> = {
+    remove: selection.remove,
+    retry: selection.retry,
+    drafts: openDrafts,
+    ...recordings.actions,
+  };
+
+  /** One press at a time on each button over the message field. */
+  function bind(thread: OpenThread): void {
+    const box = thread.part("attachmentPreview");
+    thread.life.listen(box, "error", showUnseen, { capture: true });
+    // of any dialog: in some of them room can be made
+    thread.life.listen(document, "close", () => selection.retryRefused(thread), { capture: true });
+    box.onclick = async ({ target }) => {
+      const button = target instanceof Element ? target.closest("button") : null;
+      const act = actions[button?.dataset.act ?? ""];
+      if (!button || !act || !thread.isOpen()) return;
+      button.disabled = true;
+      try {
+        await act(thread);
+      } catch (error) {
+        if (thread.isOpen()) app.notice(messageOf(error));
+      } finally {
+        button.disabled = false;
+      }
+    };
+  }
+
+  return {
+    selected: selection.get,
+    outgoing: selection.outgoing,
+    leave: selection.leave,
+    follow: selection.follow,
+    arrived: selection.arrived,
+    choose: choice.choose,
+    selectRecordedVoice: choice.selectRecordedVoice,
+    openDrafts,
+
+    /** Makes the microphone of the composer work. */
+    bindRecorder(thread: OpenThread): void {
+      const select: OnVoiceReady = (voice, recording) => choice.selectRecordedVoice(thread, voice, recording);
+      const recovery = { start: () => recordings.startVoice(thread) };
+      bindVoice(thread.part("recordVoice"), thread.part("voiceStatus"), select, app.notice, recovery);
+      thread.life.own(stopVoice);
+    },
+
+    async restore(thread: OpenThread): Promise<void> {
+      if (!thread.isOpen()) return;
+      shown = thread;
+      bind(thread);
+      draw();
+      const failed = () => {
+        if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
+      };
+      await Promise.all([selection.restore(thread).catch(failed), recordings.find(thread)]);
+    },
+  };
+}
+
+export type AttachmentParts = ReturnType<typeof createAttachmentParts>;

@@ -1,0 +1,94 @@
+import type { OpenThread } from "../chats/open-thread";
+import { itemOf, readLargeDrafts } from "../large-files/large-draft-record";
+import type { LargeAttachmentService, StoringOptions } from "../large-files/large-files";
+import type { AttachmentArchive } from "../store/attachment-archive";
+import type { AttachmentDraftStore } from "../store/attachment-draft";
+import { largeDraftsPath } from "../store/attachment-records";
+import type { FileRecord } from "../store/kept-file";
+import type { OfflineStore } from "../store/offline-store";
+
+/** Everything about the large files of the account that is signed in. Its code comes with the first of them. */
+export type GetLargeFiles = (owner: string) => Promise<LargeAttachmentService>;
+
+export interface ComposerFilesOptions {
+  device: Pick<OfflineStore, "loadSnapshot">;
+  files: AttachmentDraftStore;
+  archive: Pick<AttachmentArchive, "save">;
+  getLargeFiles: GetLargeFiles;
+}
+
+/** The file of a composer as the device has it. */
+export interface KeptFile {
+  /** The bytes of a large one stay where they are. */
+  file: File | FileRecord;
+  isLarge: boolean;
+  revision: string;
+  uploaded: string | null;
+  archiveId?: string;
+}
+
+export interface FileToKeep extends StoringOptions {
+  file: File;
+  isLarge: boolean;
+  revision: string;
+  archiveId?: string;
+  epoch: number;
+}
+
+/**
+ * Where the device keeps the file that stands in a composer: a small one as it is, a large one in sealed parts. Of both
+ * the large one counts, so whichever was chosen last sends the other one back among the earlier attachments.
+ */
+export function createComposerFiles({ device, files, archive, getLargeFiles }: ComposerFilesOptions) {
+  const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
+
+  async function readLarge({ owner, address }: OpenThread) {
+    const drafts = readLargeDrafts((await device.loadSnapshot(owner, largeDraftsPath(address)))?.value);
+    return itemOf(drafts, drafts.selected);
+  }
+
+  async function archiveSmall(thread: OpenThread, epoch: number): Promise<void> {
+    const small = await files.read(...placeOf(thread));
+    if (!small) return;
+    await archive.save(...placeOf(thread), { ...small, draftRevision: small.revision }, epoch);
+    await files.clear(...placeOf(thread), small.revision, epoch);
+  }
+
+  return {
+    /** What it is kept under; null when there is none. */
+    async revision(thread: OpenThread): Promise<string | null> {
+      return (await readLarge(thread))?.revision ?? files.revision(...placeOf(thread));
+    },
+
+    async read(thread: OpenThread): Promise<KeptFile | null> {
+      const large = await readLarge(thread);
+      if (large) return { file: large.file, isLarge: true, revision: large.revision, uploaded: null };
+      const small = await files.read(...placeOf(thread));
+      if (!small) return null;
+      const { file, revision, uploaded, archiveId } = small;
+      return { file, isLarge: false, revision, uploaded, archiveId };
+    },
+
+    /** False: the account has changed. */
+    async save(thread: OpenThread, { file, isLarge, revision, archiveId, epoch, ...storing }: FileToKeep) {
+      const [owner, scope, target] = placeOf(thread);
+      if (isLarge) {
+        await (await getLargeFiles(owner)).draft.save(scope, target, file, revision, storing);
+        // where that fails, it stays behind this one
+        await archiveSmall(thread, epoch).catch(() => undefined);
+        return true;
+      }
+      if (!(await files.save(owner, scope, target, file, revision, epoch, archiveId))) return false;
+      const large = await readLarge(thread);
+      if (large) await files.clear(owner, scope, target, large.revision, epoch);
+      return true;
+    },
+
+    /** It was sent or removed. A large one stays in the list of its conversation. */
+    async clear(thread: OpenThread, revision: string): Promise<void> {
+      await files.clear(...placeOf(thread), revision);
+    },
+  };
+}
+
+export type ComposerFiles = ReturnType<typeof createComposerFiles>;

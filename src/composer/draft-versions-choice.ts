@@ -1,0 +1,38 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { onDemand } from "../kit/on-demand";
+import { messageOf } from "../kit/records";
+import type { ThreadDrafts } from "./thread-drafts";
+
+/** Several windows have written here: the user says which of the texts goes on. */
+export function createDraftVersionsChoice(app: App, drafts: ThreadDrafts, drawReply: (thread: OpenThread) => void) {
+  return async (thread: OpenThread): Promise<void> => {
+    const { owner, address, draft } = thread;
+    const { revision } = draft;
+    if (!(await draft.saved)) {
+      app.notice("Сначала сохраните текущий черновик");
+      return;
+    }
+    try {
+      const { openDraftVersions } = await onDemand(import("../store/draft-versions-dialog"));
+      if (!thread.isOpen() || draft.revision !== revision) return;
+      await openDraftVersions({
+        owner,
+        ...address,
+        isCurrent: thread.isOpen,
+        getRevision: () => draft.revision,
+        notice: app.notice,
+        onCopiesChanged(count) {
+          draft.copies = count;
+          drafts.showVersions(thread);
+        },
+        onRestore(version) {
+          drafts.show(thread, version);
+          drawReply(thread);
+        },
+      });
+    } catch (error) {
+      if (thread.isOpen()) app.notice(messageOf(error, "Не удалось открыть версии черновика."));
+    }
+  };
+}

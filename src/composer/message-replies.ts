@@ -1,0 +1,61 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { elementOf, html } from "../kit/html";
+import type { ChatMessage } from "../model/chat-records";
+import type { ThreadDrafts } from "./thread-drafts";
+
+export interface MessageRepliesOptions {
+  app: App;
+  drafts: ThreadDrafts;
+  /** The composer is wanted. */
+  onBegin: (thread: OpenThread) => void;
+}
+
+/** The message that is being answered, above the composer. Only its id travels; its text comes from the history. */
+export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOptions) {
+  function setReply(thread: OpenThread, reply: { id: string } | null): void {
+    thread.draft.reply = reply;
+    thread.draft.text = thread.part<HTMLTextAreaElement>("messageInput").value;
+    drafts.change(thread);
+    draw(thread);
+  }
+
+  function describe(message: ChatMessage | undefined): { title: string; text: string } {
+    const isVisible = message && !message.deleted && !(message.expires && message.expires <= Date.now());
+    if (!isVisible) return { title: "Сообщение", text: "Исходное сообщение не загружено или недоступно" };
+    return { title: message.name || "Сообщение", text: message.body || (message.media ? "Вложение" : "Сообщение") };
+  }
+
+  function draw(thread: OpenThread): void {
+    const { reply } = thread.draft;
+    const strip = thread.part("replyComposer");
+    if (!reply) {
+      strip.replaceChildren();
+      return;
+    }
+    const { title, text } = describe(app.state.messages.find((message) => message.id === reply.id));
+    const block = elementOf(
+      html`<div><b dir="auto">Ответ: ${title}</b><span dir="auto">${text}</span><button type="button" aria-label="Отменить ответ">×</button></div>`,
+    );
+    // a live region speaks again whenever it is written
+    if (strip.firstElementChild?.isEqualNode(block)) return;
+    strip.replaceChildren(block);
+    const cancel = block.querySelector("button");
+    if (cancel)
+      cancel.onclick = () => {
+        if (!thread.isOpen() || thread.draft.reply?.id !== reply.id) return;
+        setReply(thread, null);
+        thread.part("messageInput").focus();
+      };
+  }
+
+  return {
+    draw,
+    begin(thread: OpenThread, message: ChatMessage | undefined): void {
+      if (!thread.isOpen() || !message || message.deleted || !app.state.messages.includes(message)) return;
+      onBegin(thread);
+      setReply(thread, { id: message.id });
+      thread.part("messageInput").focus();
+    },
+  };
+}

@@ -1,0 +1,66 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { fill, html } from "../kit/html";
+import type { ChatMessage, ThreadPage } from "../model/chat-records";
+import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
+import type { ClaimedDevice } from "../store/device-claim";
+import { captureIdentity } from "../store/device-record";
+import type { ComposerAttachments } from "./composer-attachment";
+import type { ThreadDraftStore, ThreadDrafts } from "./thread-drafts";
+
+export interface PendingSendsOptions {
+  app: App;
+  device: ClaimedDevice;
+  drafts: ThreadDrafts;
+  attachments: Pick<ComposerAttachments, "parts">;
+  sentDraft: ThreadDraftStore["sentDraft"];
+  outbox: MessageOutbox;
+}
+
+/** The one send per conversation that earlier versions of the app kept: nobody knows whether it reached the server. */
+export function createPendingSends({ app, device, drafts, attachments, sentDraft, outbox }: PendingSendsOptions) {
+  async function read(thread: OpenThread): Promise<LegacyOutboxSend | null> {
+    thread.pendingSend = await outbox.read(thread.owner, thread.address.scope, thread.address.target);
+    return thread.pendingSend;
+  }
+
+  const isProof = (message: ChatMessage, { id, body, media }: LegacyOutboxSend, owner: string): boolean =>
+    message.id === id &&
+    message.sender === owner &&
+    Boolean(
+      message.deleted || message.edited || (message.body === body && (message.media ?? null) === (media ?? null)),
+    );
+
+  return {
+    read,
+
+    /** Offers to check it, once and for all. */
+    async show(thread: OpenThread): Promise<void> {
+      const pending = await read(thread).catch(() => null);
+      if (!thread.isOpen() || pending?.status !== "pending") return;
+      fill(
+        thread.part("legacyPendingNotice"),
+        html`<p>Есть прежняя неподтверждённая отправка.</p><button type="button" data-legacy-send-review>Проверить прежнюю отправку</button>`,
+      );
+    },
+
+    /** The history shows it: it did arrive. */
+    async reconcile(thread: OpenThread, { messages }: ThreadPage): Promise<void> {
+      const { owner, address, draft } = thread;
+      const { scope, target } = address;
+      if (thread.pendingSend?.status !== "pending") return;
+      const identity = await captureIdentity(device, owner);
+      if (!identity) return;
+      const pending = await read(thread);
+      if (pending?.status !== "pending" || !messages.some((message) => isProof(message, pending, owner))) return;
+      await outbox.acknowledge(owner, scope, target, pending.id, identity.epoch);
+      await sentDraft(owner, scope, target, pending.revision, identity.epoch);
+      if (pending.media) await attachments.parts?.arrived(thread, pending.media);
+      if (!thread.isOpen()) return;
+      thread.part("legacyPendingNotice").replaceChildren();
+      if (draft.revision !== pending.revision) return;
+      drafts.clear(thread);
+      await app.api("chat-options", { ...address, action: "draft", value: "" }, owner).catch(() => undefined);
+    },
+  };
+}

@@ -1,0 +1,143 @@
+import type { OpenThread } from "../chats/open-thread";
+import { ask } from "../kit/dialogs";
+import { onDemand } from "../kit/on-demand";
+import { type CaptureRecoveryHandle, isBeingRecorded } from "../media/capture-recovery";
+import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
+import type { voiceRecovery } from "../media/voice-recovery";
+import type { AttachmentArchive } from "../store/attachment-archive";
+import type { AttachmentDraft } from "../store/attachment-draft";
+import type { OfflineStore } from "../store/offline-store";
+import type { AttachmentSelection } from "./attachment-selection";
+
+/** What interrupted recordings have left in a conversation. */
+export interface RecordingCopies {
+  voice: AttachmentDraft | null;
+  video: RecoveredVideo | null;
+}
+
+export interface RecoveredRecordingsOptions {
+  selection: AttachmentSelection;
+  archive: Pick<AttachmentArchive, "save">;
+  device: Pick<OfflineStore, "offlineEpoch">;
+  voice: Pick<typeof voiceRecovery, "read" | "clear" | "start">;
+  video: Pick<typeof videoCaptureRecovery, "read" | "clear">;
+  draw: () => void;
+}
+
+/** Offers them in the composer. A copy goes only when its recording is safe there, or when nobody wants it. */
+export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
+  const { selection, archive, device, voice, video, draw } = options;
+  const placeOf = ({ owner, address }: OpenThread) => [owner, address.scope, address.target] as const;
+
+  /** What another window is still recording is nobody's to restore or to delete. */
+  const whenInterrupted = async <Copy extends { revision: string }>(copy: Copy | null): Promise<Copy | null> =>
+    copy && (await isBeingRecorded(copy.revision)) ? null : copy;
+
+  /** `isOver`: no window records any more, though the last recording is still on its way into the composer. */
+  async function findVoice(thread: OpenThread, { isOver = false } = {}): Promise<boolean> {
+    const copy = voice.read(...placeOf(thread)).then((found) => (isOver ? found : whenInterrupted(found)));
+    thread.recovered.voice = await copy.catch(() => null);
+    draw();
+    return thread.recovered.voice !== null;
+  }
+
+  async function findVideo(thread: OpenThread): Promise<void> {
+    const copy = video.read(...placeOf(thread)).then(whenInterrupted);
+    thread.recovered.video = await copy.catch(() => null);
+    draw();
+  }
+
+  async function drop(thread: OpenThread, kind: keyof RecordingCopies): Promise<void> {
+    const copy = thread.recovered[kind];
+    if (!copy) return;
+    const store = kind === "voice" ? voice : video;
+    await store.clear(...placeOf(thread), copy.revision, await device.offlineEpoch());
+    // another window may have taken it, or left a newer one
+    await (kind === "voice" ? findVoice(thread) : findVideo(thread));
+  }
+
+  async function finishVoice(file: File): Promise<File> {
+    const { finishRecoveredVoice } = await onDemand(import("../media/voice-recovery-webm"));
+    return finishRecoveredVoice(file);
+  }
+
+  /** A new recording needs the place of this one, which can be chosen again like every earlier attachment. */
+  async function archiveVoice(thread: OpenThread): Promise<void> {
+    const copy = thread.recovered.voice;
+    if (!copy) return;
+    const file = await finishVoice(copy.file).catch(() => copy.file);
+    await archive.save(...placeOf(thread), { file, draftRevision: copy.revision });
+    await drop(thread, "voice");
+  }
+
+  /** Puts the recording into the composer; it is safe there before its copy goes. */
+  async function restore(
+    thread: OpenThread,
+    kind: keyof RecordingCopies,
+    question: string,
+    finish: (file: File) => Promise<File>,
+  ): Promise<void> {
+    // another window may have taken it, and sent it
+    await (kind === "voice" ? findVoice(thread) : findVideo(thread));
+    const copy = thread.recovered[kind]?.file;
+    if (!copy) return;
+    const replaces = { title: "Восстановить запись", text: question, yes: "Заменить" };
+    if (selection.get(thread) && !(await ask(replaces))) return;
+    const attachment = await selection.select(thread, { file: await finish(copy) }, thread.isOpen);
+    if (!attachment) return;
+    if (await attachment.saved) return drop(thread, kind);
+    await selection.giveBack(thread, attachment);
+    if (kind === "video") throw new Error("Не удалось сохранить восстановленное видео. Резервная часть не удалена.");
+  }
+
+  return {
+    findVoice,
+
+    /** The copy of a new recording. What is left of it at the end is offered at once. */
+    async startVoice(thread: OpenThread): Promise<CaptureRecoveryHandle> {
+      await archiveVoice(thread);
+      const { checkpoint, finish, discard } = await voice.start(...placeOf(thread));
+      const find = () => findVoice(thread);
+      return {
+        checkpoint,
+        finish: () => finish().finally(find),
+        discard: () => discard().finally(find),
+      };
+    },
+
+    /** Looks for them, and again when a camera of this page has left one. */
+    async find(thread: OpenThread): Promise<void> {
+      const [owner, scope, target] = placeOf(thread);
+      thread.life.listen(
+        window,
+        "quilba-video-recovery-updated",
+        ({ detail }: CustomEvent<Record<string, unknown>>) => {
+          if (detail.owner === owner && detail.scope === scope && detail.target === target) void findVideo(thread);
+        },
+      );
+      await Promise.all([findVoice(thread), findVideo(thread)]);
+    },
+
+    actions: {
+      restoreVoice: (thread: OpenThread) =>
+        restore(thread, "voice", "Заменить выбранное вложение восстановленной записью?", finishVoice),
+
+      restoreVideo: (thread: OpenThread) =>
+        restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {
+          const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
+          // what nobody can measure may still be worth seeing
+          const prepared = await prepareForMessage(file, thread.isOpen).catch(() => null);
+          return prepared?.file ?? file;
+        }),
+
+      dropVoice: (thread: OpenThread) => drop(thread, "voice"),
+
+      async dropVideo(thread: OpenThread): Promise<void> {
+        const text = "Убрать ссылку на недоступную резервную видеозапись?";
+        if (await ask({ title: "Резервная запись", text, yes: "Убрать" })) await drop(thread, "video");
+      },
+    },
+  };
+}
+
+export type RecoveredRecordings = ReturnType<typeof createRecoveredRecordings>;

@@ -1,0 +1,328 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import type { State } from "../app/app";
+import { testApp, testState } from "../app/app-testing";
+import { bindButtonActions } from "../app/button-actions";
+import { createLastCalls } from "../calls/last-calls";
+import { ownRow } from "../chats/own-row";
+import type { InboxRow } from "../model/chat-records";
+import { queuedMessage } from "../outbox/outbox-testing";
+import type { QueuedMessage } from "../outbox/queued-message";
+import { createChatList } from "./chat-list";
+import { createUnreadBadge } from "./unread-badge";
+
+const now = new Date(2025, 11, 18, 14, 40).getTime(); // a Thursday
+const day = 86_400_000;
+
+const row = (id: string, more: Partial<InboxRow> = {}): InboxRow => ({
+  id,
+  scope: "chat",
+  peer: `peer-${id}`,
+  name: id,
+  unread: 0,
+  updated: now - 1000,
+  ...more,
+});
+
+let main: HTMLElement;
+let inbox: InboxRow[];
+let state: State;
+let badges: number[];
+let waiting: QueuedMessage[];
+/** What the device has of it on a slow line. */
+let copy: InboxRow[] | null;
+let time: number;
+let replies: Record<string, (body: unknown) => unknown>;
+const openChat = vi.fn(async () => undefined);
+const refreshMessages = vi.fn(async () => undefined);
+
+function createList() {
+  const app = testApp({
+    state,
+    api: async (path, body, _, options) =>
+      path === "inbox" && copy && !options?.serverFirst ? copy : replies[path]?.(body),
+    modal(_title, body) {
+      const dialog = document.createElement("dialog");
+      dialog.innerHTML = body.text;
+      main.append(dialog);
+      dialog.show();
+      return dialog;
+    },
+  });
+  // a number that comes late belongs to the test that drew the list
+  const shown = badges;
+  const updateUnreadBadge = createUnreadBadge({
+    getOwner: app.getOwner,
+    getMissedCalls: () => ({ owner: "me", unread: 1 }),
+    show: async (count) => {
+      shown.push(count);
+    },
+  });
+  const calls = createLastCalls(app, () => list.renderChatList());
+  const list = createChatList({
+    app,
+    main,
+    openChat,
+    needProfile: () => true,
+    refreshMessages,
+    hasScreen: () => false,
+    readWaiting: async () => waiting,
+    withCalls: (rows) => calls.withCalls(rows),
+    updateUnreadBadge,
+    now: () => time,
+  });
+  bindButtonActions(main, list.actions, (text) => expect.unreachable(text));
+  return list;
+}
+
+const names = () => [...main.querySelectorAll(".chat-row strong")].map((name) => name.textContent);
+const find = (selector: string) => main.querySelector<HTMLElement>(selector) as HTMLElement;
+
+beforeEach(() => {
+  main?.remove();
+  main = document.createElement("main");
+  document.body.append(main);
+  badges = [];
+  waiting = [];
+  copy = null;
+  time = now;
+  inbox = [row("one"), row("two")];
+  replies = { inbox: () => structuredClone(inbox), "group-invite": () => [] };
+  state = testState("me");
+  vi.clearAllMocks();
+});
+
+test("filters choose, pinned rows lead, the latest follow, and equal ones keep the server's order", async () => {
+  inbox = [
+    row("old", { updated: now - 9 * day, unread: 3 }),
+    row("same 1"),
+    row("same 2"),
+    row("forum", { scope: "group", format: "Форум", updated: now - 2 * day }),
+    row("channel", { scope: "group", format: "Канал", updated: now - 3 * day, unread: 1 }),
+    row("pinned", { pinned: 1, updated: now - 5 * day }),
+    row("first", { pinned: 2, updated: now - 6 * day }),
+    row("archived", { archived: true, unread: 5 }),
+  ];
+  await createList().chats();
+  for (const [filter, expected] of [
+    ["all", ["first", "pinned", "same 1", "same 2", "forum", "channel", "old"]],
+    ["unread", ["channel", "old"]],
+    ["group", ["forum"]],
+    ["channel", ["channel"]],
+    ["archive", ["archived"]],
+  ] as const) {
+    find(`[data-inbox-filter="${filter}"]`).click();
+    expect(names()).toEqual(expected);
+    expect(find(".active").dataset.inboxFilter).toBe(filter);
+  }
+});
+
+test("a call with somebody puts his conversation up", async () => {
+  inbox = [row("group", { scope: "group" }), row("one"), row("called", { updated: now - 9 * day })];
+  const list = createList();
+  await list.chats();
+  expect(names()).toEqual(["group", "one", "called"]);
+  const call = (peer: string, created: number) => ({ peer, created });
+  const items = [call("peer-called", now), call("peer-group", now), call("peer-one", now - day)];
+  replies["calls/history"] = () => ({ items });
+  window.dispatchEvent(new Event("quilba-call-over"));
+  await expect.poll(names).toEqual(["called", "group", "one"]);
+  expect(find(".chat-row time").textContent).toBe("чт14:40");
+});
+
+test("a row tells what matters", async () => {
+  inbox = [
+    row("Мама", { unread: 12_000, mute_until: -1, preview: "<b>Пирог</b>" }),
+    row("Илья", { draft: "Договор", preview: "Привет", mute_until: now - 1, unread: -2, updated: now - 8 * day }),
+    row("Новый", { context: "Велосипед", updated: 0 }),
+  ];
+  await createList().chats();
+  const text = (selector: string) =>
+    [...main.querySelectorAll(`.chat-row ${selector}`)].map((part) => part.textContent);
+  expect(text("small")).toEqual(["<b>Пирог</b>", "Черновик: Договор", "Велосипед"]);
+  expect(text(".unread")).toEqual(["9999+"]);
+  expect(text("time")).toEqual(["чт14:39", "10.12.202514:40"]);
+  expect(main.querySelectorAll('[aria-label="Звук отключён"]')).toHaveLength(1);
+  expect(find(".chat-row").getAttribute("aria-label")).toBe("Мама, непрочитанных: 12000, звук отключён");
+});
+
+test("a poll touches only what changed, and what is being written stays", async () => {
+  const list = createList();
+  await list.chats();
+  state.chat = "two";
+  const open = ownRow(state.chats, "two") as InboxRow;
+  open.draft = "ещё пишу";
+  const elements = [...main.querySelectorAll(".chat-row")];
+  const changes = new MutationObserver(() => undefined);
+
+  await list.pollInbox();
+  changes.observe(find("#inboxList"), { childList: true, subtree: true, attributes: true, characterData: true });
+  await list.pollInbox();
+  expect(changes.takeRecords()).toEqual([]);
+  expect(refreshMessages).toHaveBeenCalledTimes(2);
+
+  inbox = [row("one"), row("two", { draft: "старое", unread: 4, updated: now })];
+  await list.pollInbox();
+  expect(state.chats[1]).toBe(open);
+  expect(names()).toEqual(["two", "one"]);
+  expect([...main.querySelectorAll(".chat-row")]).toEqual(elements.reverse());
+  expect(find("small").textContent).toBe("Черновик: ещё пишу");
+});
+
+test("an answer that is the same object is not looked at, but the clock goes on", async () => {
+  const answer = [row("one", { mute_until: now + 10_000 })];
+  replies.inbox = () => answer;
+  const list = createList();
+  await list.chats();
+  const rows = state.chats;
+  (ownRow(rows, "one") as InboxRow).unread = 1; // noted by the conversation, which does not own the answer
+  await list.pollInbox();
+  expect(state.chats).toBe(rows);
+  expect(answer[0]?.unread).toBe(0);
+  expect(find(".row-meta").textContent).toContain("🔕");
+  time += 31_000;
+  await list.pollInbox();
+  expect(find(".row-meta").textContent).not.toContain("🔕");
+});
+
+test("a poll that comes back for another account is dropped; a failed one keeps the list", async () => {
+  const list = createList();
+  await list.chats();
+  replies.inbox = () => {
+    state.me = { id: "other", profile: null };
+    return [row("foreign")];
+  };
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+  replies.inbox = () => {
+    throw new Error("offline");
+  };
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+  expect(state.busy).toBe(false);
+});
+
+test("what changed is told as the server has it, whatever was read here meanwhile", async () => {
+  const told: string[] = [];
+  const note = ({ detail: { before, after } }: WindowEventMap["quilba-inbox-changed"]) =>
+    told.push(
+      `${before.map(({ id, unread }) => `${id} ${unread}`)} → ${after.map(({ id, unread }) => `${id} ${unread}`)}`,
+    );
+  window.addEventListener("quilba-inbox-changed", note);
+  const list = createList();
+  await list.chats();
+  state.chat = "two";
+  inbox = [row("one"), row("two", { unread: 1 })];
+  await list.pollInbox();
+  await expect.poll(() => told).toEqual(["two 0 → two 1"]);
+  // where nothing has happened there is nothing to tell
+  inbox = [row("one"), row("two", { unread: 1, favorite: 1 })];
+  await list.pollInbox();
+  (ownRow(state.chats, "two") as InboxRow).unread = 0;
+  inbox = [row("one", { unread: 1 }), row("two", { unread: 1 })];
+  await list.pollInbox();
+  await expect.poll(() => told).toEqual(["two 0 → two 1", "one 0 → one 1"]);
+  window.removeEventListener("quilba-inbox-changed", note);
+});
+
+test("the badge counts each conversation once, and the missed calls", async () => {
+  inbox = [row("one", { unread: 2 }), row("one", { unread: 2 }), row("two", { unread: 3, archived: 1 })];
+  await createList().chats();
+  await vi.waitFor(() => expect(badges).toEqual([6]));
+});
+
+test("coming back finds the list at its height, and the open conversation is closed", async () => {
+  const list = createList();
+  await list.chats();
+  const first = find(".chat-row");
+  state.chat = "one";
+  await list.chats();
+  expect(openChat).toHaveBeenCalledWith("one");
+  find(".messenger").classList.add("open");
+  find("#chatSpace").textContent = "переписка";
+  state.chat = null;
+  await list.chats();
+  expect(find(".chat-row")).toBe(first);
+  expect(find(".messenger").className).toBe("messenger");
+  expect(find("#chatSpace").textContent).toContain("Ближе друг к другу");
+});
+
+test("a conversation that was just begun is waited for, though the device has a copy of the list without it", async () => {
+  const list = createList();
+  await list.chats();
+  copy = structuredClone(inbox);
+  inbox = [row("new"), ...inbox];
+  state.chat = "new";
+  await list.chats();
+  expect(names()).toContain("new");
+  expect(openChat).toHaveBeenCalledWith("new");
+});
+
+test("a poll that was slower than a newer one takes nothing back", async () => {
+  const list = createList();
+  await list.chats();
+  let answerLate = () => {};
+  replies.inbox = () => new Promise((resolve) => (answerLate = () => resolve([row("one")])));
+  const slow = list.pollInbox();
+  replies.inbox = () => [row("new"), row("one")];
+  state.chat = "new";
+  await list.chats();
+  answerLate();
+  await slow;
+  expect(names()).toEqual(["new", "one"]);
+});
+
+test("what was changed here is not taken back by an answer from before", async () => {
+  const list = createList();
+  await list.chats();
+  const before = structuredClone(inbox);
+  let answerLate = () => {};
+  replies.inbox = () => new Promise((resolve) => (answerLate = () => resolve(before)));
+  const slow = list.pollInbox();
+  list.changeRow("two", { pinned: true });
+  expect(names()).toEqual(["two", "one"]);
+  answerLate();
+  await slow;
+  expect(names()).toEqual(["two", "one"]);
+  // from another device
+  replies.inbox = () => [row("one", { pinned: 1 }), row("two")];
+  await list.pollInbox();
+  expect(names()).toEqual(["one", "two"]);
+});
+
+test("an accepted invitation brings the group into the list", async () => {
+  let invites = [{ id: "g", title: "Поход", name: "Тимур" }];
+  replies["group-invite"] = (body) => {
+    if (!body) return invites;
+    expect(body).toEqual({ group: "g", action: "accept" });
+    invites = [];
+    inbox = [row("g", { scope: "group" }), ...inbox];
+    return { ok: true };
+  };
+  await createList().chats();
+  await vi.waitFor(() => expect(find(".invite-row").textContent).toBe("＋ Приглашение: Поход"));
+  find(".invite-row").click();
+  expect(find("dialog").textContent).toContain("Тимур приглашает в «Поход».");
+  find('[data-invite-answer="accept"]').click();
+  await vi.waitFor(() => expect(names()).toContain("g"));
+  expect(main.querySelector(".invite-row")).toBeNull();
+  expect(main.querySelector("dialog[open]")).toBeNull();
+});
+
+test("a conversation that the server lists no longer keeps a row while something waits for it here", async () => {
+  const entry = queuedMessage({ target: "gone", chatName: "Борис", body: "Ты дома?" });
+  waiting = [
+    queuedMessage({ id: "m0", target: "one" }),
+    entry,
+    { ...entry, id: "m2", body: "Ау", status: "cancel_requested" },
+  ];
+  const list = createList();
+  await list.chats();
+  const rows = () => [...main.querySelectorAll("[data-waiting-chat]")].map(({ textContent }) => textContent);
+  await vi.waitFor(() => expect(rows()).toEqual(["ББорисНе отправлено: Ты дома?Отменить отправку"]));
+  waiting = waiting.filter(({ status }) => status !== "pending");
+  await list.showWaitingChats();
+  expect(rows()).toEqual(["ББорисОтмена ожидает связи: Ау"]);
+  inbox = [row("gone"), ...inbox];
+  await list.pollInbox();
+  await vi.waitFor(() => expect(rows()).toEqual([]));
+});

@@ -1,0 +1,193 @@
+import type { App } from "../app/app";
+import type { ButtonActions } from "../app/button-actions";
+import { chatRowView, isSameChatRow, renderInboxRow } from "../chats/chat-row";
+import { type InboxFilter, inboxFilters, orderInbox } from "../chats/inbox-order";
+import { startOfWeek } from "../chats/inbox-when";
+import { elementOf, fill } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { messageOf, statusOf } from "../kit/records";
+import { offerMediaPermissions } from "../media/permission-offer";
+import type { InboxRow } from "../model/chat-records";
+import { createGroupInvitations } from "./group-invitations";
+import { createInboxMenu } from "./inbox-menu";
+import { createInboxRows } from "./inbox-rows";
+import { emptyList, emptyPane, inboxFoot, inboxScreen } from "./inbox-screen";
+import { createInboxSearchField } from "./inbox-search-field";
+import { createUnreadBadge, type UnreadBadgeOptions } from "./unread-badge";
+import { createWaitingChats, type WaitingChatsOptions } from "./waiting-chats";
+
+export interface ChatListOptions {
+  app: App;
+  main: HTMLElement;
+  openChat: (id: string) => Promise<void>;
+  /** False sends the user to his profile first. */
+  needProfile: () => boolean;
+  /** Brings the open conversation up to date with each poll. */
+  refreshMessages: () => Promise<void>;
+  hasScreen: (route: string) => boolean;
+  readWaiting: WaitingChatsOptions["readWaiting"];
+  getMissedCalls?: UnreadBadgeOptions["getMissedCalls"];
+  /** The rows with the time of the last call, where that was later; comes behind the chat list. */
+  withCalls?: (rows: InboxRow[]) => InboxRow[];
+  updateUnreadBadge?: (rows: readonly InboxRow[]) => Promise<void>;
+  now?: () => number;
+}
+
+/** Rows drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
+const rowsAtOnce = 60;
+const nearEndPx = 2500;
+/** Without any news a day ends, and so does a mute: the list looks at the clock this often. */
+const redrawMs = 30_000;
+
+/** The screen "chats": the list, which a poll keeps fresh, and beside it the open conversation. One for the page. */
+export function createChatList(options: ChatListOptions) {
+  const { app, main, openChat, refreshMessages, hasScreen, getMissedCalls, withCalls, now = Date.now } = options;
+  const { state } = app;
+  const updateUnreadBadge = options.updateUnreadBadge ?? createUnreadBadge({ getOwner: app.getOwner, getMissedCalls });
+  const rows = createInboxRows(app);
+  const invitations = createGroupInvitations(app, reload);
+  const showWaitingChats = createWaitingChats(options);
+  const menu = createInboxMenu({ app, openChat, changeRow });
+  const search = createInboxSearchField({ ...options, drawRows });
+  let inboxFilter: InboxFilter = "all";
+  let rowLimit = rowsAtOnce;
+  let rowCount = 0;
+  let drawnAt = 0;
+
+  function renderChatList(): void {
+    drawnAt = now();
+    // the app's icon can wait until the list is drawn, and so can a look into the queue
+    setTimeout(updateUnreadBadge, 0, state.chats);
+    if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(() => undefined));
+    drawRows();
+  }
+
+  /** The same conversations, chosen in another way. */
+  function drawRows(): void {
+    const list = main.querySelector("#inboxList");
+    if (!list) return;
+    const moment = { now: now(), weekStart: startOfWeek(now()), selected: state.chat };
+    const rows = orderInbox(withCalls?.(state.chats) ?? state.chats, inboxFilter);
+    const found = search.draw(list, { rows, filter: inboxFilter, moment, limit: rowLimit });
+    rowCount = found ?? rows.length;
+    if (found !== null) return;
+    const views = rows.slice(0, rowLimit).map((row) => chatRowView(row, moment));
+    if (views.length > 0) patchList(list, views, "data-chat", (view) => view.id, renderInboxRow, isSameChatRow);
+    else if (!list.querySelector(".empty")) fill(list, emptyList(state.chats.length === 0 && hasScreen("people")));
+  }
+
+  function drawFurther({ currentTarget: inbox }: Event): void {
+    const list = main.querySelector("#inboxList");
+    if (!(inbox instanceof HTMLElement) || !list || rowLimit >= rowCount) return;
+    if (list.getBoundingClientRect().bottom - inbox.getBoundingClientRect().bottom > nearEndPx) return;
+    rowLimit += rowsAtOnce;
+    drawRows();
+  }
+
+  function markFilter(): void {
+    for (const button of main.querySelectorAll<HTMLElement>("[data-inbox-filter]")) {
+      const isActive = button.dataset.inboxFilter === inboxFilter;
+      button.classList.toggle("active", isActive);
+      button.setAttribute("aria-pressed", String(isActive));
+    }
+  }
+
+  /** Coming back to the list finds it as it was left: the same rows at the same height. */
+  function showScreen(): void {
+    const messenger = main.querySelector(".messenger");
+    const canFindPeople = hasScreen("people");
+    if (!messenger) {
+      rowLimit = rowsAtOnce;
+      fill(main, inboxScreen(state.me?.profile ?? null, canFindPeople));
+      main.querySelector(".inbox")?.addEventListener("scroll", drawFurther, { passive: true });
+    } else if (!state.chat) {
+      messenger.classList.remove("open");
+      messenger.querySelector("#chatSpace")?.replaceWith(elementOf(emptyPane(canFindPeople)));
+    }
+    const foot = main.querySelector(".inbox-foot");
+    if (foot) foot.textContent = inboxFoot(state.me?.profile ?? null);
+    markFilter();
+    invitations.draw();
+    renderChatList();
+    search.enter();
+  }
+
+  async function reload(): Promise<void> {
+    if ((await rows.load()) && state.route === "chats") renderChatList();
+  }
+
+  /** The server has changed something of a conversation, as this account wanted it. */
+  function changeRow(id: string, fields: Partial<InboxRow>): void {
+    rows.change(id, fields);
+    // whoever wants to hear a conversation again has just pressed for it
+    if (fields.mute_until === 0) void window.quilbaSounds?.unlock();
+    renderChatList();
+  }
+
+  async function chats(): Promise<void> {
+    const ticket = app.takeTicket();
+    const isKnown = rows.isLoaded() && (!state.chat || state.chats.some((row) => row.id === state.chat));
+    if (!rows.isLoaded()) invitations.forget();
+    void invitations.load();
+    // a conversation that was begun a moment ago is in no copy of this device
+    if (!isKnown) await rows.load({ serverFirst: rows.isLoaded() });
+    if (!ticket.isCurrent()) return;
+    showScreen();
+    // a new account begins with its profile
+    if (state.me?.profile) void offerMediaPermissions();
+    // the list is there already: a failure of its refresh is the next poll's business
+    if (isKnown) reload().catch(() => undefined);
+    if (state.chat) await openChat(state.chat);
+  }
+
+  /** One step of the poll. */
+  async function pollInbox(): Promise<void> {
+    if (document.hidden || state.busy || !app.getOwner()) return;
+    state.busy = true;
+    const before = state.chats;
+    const isFirst = !rows.isLoaded();
+    try {
+      if (!(await rows.load())) return;
+      // the screen stands there without it, and offers another try
+      if (isFirst && state.route === "chats") main.querySelector<HTMLElement>("#retry")?.click();
+      if (state.chats !== before || Math.abs(now() - drawnAt) >= redrawMs) renderChatList();
+      if (state.route === "chats" && state.chat) await refreshMessages();
+    } catch (error) {
+      const status = document.querySelector("#syncStatus");
+      // another window has changed the account: the server says so, and the network is well
+      const text = statusOf(error) === 409 ? messageOf(error) : "Связь прервана. Повторим подключение.";
+      if (status) status.textContent = text;
+    } finally {
+      state.busy = false;
+    }
+  }
+
+  const actions: ButtonActions = {
+    inboxFilter(value) {
+      inboxFilter = inboxFilters.find((filter) => filter === value) ?? "all";
+      rowLimit = rowsAtOnce;
+      main.querySelector(".inbox")?.scrollTo(0, 0);
+      markFilter();
+      renderChatList();
+    },
+    starredList: menu.showFavorites,
+    ...search.actions,
+    inviteId: invitations.ask,
+    inviteAnswer: invitations.answer,
+  };
+
+  return {
+    ...menu,
+    chats,
+    renderChatList,
+    changeRow,
+    followMarks: rows.followMarks,
+    loadRows: rows.load,
+    showWaitingChats,
+    pollInbox,
+    updateUnreadBadge,
+    actions,
+  };
+}
+
+export type ChatList = ReturnType<typeof createChatList>;

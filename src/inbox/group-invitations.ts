@@ -1,0 +1,54 @@
+import type { App } from "../app/app";
+import { fill, html } from "../kit/html";
+import { isRecord } from "../kit/records";
+import { type GroupInvite, inboxInvitations } from "./inbox-screen";
+
+const isInvite = (value: unknown): value is GroupInvite =>
+  isRecord(value) && [value.id, value.title, value.name].every((field) => typeof field === "string");
+
+/** Invitations to groups, above the chat list. `reload` shows the list anew after an answer. */
+export function createGroupInvitations(app: App, reload: () => Promise<void>) {
+  let invites: GroupInvite[] = [];
+
+  function draw(): void {
+    const area = document.querySelector("#invitations");
+    if (area) fill(area, inboxInvitations(invites));
+  }
+
+  return {
+    draw,
+
+    /** The list does without them when they do not come. */
+    async load(): Promise<void> {
+      const owner = app.getOwner();
+      const reply = await app.api("group-invite").catch(() => null);
+      if (owner !== app.getOwner() || !Array.isArray(reply)) return;
+      invites = reply.filter(isInvite);
+      draw();
+    },
+
+    forget(): void {
+      invites = [];
+    },
+
+    ask(id: string): void {
+      const invite = invites.find((one) => one.id === id);
+      if (!invite) return;
+      app.modal(
+        "Приглашение в группу",
+        html`<p>${invite.name} приглашает в «${invite.title}».</p><div class="dialog-actions" data-invite-group="${id}"><button class="primary" type="button" data-invite-answer="accept">Принять</button><button class="secondary" type="button" data-invite-answer="decline">Отклонить</button></div>`,
+      );
+    },
+
+    async answer(action: string, button: HTMLButtonElement): Promise<void> {
+      const group = button.closest<HTMLElement>("[data-invite-group]")?.dataset.inviteGroup;
+      const owner = app.getOwner();
+      await app.api("group-invite", { group, action }, owner);
+      if (owner !== app.getOwner()) return;
+      invites = invites.filter((invite) => invite.id !== group);
+      draw();
+      button.closest("dialog")?.close();
+      await reload();
+    },
+  };
+}

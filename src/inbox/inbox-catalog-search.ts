@@ -1,0 +1,176 @@
+import type { Api, App } from "../app/app";
+import type { InboxFilter } from "../chats/inbox-order";
+import { elementOf, html, type Markup } from "../kit/html";
+import { isRecord, messageOf, textOf } from "../kit/records";
+import type { InboxRow } from "../model/chat-records";
+import { foldText } from "./inbox-search-order";
+
+/** Communities of the public catalogue, as the search of the chat list offers them: to join, or to apply. */
+
+const formats = ["Чат", "Форум", "Канал"] as const;
+const accesses = ["open", "closed"] as const;
+const memberships = ["accepted", "pending", "rejected"] as const;
+
+type Membership = (typeof memberships)[number] | null;
+
+export interface CatalogMatch {
+  id: string;
+  title: string;
+  description: string;
+  rules: string;
+  format: (typeof formats)[number];
+  access: (typeof accesses)[number];
+  membership: Membership;
+}
+
+export function catalogMembershipCaption({ membership, access }: Pick<CatalogMatch, "membership" | "access">): string {
+  switch (membership) {
+    case "accepted":
+      return "Вы участник";
+    case "rejected":
+      return access === "open" ? "Доступ ограничен владельцем" : "Заявка отклонена · можно подать снова";
+    case "pending":
+      return "Заявка отправлена · откройте, чтобы проверить решение";
+    case null:
+      return access === "open" ? "Открытая" : "Вступление по заявке";
+  }
+}
+
+function readMatch(row: unknown, text: string): CatalogMatch | null {
+  if (!isRecord(row) || typeof row.id !== "string" || !row.id || !textOf(row.title).trim()) return null;
+  const format = formats.find((one) => one === row.format);
+  const access = accesses.find((one) => one === row.access);
+  const isMeant = [row.title, row.topic, row.description].some((field) => foldText(textOf(field)).includes(text));
+  if (!format || !access || !isMeant) return null;
+  const [title, description, rules] = [textOf(row.title), textOf(row.description), textOf(row.rules)];
+  const membership = memberships.find((one) => one === row.membership) ?? null;
+  return { id: row.id, title, description, rules, format, access, membership };
+}
+
+/** The communities that the account hasn't joined, channels last. */
+export function inboxCatalogRows(
+  rows: readonly unknown[],
+  query: string,
+  joined: readonly Pick<InboxRow, "id">[],
+  filter: InboxFilter = "all",
+): CatalogMatch[] {
+  const text = foldText(query);
+  if (!text || !["all", "group", "channel"].includes(filter)) return [];
+  const met = new Set(joined.map(({ id }) => id));
+  const found: CatalogMatch[] = [];
+  for (const row of rows) {
+    const match = readMatch(row, text);
+    if (!match || met.has(match.id) || (filter !== "all" && (match.format === "Канал") !== (filter === "channel")))
+      continue;
+    met.add(match.id);
+    found.push(match);
+  }
+  return found.sort((one, other) => Number(one.format === "Канал") - Number(other.format === "Канал"));
+}
+
+/** Undefined when nobody asks any more. */
+export async function loadInboxCatalog(
+  query: string,
+  read: (path: string) => Promise<unknown>,
+  isCurrent: () => boolean,
+): Promise<unknown[] | undefined> {
+  const q = query.trim();
+  if (!q || !isCurrent()) return undefined;
+  const rows = await read(`groups?${new URLSearchParams({ q })}`);
+  if (!isCurrent()) return undefined;
+  if (!Array.isArray(rows)) throw new Error("Не удалось проверить каталог групп.");
+  return rows;
+}
+
+export interface CatalogEntryOptions {
+  id: string;
+  query: string;
+  /** The client, bound to the account that searches. */
+  api: Api;
+  modal: App["modal"];
+  isCurrent: () => boolean;
+  needProfile: () => boolean;
+  /** What the server says about the membership now. */
+  onMembership: (membership: Membership) => void;
+  /** The conversation is open to the account. `close` takes the dialog away, and is false when it can't. */
+  onAccepted: (close?: () => boolean) => Promise<void>;
+}
+
+const pending = html`<p role="status">Заявка отправлена. Содержание откроется после одобрения.</p>`;
+
+const joinForm = ({ membership, access }: CatalogMatch): Markup => html`
+  ${membership === "rejected" && html`<p>Предыдущая заявка отклонена. Вы можете подать новую.</p>`}
+  <form>
+    <label>Расскажите о себе<textarea name="note" maxlength="500" rows="3" autocomplete="off"></textarea></label>
+    <p class="form-error" data-catalog-status role="status"></p>
+    <button type="submit">${access === "open" ? "Вступить" : "Подать заявку"}</button>
+  </form>`;
+
+/** Shows a community that was found, or opens it when the account is a member by now. False: it came too late. */
+export async function showInboxCatalogEntry(options: CatalogEntryOptions): Promise<boolean> {
+  const { id, query, api, modal, isCurrent, needProfile, onMembership, onAccepted } = options;
+  const rows = await loadInboxCatalog(query, (path) => api(path), isCurrent);
+  if (!rows) return false;
+  const community = inboxCatalogRows(rows, query, []).find((row) => row.id === id);
+  if (!community) throw new Error("Группа недоступна или больше не соответствует запросу.");
+  const { title, description, rules, access, membership } = community;
+  onMembership(membership);
+  if (!isCurrent()) return false;
+  if (membership === "accepted") {
+    await onAccepted();
+    return true;
+  }
+  if (membership === "rejected" && access === "open") {
+    modal(title, html`<p>Доступ ограничен владельцем группы.</p>`);
+    return true;
+  }
+
+  const isWaiting = membership === "pending" && access === "closed";
+  const dialog = modal(
+    title,
+    html`<section class="panel" data-inbox-catalog-entry>
+      ${description && html`<p>${description}</p>`}<p class="hint">${rules || "Условия уточняются у создателя"}</p>
+      ${isWaiting ? pending : joinForm(community)}</section>`,
+  );
+  const section = dialog.querySelector("[data-inbox-catalog-entry]");
+  const form = section?.querySelector("form");
+  if (!section || !form) return true;
+  const status = form.querySelector("[data-catalog-status]") as HTMLElement;
+  const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
+  const isShown = () => isCurrent() && dialog.open && section.isConnected;
+
+  function close(): boolean {
+    if (!isShown()) return false;
+    dialog.close();
+    return true;
+  }
+
+  async function join(note: unknown): Promise<void> {
+    const reply = await api("groups/join", { group: id, note });
+    if (!isShown()) return;
+    const joined = isRecord(reply) && reply.ok === true && memberships.find((one) => one === reply.membership);
+    if (joined !== "accepted" && joined !== "pending")
+      throw new Error("Сервер не подтвердил вступление. Проверьте состояние перед повтором.");
+    onMembership(joined);
+    if (joined === "accepted") await onAccepted(close);
+    else form?.replaceWith(elementOf(pending));
+  }
+
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    if (submit.disabled || !isShown() || !needProfile()) return;
+    submit.disabled = true;
+    status.className = "form-error";
+    status.textContent = "Отправляем…";
+    try {
+      await join(new FormData(form).get("note"));
+    } catch (error) {
+      if (!isShown()) return;
+      status.className = "form-error error";
+      status.textContent = messageOf(error, "Не удалось отправить заявку.");
+    } finally {
+      submit.disabled = false;
+    }
+  };
+  return true;
+}

@@ -1,0 +1,68 @@
+import type { ApiCallOptions, App } from "../app/app";
+import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorite-chats";
+import { ownRow } from "../chats/own-row";
+import { type InboxRow, isInboxRow } from "../model/chat-records";
+import { findChangedRows } from "./changed-rows";
+
+/** The rows of the chat list in `state`, as the server last gave them to this account. */
+export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFavoriteChats = demoFavoriteChats) {
+  let loadedFor: string | null = null;
+  let asked = 0;
+  let shown = 0;
+  /** What the rows were made from: the same object means that nothing has changed. */
+  let latest: unknown;
+  /** Its rows, without what is noted in those on the screen. */
+  let answered: InboxRow[] = [];
+
+  /** To whoever answers news with a sound, or takes a notification back. */
+  function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
+    const news = findChangedRows(before, after);
+    if (owner !== getOwner() || news.after.length === 0) return;
+    window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: news }));
+  }
+
+  return {
+    /** The rows on the screen are this account's own. */
+    isLoaded: () => loadedFor !== null && loadedFor === getOwner(),
+
+    /** The server has changed these fields of a row. */
+    change(id: string, fields: Partial<InboxRow>): void {
+      const row = ownRow(state.chats, id);
+      if (row) Object.assign(row, fields);
+      // an answer that is still on its way may come from before
+      shown = ++asked;
+    },
+
+    /** What was marked in another window shows with the next answer. */
+    followMarks(): void {
+      favorites.expire();
+      latest = undefined;
+    },
+
+    /** Answers false when the account changed meanwhile. While nothing is new, `state.chats` stays the same list. */
+    async load(options?: ApiCallOptions): Promise<boolean> {
+      const owner = getOwner();
+      const number = ++asked;
+      const [reply] = await Promise.all([api("inbox", undefined, owner, options), owner && favorites.prepare(owner)]);
+      if (!owner || owner !== getOwner()) return false;
+      // a later question was answered already: this reply may not know the conversation that was just begun
+      if (number < shown && loadedFor === owner) return true;
+      if (!Array.isArray(reply)) throw new Error("Не удалось загрузить данные");
+      shown = number;
+      if (reply === latest && loadedFor === owner) return true;
+      latest = reply;
+      const after = reply.filter(isInboxRow);
+      // the list is drawn first
+      if (loadedFor === owner) setTimeout(tellNews, 0, owner, answered, after);
+      answered = after;
+      const rows = favorites.apply(owner, [...after]);
+      // the open conversation keeps its row, and what is being written in it is newer than the server's copy
+      const open = loadedFor === owner ? ownRow(state.chats, state.chat) : undefined;
+      const place = open ? rows.findIndex((row) => row.id === open.id) : -1;
+      if (open && place >= 0) rows[place] = Object.assign(open, rows[place], { draft: open.draft });
+      state.chats = rows;
+      loadedFor = owner;
+      return true;
+    },
+  };
+}

@@ -1,0 +1,298 @@
+import type { App } from "../app/app";
+import { type ChatRowView, chatRowView, isSameChatRow, type ListMoment, renderInboxRow } from "../chats/chat-row";
+import { displayChatName } from "../chats/display-name";
+import type { InboxFilter } from "../chats/inbox-order";
+import { openPreparedHistories } from "../chats/prepared-histories";
+import { createReadHistories } from "../chats/read-histories";
+import { cutText } from "../kit/cut-text";
+import { initials, shortDateTime } from "../kit/formats";
+import { fill, html, type Markup } from "../kit/html";
+import { patchList } from "../kit/keyed-list";
+import { isRecord, messageOf } from "../kit/records";
+import { sameData } from "../kit/same-data";
+import { createTickets } from "../kit/ticket";
+import type { InboxRow } from "../model/chat-records";
+import { isPageOffline } from "../offline/connectivity";
+import { type InboxHistoryHit, newestFirst, searchInboxHistory } from "./demo-inbox-search";
+import {
+  type CatalogMatch,
+  catalogMembershipCaption,
+  inboxCatalogRows,
+  loadInboxCatalog,
+  showInboxCatalogEntry,
+} from "./inbox-catalog-search";
+import { inboxSearchRank, orderInboxSearch } from "./inbox-search-order";
+
+/** What one text has found so far, in the conversations, among people, in the catalogue and in the messages. */
+interface InboxSearchState {
+  owner: string;
+  query: string;
+  hits: readonly InboxHistoryHit[];
+  searching: boolean;
+  catalogSearching: boolean;
+  catalogError: boolean;
+  /** As the server sent it: what is shown depends on the filter. */
+  catalog: readonly unknown[];
+  people: readonly PublicPerson[];
+  complete: boolean;
+  error: string;
+}
+
+interface PublicPerson {
+  id: string;
+  name: string;
+  nickname: string;
+}
+
+export interface InboxSearchOptions {
+  app: App;
+  main: HTMLElement;
+  openChat: (id: string) => Promise<void>;
+  /** False sends the user to his profile first. */
+  needProfile: () => boolean;
+  drawRows: () => void;
+  pauseMs?: number;
+}
+
+/** The list as it would stand without a search. */
+export interface SearchedList {
+  rows: readonly InboxRow[];
+  filter: InboxFilter;
+  moment: ListMoment;
+  /** Rows to draw at most. */
+  limit: number;
+}
+
+type FoundView = ChatRowView | { id: string; person: PublicPerson } | { id: string; community: CatalogMatch };
+
+/** More than a screen holds. While somebody is typing, the next letter asks for other rows anyway. */
+const rowsWhileTyping = 20;
+const redrawMs = 150;
+/** Messages drawn at first, and with every approach to the end of them. */
+const hitsAtOnce = 40;
+const nearEndPx = 2000;
+
+const readPerson = (value: unknown): PublicPerson[] => {
+  if (!isRecord(value) || typeof value.id !== "string") return [];
+  const [name, nickname] = [value.name, value.nickname].map((text) => (typeof text === "string" ? text : ""));
+  return [{ id: value.id, name: name || "Участник", nickname: nickname ?? "" }];
+};
+
+const personRow = ({ id, name, nickname }: PublicPerson): Markup =>
+  html`<div class="post"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><button type="button" data-peer="${id}">${name}${
+    nickname && html`<span class="glyph"> · </span><small>@${nickname}</small>`
+  }</button></div>`;
+
+function communityRow(community: CatalogMatch): Markup {
+  const isChannel = community.format === "Канал";
+  const avatar = isChannel
+    ? html`<span class="avatar group-avatar channel-avatar" aria-hidden="true">◧</span>`
+    : html`<span class="avatar group-avatar" aria-hidden="true">${initials(community.title)}</span>`;
+  return html`<div class="post">${avatar}<button type="button" data-inbox-catalog-group="${community.id}">${community.title} · ${
+    isChannel ? "Канал" : "Группа"
+  }</button><small>${catalogMembershipCaption(community)}</small></div>`;
+}
+
+function renderFound(view: FoundView): Markup {
+  if ("person" in view) return personRow(view.person);
+  return "community" in view ? communityRow(view.community) : renderInboxRow(view);
+}
+
+const isSameFound = (one: FoundView, other: FoundView): boolean =>
+  "name" in one && "name" in other ? isSameChatRow(one, other) : sameData(one, other);
+
+const statusLine = (text: string): Markup => html`<p class="count" role="status">${text}</p>`;
+
+const hitRow = ({ chatId, chatName, messageId, body, created }: InboxHistoryHit): Markup =>
+  html`<button type="button" data-chat="${chatId}" data-reply-jump="${messageId}"><b dir="auto">${chatName}</b><span class="glyph"> · </span><time>${shortDateTime(created)}</time><span class="glyph"> — </span><span dir="auto">${cutText(body, 180)}</span></button>`;
+
+function statusText({ hits, searching, complete, error, catalogSearching, catalogError }: InboxSearchState): string {
+  const found = `Сообщений найдено: ${hits.length}${complete ? "" : " · история проверена не полностью"}`;
+  const state = error ? `Поиск не завершён: ${error}` : found;
+  const catalog = catalogError ? " · каталог сообществ недоступен" : "";
+  return `${searching ? "Ищем в доступной истории…" : state}${catalogSearching ? " · проверяем каталог сообществ" : catalog}`;
+}
+
+/** Everything that a text finds from the chat list. One for the page. */
+export function createInboxSearch({ app, main, openChat, needProfile, drawRows, pauseMs = 350 }: InboxSearchOptions) {
+  const { state, getOwner } = app;
+  // each text has a ticket: whatever still runs for an earlier one ends by itself
+  const tickets = createTickets(() => JSON.stringify([getOwner(), state.route]));
+  let ticket = tickets.take();
+  let search: InboxSearchState | null = null;
+  let histories = { owner: "", read: createReadHistories() };
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  let hitLimit = 0;
+  let isTyping = false;
+
+  const current = (): InboxSearchState | null => (search?.owner === getOwner() ? search : null);
+
+  function drawDemoInboxSearch(): void {
+    const section = main.querySelector("#demoInboxSearchResults");
+    if (!section) return;
+    const shown = current();
+    const rows = shown ? [statusText(shown), ...shown.hits.slice(0, hitLimit)] : [];
+    const keyOf = (row: string | InboxHistoryHit) => (typeof row === "string" ? "status" : row.messageId);
+    const draw = (row: string | InboxHistoryHit) => (typeof row === "string" ? statusLine(row) : hitRow(row));
+    patchList(section, rows, "data-reply-jump", keyOf, draw, sameData);
+  }
+
+  function drawFurther({ target }: Event): void {
+    const section = main.querySelector("#demoInboxSearchResults");
+    if (!section || !(target instanceof Element) || hitLimit >= (search?.hits.length ?? 0)) return;
+    if (section.getBoundingClientRect().bottom - target.getBoundingClientRect().bottom > nearEndPx) return;
+    hitLimit += hitsAtOnce;
+    drawDemoInboxSearch();
+  }
+  main.addEventListener("scroll", drawFurther, { capture: true, passive: true });
+
+  /** The searches of one text. */
+  function begin({ owner, query }: InboxSearchState): void {
+    isTyping = false;
+    const own = ticket;
+    const field = main.querySelector("#chatSearch");
+    // whoever reads a conversation on a phone has left the search; coming back to the list goes on with it
+    const isCurrent = () => own.isCurrent() && field?.checkVisibility() === true;
+    if (!isCurrent()) return;
+    drawRows();
+    const read = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
+    const update = (change: Partial<InboxSearchState>) => {
+      if (!isCurrent() || !search) return;
+      search = { ...search, ...change };
+      drawRows();
+    };
+
+    async function searchCatalog(): Promise<void> {
+      const catalog = await loadInboxCatalog(query, read, isCurrent);
+      if (catalog) update({ catalog, catalogSearching: false });
+    }
+    async function searchPeople(): Promise<void> {
+      const reply = await read(`people?${new URLSearchParams({ q: query })}`);
+      update({ people: Array.isArray(reply) ? reply.flatMap(readPerson).filter(({ id }) => id !== owner) : [] });
+    }
+    let isDue = false;
+    let pauseBefore = 0;
+    function showHits(found: readonly InboxHistoryHit[]): void {
+      if (isDue) return;
+      isDue = true;
+      setTimeout(() => {
+        isDue = false;
+        // a search that goes over the same text again takes nothing back meanwhile
+        if (!isCurrent() || !search?.searching || found.length <= search.hits.length) return;
+        search = { ...search, hits: newestFirst(found) };
+        drawDemoInboxSearch();
+      }, pauseBefore);
+      pauseBefore = redrawMs;
+    }
+    async function searchMessages(): Promise<void> {
+      const readPrepared = await openPreparedHistories(owner).catch(() => undefined);
+      const result = await searchInboxHistory({
+        readPrepared,
+        chats: [...state.chats],
+        query,
+        read,
+        isCurrent,
+        histories: histories.read,
+        onProgress: (_, found) => showHits(found),
+      });
+      // without a connection there may be newer ones than all that was read
+      if (result) update({ hits: result.hits, complete: result.complete && !isPageOffline(), searching: false });
+    }
+
+    searchCatalog().catch(() => update({ catalogSearching: false, catalogError: true }));
+    searchPeople().catch(() => undefined);
+    searchMessages().catch((error: unknown) => update({ searching: false, error: messageOf(error) }));
+  }
+
+  function find({ rows, filter }: SearchedList, { query, people, catalog }: InboxSearchState) {
+    const found = orderInboxSearch(rows, query, displayChatName);
+    const listed = new Set(found.map(({ peer }) => peer));
+    const communities = inboxCatalogRows(catalog, query, state.chats, filter);
+    const ranked = (rank: number) => found.filter((row) => inboxSearchRank(row) === rank);
+    const offered = (isChannel: boolean) => communities.filter(({ format }) => (format === "Канал") === isChannel);
+    return [
+      ...ranked(0),
+      ...people.filter(({ id }) => !listed.has(id)).map((person) => ({ id: `person ${person.id}`, person })),
+      ...ranked(1),
+      ...offered(false).map((community) => ({ id: `community ${community.id}`, community })),
+      ...ranked(2),
+      ...offered(true).map((community) => ({ id: `community ${community.id}`, community })),
+    ];
+  }
+
+  /** Opens a community that the search has found, or shows how to come in. */
+  async function openInboxCatalogResult(id: string): Promise<void> {
+    const { owner, query, catalog } = current() ?? { owner: "", query: "", catalog: [] };
+    if (!catalog.some((row) => isRecord(row) && row.id === id)) return;
+    const { isCurrent } = ticket;
+
+    async function enter(close?: () => boolean): Promise<void> {
+      if (!isCurrent()) return;
+      const rows = await app.api("inbox", undefined, owner);
+      const isMeant = (row: unknown): row is InboxRow => isRecord(row) && row.id === id && row.scope === "group";
+      const row = Array.isArray(rows) ? rows.find(isMeant) : undefined;
+      if (!isCurrent()) return;
+      if (!row) throw new Error("Доступ к переписке ещё не подтверждён. Обновите список.");
+      if (!state.chats.some((chat) => chat.id === id)) state.chats = [...state.chats, { ...row }];
+      if (!close || close()) await openChat(id);
+    }
+
+    await showInboxCatalogEntry({
+      id,
+      query,
+      api: (path, body) => app.api(path, body, owner),
+      modal: app.modal,
+      isCurrent,
+      needProfile,
+      onMembership(membership) {
+        if (!isCurrent() || !search) return;
+        const change = (row: unknown) => (isRecord(row) && row.id === id ? { ...row, membership } : row);
+        search = { ...search, catalog: search.catalog.map(change) };
+        drawRows();
+      },
+      onAccepted: enter,
+    });
+  }
+
+  return {
+    openInboxCatalogResult,
+
+    /** The field has this text now, or the list with it stands anew. */
+    follow(query: string): void {
+      clearTimeout(pause);
+      isTyping = true;
+      ticket = tickets.take();
+      const owner = getOwner();
+      const before = current();
+      if (owner && owner !== histories.owner) histories = { owner, read: createReadHistories() };
+      if (before?.query !== query) hitLimit = hitsAtOnce;
+      const nothing = { hits: [], people: [], catalog: [], complete: true };
+      const isRunning = { searching: true, catalogSearching: true, catalogError: false, error: "" };
+      search = owner && query ? { owner, query, ...(before?.query === query ? before : nothing), ...isRunning } : null;
+      // the next text, or none, says something else about an empty list
+      main.querySelector("#inboxList > .empty")?.remove();
+      drawRows();
+      if (search) pause = setTimeout(begin, pauseMs, search);
+    },
+
+    /** Draws what was found in place of the list; answers how many rows there are. Null: nobody searches. */
+    draw(list: Element, wanted: SearchedList): number | null {
+      drawDemoInboxSearch();
+      const shown = current();
+      if (!shown) return null;
+      const found = find(wanted, shown);
+      const views = found
+        .slice(0, isTyping ? rowsWhileTyping : wanted.limit)
+        .map((row): FoundView => ("scope" in row ? chatRowView(row, wanted.moment) : row));
+      if (views.length > 0) patchList(list, views, "data-chat", ({ id }) => id, renderFound, isSameFound);
+      else {
+        const isRunning = shown.searching || shown.catalogSearching;
+        const text = isRunning ? "Поиск продолжается…" : "По запросу чатов не найдено.";
+        if (list.textContent !== text) fill(list, html`<p class="empty">${text}</p>`);
+      }
+      return found.length;
+    },
+  };
+}
+
+export type InboxSearch = ReturnType<typeof createInboxSearch>;

@@ -1,0 +1,63 @@
+import type { App } from "../app/app";
+import { html } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
+import { isAbort, messageOf } from "../kit/records";
+import { mediaUrl } from "../media/message-media";
+import type { ChatAddress } from "../model/chat-address";
+import type { ChatMessage } from "../model/chat-records";
+
+/**
+ * Gives messages of the open conversation to another app. Everything is fetched first, since the chooser opens only
+ * straight from a press.
+ */
+export async function externalMessageShare(
+  app: Pick<App, "modal" | "getOwner">,
+  openAddress: () => ChatAddress | null,
+  messages: readonly ChatMessage[],
+): Promise<void> {
+  const owner = app.getOwner();
+  const address = openAddress();
+  if (!owner || !address) return;
+  const dialog = app.modal(
+    "Переслать в другое приложение",
+    html`<div class="message-share" aria-busy="true">
+      <p role="status">Подготавливаем сообщения и вложения…</p>
+      <button class="primary" type="button" disabled><span class="glyph">↗ </span>Выбрать приложение</button>
+      <p class="hint">Файл будет передан выбранному приложению. Доступные приложения определяет телефон; обычное SMS не передаёт аудиофайлы.</p>
+    </div>`,
+  );
+  const part = <Kind extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
+  const [box, status, button] = [part(".message-share"), part("[role=status]"), part<HTMLButtonElement>(".primary")];
+  const isCurrent = () => dialog.open && box.isConnected && openAddress() === address;
+  const tell = (text: string, isFailure = false) => {
+    status.textContent = text;
+    status.className = isFailure ? "form-error error" : "";
+  };
+
+  async function give(send: () => Promise<void>): Promise<void> {
+    if (!isCurrent()) return;
+    button.disabled = true;
+    try {
+      await send();
+      tell("Передано выбранному приложению. Отправку подтвердите в нём.");
+    } catch (error) {
+      tell(isAbort(error) ? "Пересылка отменена." : messageOf(error), !isAbort(error));
+    }
+    button.disabled = false;
+  }
+
+  try {
+    const { prepareShare } = await onDemand(import("../media/message-share"));
+    const urlFor = (message: ChatMessage) => mediaUrl(message, address);
+    const { send, cancel } = await prepareShare(messages, { owner, isCurrent, urlFor });
+    if (!isCurrent()) return await cancel();
+    dialog.addEventListener("close", cancel, { once: true });
+    button.onclick = () => give(send);
+    button.disabled = false;
+    tell("Готово. Нажмите кнопку и выберите мессенджер или почту.");
+  } catch (error) {
+    tell(messageOf(error), true);
+  } finally {
+    box.ariaBusy = null;
+  }
+}

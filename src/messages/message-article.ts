@@ -1,0 +1,69 @@
+import { date } from "../kit/formats";
+import { html, type Markup } from "../kit/html";
+import { messageTextHtml } from "../kit/message-text";
+import { mediaHtml, mediaUrl } from "../media/message-media";
+import type { ChatAddress } from "../model/chat-address";
+import { channelPostButtonsHtml } from "./channel-post-buttons";
+import { messageReceiptHtml } from "./demo-message-receipt";
+import { reactionBarHtml } from "./message-reactions";
+import { replyQuoteHtml } from "./message-reply-view";
+import type { ThreadRow } from "./shown-message";
+
+export interface ArticleContext {
+  owner: string;
+  address: ChatAddress;
+  /** Where the page has the files of its own messages already. */
+  files: ReadonlyMap<string, string>;
+  /** State and buttons of a message that waits on this device. */
+  queuedControls: (row: ThreadRow) => Markup;
+  /** Its attachment, played from this device. */
+  queuedMedia: (row: ThreadRow) => Markup | null;
+}
+
+const menuButton = (id: string): Markup =>
+  html`<button type="button" data-message-menu="${id}" aria-label="Действия с сообщением">⌄</button>`;
+
+const mark = (glyph: string, name: string): Markup =>
+  html`<span class="message-mark" role="img" aria-label="${name}">${glyph} </span>`;
+
+export interface Bubble {
+  row: ThreadRow;
+  /** The bubble above is of the same person. */
+  goesOn: boolean;
+  /** A search has found it: a press leads to its place in the conversation. */
+  isFound: boolean;
+  /** Messages are being picked: it has a box. */
+  isPicking: boolean;
+}
+
+const wayToPlace = (id: string): Markup =>
+  html`<button type="button" class="to-place" data-history-jump="${id}" aria-label="К сообщению"></button>`;
+
+const pickBox = (id: string): Markup =>
+  html`<label><input type="checkbox" data-select-message="${id}" aria-label="Выбрать сообщение"><span>Выбрать</span></label>`;
+
+/** One bubble. Other parts of the conversation find it by its `data-message-id`. */
+export function messageArticle(
+  { row, goesOn, isFound, isPicking }: Bubble,
+  { owner, address, files, queuedControls, queuedMedia }: ArticleContext,
+): Markup {
+  const isMine = row.sender === owner;
+  const isNamed = address.scope === "group" && !isMine;
+  // classes, because a style that looks at the row above makes the browser go through all rows when one leaves
+  const place = isNamed ? " named" : goesOn ? " joined" : "";
+  const kind = `bubble${isMine ? " mine" : ""}${row.deleted ? " deleted" : ""}${place}`;
+  const media = row.localUrl
+    ? queuedMedia(row)
+    : row.media && mediaHtml(row, mediaUrl(row, address), files.get(row.id));
+  const text = row.deleted ? "Сообщение удалено" : messageTextHtml(row.body);
+  const own = row.queued ? null : isPicking ? pickBox(row.id) : isFound && wayToPlace(row.id);
+  return html`<article class="${kind}" data-message-id="${row.id}">${own}${
+    isNamed && html`<span class="sender-name" dir="auto">${row.name}</span>`
+  }${replyQuoteHtml(row)}${
+    row.forwarded ? html`<span class="forward-label"><span class="glyph">↪ </span>Переслано</span>` : ""
+  }${media}${
+    row.body || row.deleted ? html`<span class="message-text" dir="auto">${text}</span>` : ""
+  }${reactionBarHtml(row)}${channelPostButtonsHtml(row)}<footer>${row.favorite ? mark("★", "Избранное") : ""}${row.pinned ? mark("⚑", "Закреплено") : ""}${
+    row.edited ? "изменено · " : ""
+  }${date(row.created)} ${messageReceiptHtml(row, owner)} ${row.queued ? queuedControls(row) : menuButton(row.id)}</footer></article>`;
+}

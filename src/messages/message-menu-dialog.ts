@@ -1,0 +1,89 @@
+import type { App } from "../app/app";
+import { createThreadDialog, type IsCurrent, type ThreadDialog } from "../chats/thread-dialog";
+import type { FormRun } from "../forms/form-run";
+import { html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { failPlainly } from "../kit/request-json";
+import type { ChatAddress } from "../model/chat-address";
+import type { ChatMessage, InboxRow } from "../model/chat-records";
+import { type MessageChange, withReaction } from "./message-changes";
+import { messageMenuActions } from "./message-menu-actions";
+import { messageMenuEntries } from "./message-menu-entries";
+import { reactionPickerHtml } from "./message-reactions";
+
+/** What the menu needs of the open conversation. */
+export interface MenuConversation {
+  openAddress(): ChatAddress | null;
+  currentChat(): InboxRow | undefined;
+  changeMessage(id: string, change: MessageChange, save: () => Promise<unknown>): Promise<void>;
+  beginMessageReply(message: ChatMessage | undefined): void;
+  selectMessages(id?: string): Promise<void>;
+  forwardMessage(id: string): Promise<void>;
+  startChat(peer: string): Promise<void>;
+}
+
+export interface MessageMenuOptions {
+  app: App;
+  dialog: HTMLDialogElement;
+  formRun: FormRun;
+  copyText: (text: string) => Promise<void>;
+  conversation: MenuConversation;
+  blockPerson: (peer: string) => void;
+}
+
+/** What the entries of one opened menu work with. */
+export interface MessageMenuContext extends MessageMenuOptions, ThreadDialog {
+  message: ChatMessage;
+  /** What cannot be taken back: the dialog stays until the server has done it. */
+  act(isCurrent: IsCurrent, fields: Record<string, unknown>, change?: MessageChange): Promise<void>;
+  /** What can be taken back is there as soon as it is pressed. */
+  mark(fields: Record<string, unknown>, change: MessageChange): Promise<void>;
+}
+
+/** Everything that one can do with a message. Each opening names the message, conversation and account it began with. */
+export function openMessageMenu(options: MessageMenuOptions, message: ChatMessage, address: ChatAddress): void {
+  const { app, dialog, conversation } = options;
+  const owner = app.getOwner();
+  const row = conversation.currentChat();
+  if (!owner || !row) return;
+
+  const isThere = () => conversation.openAddress() === address;
+  const send = (fields: Record<string, unknown>) =>
+    app.api("message-action", { ...address, message: message.id, ...fields }, owner).catch(failPlainly);
+
+  const menu: MessageMenuContext = {
+    ...options,
+    ...createThreadDialog(app, isThere),
+    message,
+
+    async act(isCurrent, fields, change) {
+      if (!isCurrent()) throw new Error("Переписка изменилась. Откройте меню сообщения заново.");
+      await send(fields);
+      if (isCurrent()) dialog.close();
+      if (change && isThere()) await conversation.changeMessage(message.id, change, async () => undefined);
+    },
+
+    async mark(fields, change) {
+      dialog.close();
+      try {
+        await conversation.changeMessage(message.id, change, () => send(fields));
+      } catch (error) {
+        if (isThere()) app.notice(messageOf(error));
+      }
+    },
+  };
+
+  const text = message.deleted ? "Сообщение удалено" : message.body || "Вложение";
+  const hasCard = document.querySelector(`[data-message-id="${CSS.escape(message.id)}"] > [data-guest]`) !== null;
+  const isCurrent = menu.show(
+    "Сообщение",
+    html`<blockquote dir="auto">${text}</blockquote>${reactionPickerHtml(message)}${messageMenuEntries(message, row, owner, hasCard)}`,
+  );
+  for (const [action, run] of Object.entries(messageMenuActions(menu)))
+    menu.bind(`[data-msg="${action}"]`, isCurrent, () => run(isCurrent));
+  menu.bind("[data-reaction]", isCurrent, ({ dataset: { reaction: emoji = "" } }) => {
+    const isOwn = message.reactions?.some((reaction) => reaction.mine && reaction.emoji === emoji);
+    return menu.mark({ action: "reaction", emoji, active: !isOwn }, withReaction(emoji, !isOwn));
+  });
+  dialog.querySelector('[data-msg="download"]')?.addEventListener("click", () => dialog.close());
+}

@@ -1,0 +1,97 @@
+import { html, type Markup } from "../kit/html";
+import { createLifetime } from "../kit/lifetime";
+import type { ChatMessage } from "../model/chat-records";
+
+/** The reactions that there are, and what they are called. */
+export const MESSAGE_REACTIONS: ReadonlyMap<string, string> = new Map([
+  ["👍", "Нравится"],
+  ["❤️", "Сердце"],
+  ["😂", "Смешно"],
+  ["😮", "Удивление"],
+  ["😢", "Грустно"],
+  ["🙏", "Спасибо"],
+  ["🔥", "Огонь"],
+  ["👎", "Не нравится"],
+]);
+
+type Reacted = Pick<ChatMessage, "deleted" | "reactions"> & { queued?: boolean };
+
+export function reactionPickerHtml(message: Reacted): Markup | null {
+  if (message.deleted || message.queued) return null;
+  const own = message.reactions?.find(({ mine }) => mine)?.emoji;
+  const button = ([emoji, name]: [string, string]): Markup =>
+    html`<button type="button" data-reaction="${emoji}" aria-label="${name}" aria-pressed="${String(emoji === own)}">${emoji}</button>`;
+  return html`<div class="message-reaction-picker" role="group" aria-label="Реакция на сообщение">${[...MESSAGE_REACTIONS].map(button)}</div>`;
+}
+
+/** What all readers think of a message, under its text. */
+export function reactionBarHtml(message: Reacted): Markup | null {
+  if (!message.reactions?.length || message.deleted || message.queued) return null;
+  const known = message.reactions.filter(
+    ({ emoji, count }) => MESSAGE_REACTIONS.has(emoji) && Number.isSafeInteger(count) && count > 0,
+  );
+  if (known.length === 0) return null;
+  const chips = known.map(
+    ({ emoji, count, mine }) => html`<span${mine ? html` class="mine"` : ""}>${emoji} ${count}</span>`,
+  );
+  return html`<div class="message-reaction-summary" role="group" aria-label="Реакции">${chips}</div>`;
+}
+
+export interface MessageHoldOptions<Timer = ReturnType<typeof setTimeout>> {
+  document?: Document;
+  open: (row: HTMLElement) => void;
+  schedule?: (work: () => void, ms: number) => Timer;
+  cancel?: (timer: Timer) => void;
+}
+
+const holdMs = 500;
+const tolerancePx = 10;
+
+/** Opens a message by a hold or by its context menu, and leaves every click to the message. Answers how to end that. */
+export function installMessageHold<Timer = ReturnType<typeof setTimeout>>({
+  document: page = document,
+  open,
+  schedule = (work, ms) => setTimeout(work, ms) as Timer,
+  cancel = (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
+}: MessageHoldOptions<Timer>): () => void {
+  const life = createLifetime();
+  let hold: { x: number; y: number; timer: Timer } | null = null;
+  /** A long press also raises a context menu, which belongs to it. */
+  let opened: HTMLElement | null = null;
+
+  const rowOf = ({ target }: Event) =>
+    target instanceof Element ? target.closest<HTMLElement>("#messages .bubble") : null;
+
+  function release(): void {
+    if (hold) cancel(hold.timer);
+    hold = null;
+  }
+
+  life.listen(page, "pointerdown", (event: PointerEvent) => {
+    release();
+    opened = null;
+    const row = event.isPrimary && event.button === 0 ? rowOf(event) : null;
+    if (!row) return;
+    const timer = schedule(() => {
+      hold = null;
+      if (!row.isConnected) return;
+      opened = row;
+      open(row);
+    }, holdMs);
+    hold = { x: event.clientX, y: event.clientY, timer };
+  });
+  life.listen(page, "pointermove", ({ clientX, clientY }: PointerEvent) => {
+    if (hold && Math.hypot(clientX - hold.x, clientY - hold.y) > tolerancePx) release();
+  });
+  for (const type of ["pointerup", "pointercancel", "scroll"]) life.listen(page, type, release, { capture: true });
+  life.listen(page, "contextmenu", (event: MouseEvent) => {
+    const row = rowOf(event);
+    if (!row) return;
+    event.preventDefault();
+    release();
+    if (row !== opened) open(row);
+    opened = null;
+  });
+  life.own(release);
+  return life.end;
+}

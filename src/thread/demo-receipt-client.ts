@@ -1,0 +1,130 @@
+import { seenRows, type ThreadSight } from "../chats/thread-read-visibility";
+import { isRecord } from "../kit/records";
+import { createRounds } from "../kit/rounds";
+import type { ChatScope } from "../model/chat-address";
+import type { ChatMessage, ThreadPage } from "../model/chat-records";
+import { isPageOffline } from "../offline/connectivity";
+
+/** Tells the server which messages of others have arrived here, and which were read. */
+
+export interface ReceiptContext {
+  owner: string;
+  target: string;
+  scope: ChatScope;
+}
+
+export interface ReceiptAck {
+  action: "ack";
+  scope: ChatScope;
+  target: string;
+  /** 1 to 100 ids. */
+  messages: string[];
+  state: "read" | "delivered";
+}
+
+export interface ReceiptClientOptions {
+  /** The conversation on the screen; null when there is none. */
+  getContext: () => ReceiptContext | null;
+  getVisibleIds: () => string[];
+  send: (body: ReceiptAck, owner: string) => Promise<unknown>;
+  isOffline?: () => boolean;
+  now?: () => number;
+}
+
+const sliceSize = 100;
+/** Scrolling asks many times a second; a server that cannot answer is left alone for a while. */
+const pauseAfterFailureMs = 2500;
+
+const isIncoming = (message: ChatMessage & { queued?: unknown }, owner: string) =>
+  typeof message.id === "string" && !!message.sender && message.sender !== owner && !message.deleted && !message.queued;
+
+export function visibleReceiptIds({
+  messages,
+  owner,
+  ...sight
+}: ThreadSight & { messages: readonly ChatMessage[]; owner: string }): string[] {
+  const incoming = new Set(messages.filter((message) => isIncoming(message, owner)).map((message) => message.id));
+  return seenRows(
+    sight,
+    (id) => incoming.has(id),
+    (part, row) => part.height >= Math.min(40, row.height / 2) && part.width >= Math.min(24, row.width / 2),
+  );
+}
+
+const isSame = (one: ReceiptContext, other: ReceiptContext | null) =>
+  other !== null && one.owner === other.owner && one.target === other.target && one.scope === other.scope;
+
+function accepts({ capabilities }: ThreadPage, scope: ChatScope): boolean {
+  return (scope === "group" ? capabilities?.demoGroupReceipts : capabilities?.demoReceipts) === 1;
+}
+
+export function createDemoReceiptClient({
+  getContext,
+  getVisibleIds,
+  send,
+  isOffline = isPageOffline,
+  now = () => performance.now(),
+}: ReceiptClientOptions) {
+  /** Replaced at every change, so that a flush knows its own. */
+  let context: ReceiptContext | null = null;
+  const incoming = new Set<string>();
+  const delivered = new Set<string>();
+  const read = new Set<string>();
+  let pausedUntil = Number.NEGATIVE_INFINITY;
+
+  const isCurrent = (at: ReceiptContext) => context === at && isSame(at, getContext());
+
+  async function acknowledge(at: ReceiptContext, state: ReceiptAck["state"], ids: string[]): Promise<boolean> {
+    for (let start = 0; start < ids.length; start += sliceSize) {
+      if (!isCurrent(at)) return false;
+      const slice = ids.slice(start, start + sliceSize);
+      // what was scrolled away meanwhile was not read
+      const visible = state === "read" ? new Set(getVisibleIds()) : null;
+      const messages = visible ? slice.filter((id) => visible.has(id)) : slice;
+      if (messages.length === 0) continue;
+      const reply = await send({ action: "ack", scope: at.scope, target: at.target, messages, state }, at.owner);
+      if (!isCurrent(at)) return false;
+      if (!isRecord(reply) || reply.ok !== true) throw new Error("not confirmed");
+      for (const id of messages) {
+        delivered.add(id);
+        if (state === "read") read.add(id);
+      }
+    }
+    return true;
+  }
+
+  async function run(): Promise<void> {
+    const at = context;
+    if (!at || !isCurrent(at) || now() < pausedUntil) return;
+    try {
+      // all rows were acknowledged: nothing to measure on the screen
+      const isAllRead = [...incoming].every((id) => read.has(id));
+      const seen = isAllRead ? [] : getVisibleIds().filter((id) => incoming.has(id) && !read.has(id));
+      if (!(await acknowledge(at, "read", seen))) return;
+      const arrived = [...incoming].filter((id) => !delivered.has(id));
+      await acknowledge(at, "delivered", arrived);
+    } catch {
+      // nothing counts as confirmed: the next occasion after the pause tells it again
+      pausedUntil = now() + pauseAfterFailureMs;
+    }
+  }
+
+  const flush = createRounds(run);
+
+  return {
+    /** A page of the conversation on the screen has come. */
+    observe(page: ThreadPage, at: ReceiptContext): void {
+      // on a slow line every page comes from the device first, and is read all the same
+      if (page.offlineCache && isOffline()) return;
+      if (!accepts(page, at.scope) || !at.owner || !at.target || !isSame(at, getContext())) return;
+      if (!context || !isSame(context, at)) {
+        context = { ...at };
+        for (const ids of [incoming, delivered, read]) ids.clear();
+        pausedUntil = Number.NEGATIVE_INFINITY;
+      }
+      for (const message of page.messages) if (isIncoming(message, at.owner)) incoming.add(message.id);
+      void flush();
+    },
+    flush,
+  };
+}

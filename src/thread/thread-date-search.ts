@@ -1,0 +1,101 @@
+import { historyPages } from "../kit/history-pages";
+import { statusOf } from "../kit/records";
+import type { ChatMessage, ThreadPage } from "../model/chat-records";
+import type { ThreadSearchWish } from "./plain-history";
+import { compareMessage } from "./thread-history";
+
+/** What a search text means in a conversation: a day written as 05.01.2026, or words. */
+
+export interface DateRange {
+  /** Local midnight, in ms. */
+  start: number;
+  /** The next one. */
+  end: number;
+}
+
+export function threadDateRange(text: string): DateRange | null {
+  const [, day, month, year] = (/^(\d\d)\.(\d\d)\.(\d{4})$/.exec(text.trim()) ?? []).map(Number);
+  if (!day || !month || !year) return null;
+  const start = new Date(0, 0);
+  // a year below 100 would count from 1900 in the constructor
+  start.setFullYear(year, month - 1, day);
+  if (start.getFullYear() !== year || start.getMonth() !== month - 1 || start.getDate() !== day) return null;
+  const end = new Date(start);
+  end.setDate(day + 1);
+  return { start: start.getTime(), end: end.getTime() };
+}
+
+/** What the server is asked for. It knows no days: for those the device looks through the history itself. */
+export const threadServerQuery = (text: string): string => (threadDateRange(text) ? "" : text);
+
+export function threadSearchMatch({ created, body }: Pick<ChatMessage, "created" | "body">, text: string): boolean {
+  const range = threadDateRange(text);
+  if (range) return created >= range.start && created < range.end;
+  return body.toLowerCase().includes(text.toLowerCase());
+}
+
+/** The server can't answer it with one page of matches. */
+export const needsWholeHistory = ({ search, starredOnly }: ThreadSearchWish): boolean =>
+  starredOnly || threadDateRange(search) !== null;
+
+export interface ThreadDateOptions {
+  /** The newest page. */
+  initial: ThreadPage;
+  /** What is searched for. */
+  query: string;
+  starredOnly?: boolean;
+  /** The page before a cursor. */
+  fetchPage: (before: string) => Promise<ThreadPage>;
+  isCurrent: () => boolean;
+  /** There are more of them. */
+  onFound?: (messages: ChatMessage[]) => void;
+  /** All since then has been looked at, and the search goes on. */
+  onReached?: (created: number) => void;
+  maxPages?: number;
+}
+
+/** The messages of a day, or the starred ones, as one page; null when nobody waits for them any more. */
+export async function collectThreadDate({
+  initial,
+  query,
+  starredOnly = false,
+  fetchPage,
+  isCurrent,
+  onFound = () => {},
+  onReached = () => {},
+  maxPages = 200,
+}: ThreadDateOptions): Promise<ThreadPage | null> {
+  const start = threadDateRange(query)?.start ?? 0;
+  const found = new Map<string, ChatMessage>();
+  const result = { dateSearchComplete: false, dateSearchOffline: false, dateSearchPages: 0 };
+  let nextCursor: string | null = null;
+  const messages = () => [...found.values()].sort(compareMessage);
+
+  async function read(before?: string): Promise<ThreadPage | null> {
+    if (before === undefined) return initial;
+    return fetchPage(before).catch((error: unknown) => {
+      if (statusOf(error) === 401 || statusOf(error) === 403) throw error;
+      return null;
+    });
+  }
+
+  for await (const { page, next, isLost } of historyPages(read)) {
+    if (!isCurrent()) return null;
+    result.dateSearchPages += 1;
+    result.dateSearchOffline ||= page.offlineCache === true || page.offlineSearch === true;
+    // few are looked for, and the way to them may be long: the others are not kept
+    const matches = page.messages.filter(
+      (message) => (!starredOnly || (message.favorite && !message.deleted)) && threadSearchMatch(message, query),
+    );
+    for (const message of matches) found.set(message.id, message);
+    const isPassed = page.messages.some(({ created }) => created < start);
+    result.dateSearchComplete = isPassed || (next === null && !isLost);
+    nextCursor = result.dateSearchComplete ? null : next;
+    if (result.dateSearchComplete || result.dateSearchPages >= maxPages) break;
+    if (matches.length > 0) onFound(messages());
+    if (page.messages[0]) onReached(page.messages[0].created);
+  }
+  if (!isCurrent()) return null;
+  result.dateSearchComplete &&= !result.dateSearchOffline;
+  return { ...initial, ...result, messages: messages(), nextCursor };
+}

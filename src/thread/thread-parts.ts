@@ -1,0 +1,254 @@
+import type { App } from "../app/app";
+import { type ChatSettingsOptions, createChatSettings } from "../chat-menu/chat-settings";
+import { applyChannelComposePolicy } from "../chats/channel-compose-policy";
+import type { OpenThread } from "../chats/open-thread";
+import { ownRow } from "../chats/own-row";
+import type { AttachmentPartsOptions } from "../composer/attachment-parts";
+import { createComposer } from "../composer/composer";
+import { createComposerAttachments } from "../composer/composer-attachment";
+import { createDraftVersionsChoice } from "../composer/draft-versions-choice";
+import { createMessageReplies } from "../composer/message-replies";
+import { createMessageSending, type MessageSendingOptions } from "../composer/message-sending";
+import { createPendingSends } from "../composer/pending-send";
+import { createThreadDrafts, type ThreadDraftStore } from "../composer/thread-drafts";
+import { fill } from "../kit/html";
+import { onDemand } from "../kit/on-demand";
+import { sameData } from "../kit/same-data";
+import { offerUnseenPhoto } from "../media/message-media";
+import type { ForwardAttemptStoreOptions } from "../messages/forward-attempt-store";
+import { visibleMissedCallIds } from "../messages/missed-call-card";
+import type { SelectionMode } from "../messages/selection-mode";
+import type { ChatAddress } from "../model/chat-address";
+import type { ChatMessage, InboxRow } from "../model/chat-records";
+import { createMessageOutbox, type MessageOutbox } from "../outbox/message-outbox";
+import type { QueuedMessageRow } from "../outbox/message-queue-view";
+import * as draftStore from "../store/draft-store";
+import * as offlineStore from "../store/offline-store";
+import { bindChatContentZoom } from "./chat-content-zoom";
+import { chatScreen } from "./chat-screen";
+import type { JumpToMessage } from "./message-jump";
+import { createPageFollowUp, type PageFollowUpOptions } from "./page-follow-up";
+import { createCardsFollowing, type ThreadCards } from "./thread-cards";
+import { createThreadChanges } from "./thread-changes";
+import { createThreadDrawing, type ThreadDrawingOptions } from "./thread-drawing";
+import { createThreadRefresh } from "./thread-refresh";
+import { watchScrolling } from "./thread-scrolling";
+import { createThreadSearch } from "./thread-search";
+import { createThreadViewStore, type ThreadViewStore } from "./thread-view-store";
+import { createThreadWindow } from "./thread-window";
+
+export interface ThreadPartsOptions
+  extends Pick<MessageSendingOptions, "enqueue" | "getLargeFiles" | "syncQueue">,
+    Pick<PageFollowUpOptions, "receipts" | "reconcile" | "renderChatList">,
+    Pick<ThreadDrawingOptions, "queuedControls" | "queuedMedia" | "getMissedCalls">,
+    Pick<ChatSettingsOptions, "changeRow"> {
+  app: App;
+  /** The messages of this conversation that wait on the device. */
+  readQueued: (thread: OpenThread, messages: readonly ChatMessage[]) => Promise<QueuedMessageRow[]>;
+  /** Takes out of the composer what is on its way already. */
+  clearQueuedDrafts: (owner: string, address: ChatAddress) => Promise<void>;
+  /** Polls, events and live places: their code comes with the first conversation that has some. */
+  loadCards: () => Promise<ThreadCards>;
+  outbox?: MessageOutbox;
+  bookmarks?: ThreadViewStore;
+  device?: AttachmentPartsOptions["device"] & ForwardAttemptStoreOptions["store"];
+  drafts?: ThreadDraftStore;
+  attachmentStores?: AttachmentPartsOptions["stores"];
+}
+
+/**
+ * Puts the parts of a conversation together, in the order in which they need each other, and does nothing else. Each works
+ * on the opening that it is given.
+ */
+export function createThreadParts(
+  options: ThreadPartsOptions & { leave: () => Promise<void>; flushThreadPosition: () => Promise<unknown> },
+) {
+  const {
+    app,
+    readQueued,
+    flushThreadPosition,
+    outbox = createMessageOutbox(),
+    bookmarks = createThreadViewStore(),
+    device = offlineStore,
+    drafts: stored = draftStore,
+  } = options;
+  const { state } = app;
+  const getRow = ({ address }: OpenThread) => ownRow(state.chats, address.target);
+
+  const drafts = createThreadDrafts({ app, drafts: stored, getRow });
+  const attachments = createComposerAttachments({
+    app,
+    drafts,
+    device,
+    getLargeFiles: options.getLargeFiles,
+    stores: options.attachmentStores,
+  });
+  const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
+  const followCards = createCardsFollowing(options.loadCards);
+  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, followCards, getSelection: () => selection });
+  const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
+  const threadWindow = createThreadWindow({ app, bookmarks, draw });
+  const follow = createPageFollowUp({
+    ...options,
+    getRow,
+    refreshQueued,
+    followDraft,
+    followCards,
+    reconcilePendingSend: pendingSends.reconcile,
+  });
+  const history = createThreadRefresh({
+    app,
+    window: threadWindow,
+    draw,
+    follow,
+    onOlderPage: async ({ owner }, page) => {
+      await options.reconcile(owner, page.localHistoryPath).catch(() => undefined);
+    },
+  });
+  const search = createThreadSearch({ app, draw, history, flushThreadPosition });
+  const send = createMessageSending({
+    ...options,
+    device,
+    drafts,
+    attachments,
+    draw,
+    showPendingSend: pendingSends.show,
+    refreshQueued,
+    showNewest,
+  });
+  const openSettings = createChatSettings({
+    app,
+    changeRow: options.changeRow,
+    selectMessages: select,
+    attachments,
+    refresh: history.refresh,
+  });
+  const bindComposer = createComposer({ app, drafts, attachments, send });
+  const change = createThreadChanges({ draw, refresh: history.refresh });
+  let jump: JumpToMessage | undefined;
+  let selection: SelectionMode | undefined;
+  const chooseVersion = createDraftVersionsChoice(app, drafts, replies.draw);
+
+  async function loadSelection(): Promise<SelectionMode> {
+    const { createSelectionMode } = await onDemand(import("../messages/selection-mode"));
+    selection ??= createSelectionMode({
+      app,
+      draw,
+      refresh: history.refresh,
+      reply: replies.begin,
+      // the server has done it already
+      changeMessages: (thread, ids, done) => change(thread, ids, done, async () => undefined),
+      journal: { store: device, epoch: device.offlineEpoch },
+    });
+    return selection;
+  }
+
+  /** Messages are picked, beginning with this one if it is named. */
+  async function select(thread: OpenThread, id?: string): Promise<void> {
+    const mode = await loadSelection();
+    if (thread.isOpen()) mode.select(thread, id);
+  }
+
+  async function refreshQueued(thread: OpenThread): Promise<void> {
+    if (!thread.isOpen()) return;
+    const number = ++thread.queuedReads;
+    // without the device store the conversation can still be read
+    const rows = await readQueued(thread, state.messages).catch(() => thread.queued);
+    if (!thread.isOpen() || number !== thread.queuedReads || sameData(rows, thread.queued)) return;
+    thread.queued = rows;
+    draw(thread);
+  }
+
+  async function showNewest(thread: OpenThread): Promise<void> {
+    await search.leave(thread);
+    if (thread.isOpen()) threadWindow.showNewest(thread);
+  }
+
+  async function followDraft(thread: OpenThread): Promise<void> {
+    // without the device store there is nothing to follow
+    if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
+    await attachments.parts?.follow(thread).catch(() => undefined);
+  }
+
+  async function loadFirst(thread: OpenThread): Promise<void> {
+    try {
+      await history.refresh(thread);
+    } catch {
+      if (thread.isOpen()) thread.part("syncStatus").textContent = "Без связи · сообщения сохранены на устройстве";
+    }
+  }
+
+  return {
+    draw,
+    refresh: history.refresh,
+    refreshQueued,
+    async showNewest(thread: OpenThread): Promise<void> {
+      await showNewest(thread);
+      await history.refresh(thread);
+    },
+    change,
+    reply: replies.begin,
+    select,
+    openSettings,
+    seenMissedCalls: (thread: OpenThread, searching: boolean): string[] =>
+      visibleMissedCallIds({ element: thread.part("messages"), searching }),
+    async forward(thread: OpenThread, id: string): Promise<void> {
+      const mode = await loadSelection();
+      if (thread.isOpen()) await mode.forward(thread, id);
+    },
+    async jump(thread: OpenThread, id: string): Promise<void> {
+      const { createMessageJump } = await onDemand(import("./message-jump"));
+      jump ??= createMessageJump({ app, search, history });
+      await jump(thread, id);
+    },
+
+    /** True when the text and the file in the composer are safe on this device. */
+    async isSaved(thread: OpenThread): Promise<boolean> {
+      const { saved } = thread.draft;
+      const file = attachments.parts?.selected(thread);
+      const isSafe = (await saved) && ((await file?.saved) ?? true);
+      // somebody has written on meanwhile
+      return saved === thread.draft.saved ? isSafe : this.isSaved(thread);
+    },
+
+    /** Finds what was being written here. */
+    async restore(thread: OpenThread, row: InboxRow): Promise<void> {
+      try {
+        await options.clearQueuedDrafts(thread.owner, thread.address).catch(() => undefined);
+        await drafts.restore(thread, row, await pendingSends.read(thread));
+      } catch {
+        if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
+      }
+    },
+
+    /** Draws the screen of the conversation and makes it work. */
+    show(thread: OpenThread, row: InboxRow): void {
+      fill(thread.pane, chatScreen(row, thread.owner, thread.draft.text));
+      thread.isReadOnly = applyChannelComposePolicy({ root: thread.pane, chat: row, owner: thread.owner });
+      drafts.showVersions(thread);
+      replies.draw(thread);
+      thread.part("chatBack").onclick = options.leave;
+      thread.part("chatSettings").onclick = () => openSettings(thread);
+      thread.part("draftVersions").onclick = () => chooseVersion(thread);
+      thread.part("loadOlder").onclick = () => history.loadOlder(thread);
+      thread.part("loadNewer").onclick = () => threadWindow.move(thread, "after");
+      thread.part("latestMessages").onclick = () => threadWindow.showNewest(thread);
+      search.bind(thread);
+      watchScrolling(thread, () => threadWindow.showButtons(thread));
+      bindComposer(thread);
+      attachments.bind(thread);
+      thread.life.own(bindChatContentZoom());
+      thread.life.listen(window, "focus", () => followDraft(thread));
+      thread.life.listen(thread.part("messages"), "error", offerUnseenPhoto, { capture: true });
+    },
+
+    async load(thread: OpenThread): Promise<void> {
+      await Promise.all([
+        pendingSends.show(thread),
+        refreshQueued(thread),
+        attachments.restore(thread),
+        loadFirst(thread),
+      ]);
+    },
+  };
+}

@@ -1,0 +1,34 @@
+import type { Api } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { isRecord } from "../kit/records";
+import { isThreadPage, type ThreadPage } from "../model/chat-records";
+import type { ThreadPageRequest } from "./reading-position";
+import { settleChanges } from "./thread-changes";
+
+/** The two ways to read a conversation from the server. */
+
+const isMessage = (row: unknown): boolean => isRecord(row) && typeof row.id === "string";
+
+function readThreadPage(value: unknown): ThreadPage {
+  if (!isThreadPage(value)) throw new Error("Не удалось загрузить данные");
+  if (!value.messages.every(isMessage)) value.messages = value.messages.filter(isMessage);
+  return value;
+}
+
+async function read(api: Api, thread: OpenThread, fields: Record<string, string>): Promise<ThreadPage> {
+  const { owner, address, changes } = thread;
+  const confirmed = changes.filter((change) => change.isConfirmed);
+  const path = `thread?${new URLSearchParams({ ...address, ...fields })}`;
+  // the device's copies may lack what stands on the screen already
+  const page = readThreadPage(await api(path, undefined, owner, { serverFirst: thread.isSearching() }));
+  settleChanges(thread, confirmed, page);
+  return page;
+}
+
+/** One page around a place. */
+export const readWindow = (api: Api, thread: OpenThread, { mode, value }: ThreadPageRequest): Promise<ThreadPage> =>
+  read(api, thread, mode === "latest" ? { window: "1" } : { window: "1", [mode]: value });
+
+/** The newest messages that hold the text, or those before a cursor. */
+export const readPlain = (api: Api, thread: OpenThread, q: string, before?: string): Promise<ThreadPage> =>
+  read(api, thread, before === undefined ? { q } : { q, before });

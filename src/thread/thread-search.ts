@@ -1,0 +1,69 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { messageOf } from "../kit/records";
+import type { DrawThread } from "./thread-drawing";
+import type { ThreadRefresh } from "./thread-refresh";
+
+export interface ThreadSearchOptions {
+  app: App;
+  draw: DrawThread;
+  history: ThreadRefresh;
+  flushThreadPosition: () => Promise<unknown>;
+  pauseMs?: number;
+}
+
+function showStar(thread: OpenThread, isOn: boolean): void {
+  const star = thread.part("starFilter");
+  star.classList.toggle("active", isOn);
+  star.setAttribute("aria-pressed", String(isOn));
+}
+
+/** The search field of a conversation and the star beside it. */
+export function createThreadSearch({ app, draw, history, flushThreadPosition, pauseMs = 300 }: ThreadSearchOptions) {
+  function bind(thread: OpenThread): void {
+    const field = thread.part<HTMLInputElement>("threadSearch");
+    const star = thread.part("starFilter");
+    let wishes = 0;
+    let pause: ReturnType<typeof setTimeout> | undefined;
+    thread.life.own(() => clearTimeout(pause));
+
+    async function follow(pauseMs: number): Promise<void> {
+      const number = ++wishes;
+      // the search takes the place where somebody was reading
+      await flushThreadPosition();
+      if (!thread.isOpen() || number !== wishes) return;
+      thread.search = field.value;
+      thread.starredOnly = star.ariaPressed === "true";
+      clearTimeout(pause);
+      thread.part("syncStatus").textContent = "Ищем…";
+      pause = setTimeout(() => {
+        history.refresh(thread).catch((error) => {
+          if (thread.isOpen()) app.notice(messageOf(error, "Поиск в переписке не удался. Повторите."));
+        });
+      }, pauseMs);
+    }
+
+    field.oninput = () => follow(pauseMs);
+    star.onclick = () => {
+      showStar(thread, star.ariaPressed !== "true");
+      return follow(0);
+    };
+  }
+
+  return {
+    bind,
+
+    /** Shows the whole conversation again. */
+    async leave(thread: OpenThread): Promise<void> {
+      if (!thread.isSearching()) return;
+      thread.search = "";
+      thread.starredOnly = false;
+      thread.part<HTMLInputElement>("threadSearch").value = "";
+      showStar(thread, false);
+      draw(thread);
+      await history.refresh(thread);
+    },
+  };
+}
+
+export type ThreadSearch = ReturnType<typeof createThreadSearch>;

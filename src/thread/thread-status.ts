@@ -1,0 +1,39 @@
+import type { OpenThread } from "../chats/open-thread";
+import { shortDate } from "../kit/formats";
+import type { ThreadPage } from "../model/chat-records";
+import { isPageOffline } from "../offline/connectivity";
+import { threadDateRange } from "./thread-date-search";
+
+function statusText({ search, starredOnly, plain }: OpenThread, page: ThreadPage, found: number): string {
+  if (starredOnly || threadDateRange(search)) {
+    const what = starredOnly ? `Избранных сообщений: ${found}` : `Поиск по дате ${search}`;
+    const checked = starredOnly ? "вся история проверена" : "нужный день проверен";
+    const reach = page.dateSearchComplete ? checked : "проверена часть истории; повторите при появлении связи";
+    return `${what} · ${reach}`;
+  }
+  if (page.offlineSearch) {
+    const reach = page.offlineSearchComplete ? "вся сохранённая история" : "история загружена не полностью";
+    return `Найдено на устройстве: ${found} · ${reach} · с учётом регистра`;
+  }
+  if (search) {
+    const more = plain.nextCursor ? " · доступны предыдущие совпадения" : "";
+    return `Найдено: ${found}${more} · поиск с учётом регистра`;
+  }
+  return isPageOffline() ? "Сохранённая переписка · без связи" : "";
+}
+
+/** A search on a slow line takes minutes: this tells that it moves. */
+export function showReached(thread: OpenThread, created: number): void {
+  thread.part("syncStatus").textContent = `Ищем… Проверено до ${shortDate(created)}`;
+}
+
+/**
+ * Says over the history what it is that it shows: `found` messages, some of them from this page. When there is nothing to
+ * say, why its own messages don't leave stays there for as long as they wait.
+ */
+export function showStatus(thread: OpenThread, page: ThreadPage, found: number): void {
+  const line = thread.part("syncStatus");
+  const isWaiting = thread.pane.querySelector("#messages [data-queue-retry]") !== null;
+  const text = statusText(thread, page, found) || (isWaiting && line.dataset.trouble) || "";
+  if (line.textContent !== text) line.textContent = text;
+}

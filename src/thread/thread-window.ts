@@ -1,0 +1,135 @@
+import type { App } from "../app/app";
+import type { OpenThread } from "../chats/open-thread";
+import { fill, html } from "../kit/html";
+import { messageOf } from "../kit/records";
+import { ApiError } from "../kit/request-json";
+import { createRounds } from "../kit/rounds";
+import type { ThreadPage } from "../model/chat-records";
+import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
+import { markBusy, showWindowButtons } from "./history-buttons";
+import { isConflict } from "./reading-place";
+import type { DrawThread } from "./thread-drawing";
+import { createThreadHistorySession, type ThreadHistorySession } from "./thread-history-session";
+import { readWindow } from "./thread-requests";
+import type { ThreadViewStore } from "./thread-view-store";
+
+export interface ThreadWindowOptions {
+  app: App;
+  bookmarks: ThreadViewStore;
+  draw: DrawThread;
+}
+
+/** The history around the reading place: one page, moved by the buttons above it. */
+export function createThreadWindow({ app, bookmarks, draw }: ThreadWindowOptions) {
+  /** What stands on them depends on the page and on the part of it that is in view. */
+  function showButtons(thread: OpenThread): void {
+    if (thread.session) showWindowButtons(thread, thread.page?.window ?? null, app.state.messages);
+  }
+
+  function startSession(thread: OpenThread): ThreadHistorySession {
+    const { owner, address } = thread;
+    const list = thread.part("messages");
+    const isCurrent = () => thread.isOpen() && !thread.isSearching();
+    let pressed: Element | null = null;
+
+    function show(page: ThreadPage | null, restoring: boolean): void {
+      thread.page = page;
+      draw(thread, { loaded: page?.messages ?? [], keepPlace: !restoring });
+      if (!restoring) showButtons(thread);
+    }
+
+    const session = createThreadHistorySession({
+      owner,
+      target: { scope: address.scope, id: address.target },
+      bookmarks,
+      current: isCurrent,
+      async fetchPage(_owner, _target, request) {
+        const page = await readWindow(app.api, thread, request);
+        if (page.capabilities?.windowedHistory === 1) return page;
+        if (isCurrent()) thread.plainOnly = true;
+        throw new ApiError("Сервер пока не поддерживает восстановление места чтения.", 426);
+      },
+      capture: () => captureChatViewport(list),
+      restore(place) {
+        restoreChatViewport(list, place);
+        showButtons(thread);
+        // a stored place is measured from below the buttons; who reads already is moved by none
+        if (place.toEnd === undefined) restoreChatViewport(list, place);
+      },
+      render: (page, reason) => show(page, "restoring" in reason && reason.restoring),
+      onMetadata(page) {
+        thread.page = page;
+        showButtons(thread);
+      },
+      onBusy(busy) {
+        // a poll must neither swallow a press nor take the focus from a button
+        if (!thread.isOpen() || (busy && thread.polling)) return;
+        if (busy) pressed = document.activeElement;
+        markBusy(thread, busy);
+        // a disabled button has lost the focus, and may be wanted again
+        if (!busy && document.activeElement === document.body && pressed instanceof HTMLButtonElement) pressed.focus();
+      },
+      onError(error) {
+        // two windows scroll the same conversation: no concern of the reader
+        if (!thread.isOpen() || thread.plainOnly || isConflict(error)) return;
+        const status = error instanceof ApiError ? error.status : 0;
+        const text =
+          status === 404
+            ? "Сохранённое место чтения недоступно. Можно перейти к новым сообщениям."
+            : messageOf(error, "Не удалось загрузить сообщения.");
+        thread.part("syncStatus").textContent = text;
+        if (!list.hasChildNodes()) fill(list, html`<div class="empty" role="alert"><p>${text}</p></div>`);
+        const isThere = thread.session?.snapshot()?.window.atNewest;
+        if (!isThere && status !== 401 && status !== 403) thread.part("latestMessages").hidden = false;
+      },
+    });
+    // a wish that comes during a poll needs a page read after it
+    const refresh = createRounds(async () => {
+      // it counts as a poll before it begins to load
+      const polling = Promise.resolve().then(session.refresh);
+      thread.polling = polling;
+      return polling.finally(() => {
+        thread.polling = null;
+      });
+    });
+    return { ...session, refresh };
+  }
+
+  return {
+    showButtons,
+
+    /** The page on the screen, fresh; null when there is none that may be acknowledged. */
+    async refresh(thread: OpenThread): Promise<ThreadPage | null> {
+      const session = thread.session ?? startSession(thread);
+      if (thread.session) await session.refresh();
+      else {
+        thread.session = session;
+        await session.open(thread.wanted);
+        if (thread.plainOnly) this.stop(thread);
+      }
+      return session.canAcknowledge() ? thread.page : null;
+    },
+
+    async move(thread: OpenThread, direction: "before" | "after"): Promise<void> {
+      // the session moves from a page that has come to rest
+      await thread.polling;
+      await thread.session?.move(direction);
+    },
+
+    /** Brings the end of the conversation into view. */
+    showNewest(thread: OpenThread): void {
+      const { session } = thread;
+      const list = thread.part("messages");
+      if (session && !session.snapshot()?.window.atNewest) session.goLatest();
+      else list.scrollTop = list.scrollHeight;
+    },
+
+    stop(thread: OpenThread): void {
+      thread.session?.stop();
+      thread.session = null;
+      showWindowButtons(thread, null);
+    },
+  };
+}
+
+export type ThreadWindowControl = ReturnType<typeof createThreadWindow>;
