@@ -53,6 +53,17 @@ const importsOf = (file) =>
 const joinStyles = (file) =>
   readFileSync(file, "utf8").replace(styleImport, (_, name) => joinStyles(join(dirname(file), name)));
 
+/** Written for readers, a rule a line; served without its comments and its indentation. */
+const packStyles = (styles) =>
+  styles
+    .replace(/("[^"]*")|\/\*[^]*?\*\//g, (_, text = "") => text)
+    .replace(/\s*\n\s*/g, "\n")
+    .replace(/([{};,])\n/g, "$1")
+    .replace(/\n\}/g, "}")
+    .replace(/;\}/g, "}")
+    .replace(/(?<=[{;][a-z-]+): /g, ":")
+    .replace(/ \{/g, "{");
+
 const isPagePart = (file) => /\/pages\/parts\//.test(file);
 
 /** A page with what it shares with others in place: `<!-- part head -->` stands for `parts/head.html`. */
@@ -194,7 +205,7 @@ export async function buildSite(out = join(root, "dist/site"), from = root) {
   for (const [name, file] of findAssets(source)) {
     const target = join(out, name);
     mkdirSync(dirname(target), { recursive: true });
-    if (extname(file) === ".css") writeFileSync(target, scaleType(joinStyles(file)));
+    if (extname(file) === ".css") writeFileSync(target, packStyles(scaleType(joinStyles(file))));
     else if (extname(file) === ".html") writeFileSync(target, nameOperator(joinPage(file)));
     else cpSync(file, target);
     if (isHeavy(relative(source, file))) heavy.add(name);
