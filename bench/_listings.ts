@@ -2,8 +2,16 @@ import { randomUUID } from "node:crypto";
 import type { Service } from "../service/service";
 
 const plain = {
-  ...{ status: "active", kind: "Продаю", category: "Товары", title: "Лодка", body: "На ходу", price: 1500 },
-  ...{ seller_type: "personal", item_condition: "used", rental_period: "unspecified", publication_days: 30 },
+  status: "active",
+  kind: "Продаю",
+  category: "Товары",
+  title: "Лодка",
+  body: "На ходу",
+  price: 1500,
+  seller_type: "personal",
+  item_condition: "used",
+  rental_period: "unspecified",
+  publication_days: 30,
 };
 
 /** By the names of the columns. Answers its id. */

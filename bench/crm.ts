@@ -26,7 +26,10 @@ function addSalon(service: Service, owner: string): void {
   const add = (id: string, kind: string, branch: string, payload: object) =>
     run(
       "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'salon', ?, ?, 1, ?)",
-      ...[id, branch, kind, JSON.stringify(payload)],
+      id,
+      branch,
+      kind,
+      JSON.stringify(payload),
     );
   atomic(() => {
     run("insert into beauty_orgs (id, title, owner, created) values ('salon', 'Студия «Верба»', ?, 1)", owner);
@@ -42,8 +45,13 @@ function addSalon(service: Service, owner: string): void {
       // some seventy a day
       const start = firstDay + (place % 28) * 24 * hourMs + (6 + (place % 12)) * hourMs;
       add(`v${place}`, "appointment", "centre", {
-        ...{ client: `c${place}`, service: `s${place % titles.length}`, staff: owner, price: 150_000 },
-        ...{ start, end: start + hourMs, status: place % 3 === 0 ? "confirmed" : "done" },
+        client: `c${place}`,
+        service: `s${place % titles.length}`,
+        staff: owner,
+        price: 150_000,
+        start,
+        end: start + hourMs,
+        status: place % 3 === 0 ? "confirmed" : "done",
       });
     }
   });
@@ -58,7 +66,10 @@ function addServices({ run, atomic }: Service, owner: string): void {
       for (let place = 0; place < services; place += 1)
         run(
           "insert into beauty_services (id, owner, title, duration, price, created) values (?, ?, ?, 60, 1500, ?)",
-          ...[`${title}${place}`, owner, `${title} ${place}`, place],
+          `${title}${place}`,
+          owner,
+          `${title} ${place}`,
+          place,
         );
   });
 }

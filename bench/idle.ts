@@ -89,23 +89,32 @@ function addGroup(service: Service, owner: string): string {
   const now = Date.now();
   service.run(
     "insert into chats (id, scope, owner, title, format, created) values (?, 'group', ?, 'Лыжи', 'Чат', ?)",
-    ...[group, owner, now],
+    group,
+    owner,
+    now,
   );
   service.run(
     "insert into members (chat, account, read_at, expires) values (?, ?, ?, ?)",
-    ...[group, owner, now, now + 86_400_000],
+    group,
+    owner,
+    now,
+    now + 86_400_000,
   );
   for (let place = 0; place < 100; place += 1) addMessage(service, group, owner, now - 100 + place, `Запись ${place}`);
   const poll = addMessage(service, group, owner, now, "Опрос: Едем?");
   service.run(
     "insert into chat_polls (id, chat, question, options, multiple) values (?, ?, 'Едем?', '[\"Да\",\"Нет\"]', 0)",
-    ...[poll, group],
+    poll,
+    group,
   );
   const event = addMessage(service, group, owner, now + 1, "Мероприятие: Сбор");
   service.run(
     `insert into chat_events (id, chat, title, starts_at, ends_at, location, description)
      values (?, ?, 'Сбор', ?, ?, 'Под часами', '')`,
-    ...[event, group, now + 86_400_000, now + 90_000_000],
+    event,
+    group,
+    now + 86_400_000,
+    now + 90_000_000,
   );
   for (const kind of ["polls", "events"] as const) countCard(service, group, kind);
   return group;
@@ -124,7 +133,11 @@ function addStatuses(service: Service, owner: string): void {
     const now = Date.now();
     service.run(
       "insert into posts (id, author, kind, audience, media, created, expires) values (?, ?, 'story', 'all', ?, ?, ?)",
-      ...[randomUUID(), peer, media, now - index, now + 86_400_000],
+      randomUUID(),
+      peer,
+      media,
+      now - index,
+      now + 86_400_000,
     );
   }
 }
@@ -137,14 +150,22 @@ function fillCalendar(service: Service, owner: string): void {
     service.run(
       `insert into own_events (id, owner, title, starts_at, ends_at, country, city, district)
        values (?, ?, 'Занятие в студии', ?, ?, 'Россия', 'Казань', 'Вахитовский')`,
-      ...[randomUUID(), owner, now + (day - 180) * 86_400_000, now + (day - 180) * 86_400_000 + 3_600_000],
+      randomUUID(),
+      owner,
+      now + (day - 180) * 86_400_000,
+      now + (day - 180) * 86_400_000 + 3_600_000,
     );
   const rental = { kind: "Аренда", category: "Недвижимость", rental_period: "daily", title: "Студия", price: 3000 };
   const today = new Date(now).toISOString().slice(0, 10);
   service.run(
     `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
      select ?, ?, id, ?, date(?, '2 days'), 'confirmed', ? from accounts where id <> ? limit 1`,
-    ...[randomUUID(), addListing(service, owner, rental), today, today, now, owner],
+    randomUUID(),
+    addListing(service, owner, rental),
+    today,
+    today,
+    now,
+    owner,
   );
 }
 
@@ -210,7 +231,9 @@ async function openBrowser() {
     // that would put the memory which its processes share on the disk
     ignoreDefaultArgs: ["--disable-dev-shm-usage"],
     args: [`--autofill-server-url=${await openMaker()}`],
-    ...{ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true },
+    viewport: { width: 390, height: 844 },
+    isMobile: true,
+    hasTouch: true,
   });
   cleanUps.unshift(() => context.close());
   return { profile, context, page: context.pages()[0] ?? (await context.newPage()) };

@@ -32,7 +32,8 @@ function addListings(service: Service): void {
       addListing(service, seller?.id ?? "", {
         title: `Лодка ${place}`,
         body: `${words.repeat(bodyLength / words.length + 1).slice(0, bodyLength - searched.length)}${searched}`,
-        ...{ city: cities[place % cities.length] ?? "", created: Date.now() - place * 60_000 },
+        city: cities[place % cities.length] ?? "",
+        created: Date.now() - place * 60_000,
       });
   });
 }

@@ -56,13 +56,14 @@ const joinStyles = (file) =>
 /** Written for readers, a rule a line; served without its comments and its indentation. */
 const packStyles = (styles) =>
   styles
-    .replace(/("[^"]*")|\/\*[^]*?\*\//g, (_, text = "") => text)
+    .replace(/("[^"]*")|\/\*[\s\S]*?\*\//g, (_, text = "") => text)
     .replace(/\s*\n\s*/g, "\n")
     .replace(/([{};,])\n/g, "$1")
     .replace(/\n\}/g, "}")
     .replace(/;\}/g, "}")
     .replace(/(?<=[{;][a-z-]+): /g, ":")
-    .replace(/ \{/g, "{");
+    .replace(/ \{/g, "{")
+    .trim();
 
 const isPagePart = (file) => /\/pages\/parts\//.test(file);
 

@@ -111,7 +111,7 @@ test("what lies beside the code of a section is served, and what is heavy holds 
     "territory/heavy/tile.png": "tile",
     "pages/img/mark.svg": "mark",
     "market/market.css": '@import "market-rows.css";\n.market {}',
-    "market/market-rows.css": ".row {}",
+    "market/market-rows.css": "/* a row */\n.row {\n}",
     "market/README.md": "for people",
     "media/decoder.wasm": "wasm",
     "worker/sw.ts": "console.log(__SHELL_HASHES__); console.log(__HEAVY_HASHES__);",
@@ -121,7 +121,7 @@ test("what lies beside the code of a section is served, and what is heavy holds 
   const heavy = ["/big-map.js", "/demo-build.json", "/tile.png"];
   const light = ["/decoder.wasm", "/img/mark.svg", "/market.css"];
   expect(served).toEqual([...heavy, ...light, "/demo-push-sw.js", "/shell.pack", "/sw.js"].toSorted());
-  expect(readFileSync(join(site, "market.css"), "utf8")).toBe(".row {}.market {}");
+  expect(readFileSync(join(site, "market.css"), "utf8")).toBe(".row{}.market{}");
   const [shellTable, heavyTable] = readFileSync(join(site, "sw.js"), "utf8").split("console.log(").slice(1);
   for (const path of light) expect(shellTable).toContain(path);
   for (const path of heavy) expect([shellTable?.includes(path), heavyTable?.includes(path)]).toEqual([false, true]);

@@ -64,7 +64,10 @@ export function activeTerritories(profile: Record<string, unknown>): Territory[]
   return places
     .filter(({ active }) => active)
     .map(({ country, city, districts, lat, lng }) => ({
-      ...{ country: textOf(country), city: textOf(city), lat, lng },
+      country: textOf(country),
+      city: textOf(city),
+      lat,
+      lng,
       districts: Array.isArray(districts) ? districts.map(textOf) : [],
     }));
 }

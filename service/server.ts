@@ -14,17 +14,24 @@ import { countReplies } from "./statistics/event-counts";
 interface Section {
   /** Its tables as a new database gets them. To change one that people have already takes a step in `steps.ts` too. */
   tables?: string;
+  /** What hangs on the tables of others: it is made when all of them stand. */
+  triggers?: string;
   /** Paths under `/api/` are only reached by who is signed in. */
   routes?(app: Hono<Env>, service: Service): void;
   /** What it clears away, at the start and every hour. */
   hourly?(service: Service): void;
+  /** The same for what the others have let go of. */
+  afterHourly?(service: Service): void;
 }
 
 const sections: Section[] = Object.values(serviceSections);
 
 /** The whole service as one request handler. */
 export function createServer(service: Service): Hono<Env> {
-  prepareTables(service.db, sections.map(({ tables }) => tables).join("\n"));
+  prepareTables(
+    service.db,
+    [...sections.map(({ tables }) => tables), ...sections.map(({ triggers }) => triggers)].join("\n"),
+  );
   const app = new Hono<Env>();
 
   app.onError((error, context) => {
@@ -67,9 +74,10 @@ export function createServer(service: Service): Hono<Env> {
 }
 
 export function runHourly(service: Service): void {
-  for (const { hourly } of sections) {
+  const jobs = [...sections.map(({ hourly }) => hourly), ...sections.map(({ afterHourly }) => afterHourly)];
+  for (const job of jobs) {
     try {
-      hourly?.(service);
+      job?.(service);
     } catch (error) {
       // a full disk, say: the service goes on, and the next hour tries again
       console.error(error);

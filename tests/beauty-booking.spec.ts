@@ -128,7 +128,9 @@ test("a review that is being written stays when the network returns and when one
     run(
       `insert into beauty_visits (id, slot, service, client, master, org, start, "end", price, status)
        select 'v1', id, service, ?, owner, 'sample-salon', ?, ?, 2200, 'completed' from beauty_slots limit 1`,
-      ...[account, past, past + 3_600_000],
+      account,
+      past,
+      past + 3_600_000,
     ),
   );
   await tab(page, "Мои записи");

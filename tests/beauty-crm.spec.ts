@@ -378,7 +378,11 @@ test("a visit is changed among those of all branches: it keeps whom it is about,
     ] as const)
       run(
         "insert into crm_records (id, org, branch, kind, version, archived, payload) values (?, 'salon', ?, ?, 1, ?, ?)",
-        ...[id, branch, kind, archived, JSON.stringify(payload)],
+        id,
+        branch,
+        kind,
+        archived,
+        JSON.stringify(payload),
       );
   });
   await page.goto(`${service.address}/beauty-crm.html?business=salon#journal`);

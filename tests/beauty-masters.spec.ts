@@ -29,11 +29,15 @@ test("a client who finds no free hour looks at the master, and books the same se
     ])
       run(
         "insert into beauty_services (id, owner, title, duration, price, created) values (?, ?, ?, 60, 1500, 1)",
-        ...[id, owner, title],
+        id,
+        owner,
+        title,
       );
     run(
       `insert into beauty_slots (id, owner, service, start, "end") values ('hour', ?, 'free', ?, ?)`,
-      ...[guzel, start, start + 3_600_000],
+      guzel,
+      start,
+      start + 3_600_000,
     );
   });
   await service.signIn(context, "Анна");
@@ -54,7 +58,8 @@ test("a client who finds no free hour looks at the master, and books the same se
 
 test("whoever has looked at one of the masters that he has found comes back to all of them", async ({ service }) => {
   const browser = await chromium.launch({
-    ...{ executablePath: chromiumPath(), args: browserArgs },
+    executablePath: chromiumPath(),
+    args: browserArgs,
     ignoreDefaultArgs: ["--disable-back-forward-cache"],
   });
   try {

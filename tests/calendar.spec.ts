@@ -59,7 +59,10 @@ test("whoever leaves the calendar open overnight sees who arrives on the new day
     all.run(
       `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
        values ('b1', ?, ?, ?, ?, 'confirmed', 0)`,
-      ...[flat, guest, day(0), day(1)],
+      flat,
+      guest,
+      day(0),
+      day(1),
     );
   });
   await anna.clock.install();
@@ -114,7 +117,8 @@ test("a wish to be reminded that didn't get through is sent by the next press", 
       run(
         `insert into own_events (id, owner, title, starts_at, ends_at, country, city, district)
          select ?, id, 'Занятие', @start, @start + 1, '', '', '' from accounts where name = 'Анна'`,
-        ...[`e${days}`, { start: Date.now() + days * 24 * hour }],
+        `e${days}`,
+        { start: Date.now() + days * 24 * hour },
       );
   });
   await openApp(anna, network, "#calendar");

@@ -14,7 +14,8 @@ function fillAddressBook(service: TestService, anna: string, boris: string, vera
     run(
       `insert into calls (id, caller, callee, status, mode, section, offer, caller_session, created, seen, finished)
        values ('c', ?, ?, 'missed', 'video', 'chats', '{}', '', 1, 1, 2)`,
-      ...[boris, anna],
+      boris,
+      anna,
     );
   });
 }

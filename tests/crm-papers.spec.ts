@@ -13,7 +13,8 @@ function addSalon(service: TestService, owner: string): void {
       for (let number = 1; number <= 250; number++)
         run(
           "insert into crm_records (id, org, kind, version, payload) values (?, 'salon', 'client', 1, ?)",
-          ...[`client-${number}`, JSON.stringify({ name: `Клиент ${number}`, phone: "" })],
+          `client-${number}`,
+          JSON.stringify({ name: `Клиент ${number}`, phone: "" }),
         );
     }),
   );

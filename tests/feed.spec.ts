@@ -135,7 +135,9 @@ test("whoever goes back to a long list finds the card that he was at", async ({ 
     for (let n = 0; n < 60; n += 1)
       run(
         "insert into posts (id, author, kind, body, audience, created) select ?, id, 'post', ?, 'all', ? from accounts where name = 'Борис'",
-        ...[`old-${n}`, `Давняя запись ${n}. `.repeat(9), 1000 - n],
+        `old-${n}`,
+        `Давняя запись ${n}. `.repeat(9),
+        1000 - n,
       );
   });
   await anna.locator('.bottom [data-route="vb"]').click();

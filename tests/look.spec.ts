@@ -71,7 +71,8 @@ test.describe("on a narrow phone", () => {
         own.run(
           `insert into rental_bookings (id, listing, guest, arrival, departure, status, created)
            select 'b1', id, ?, date(), date('now', '1 day'), 'confirmed', 0 from listings where owner <> ? limit 1`,
-          ...[anna, anna],
+          anna,
+          anna,
         );
         own.run("update listings set title = @word, city = @word, district = @word, price = 1e12", { word: longWord });
       });

@@ -3,9 +3,20 @@ import { openApp } from "./service";
 import { overBadLine as test } from "./two-people";
 
 const chair = {
-  ...{ kind: "Продаю", category: "Товары", seller_type: "personal", item_condition: "used", audiences: [] },
-  ...{ rental_period: "unspecified", publication_days: "30", title: "Кресло <b>честерфилд</b>", body: "Кожа и бук" },
-  ...{ price: "18500", city: "Казань", photos: [], allow_messages: true, allow_calls: true },
+  kind: "Продаю",
+  category: "Товары",
+  seller_type: "personal",
+  item_condition: "used",
+  audiences: [],
+  rental_period: "unspecified",
+  publication_days: "30",
+  title: "Кресло <b>честерфилд</b>",
+  body: "Кожа и бук",
+  price: "18500",
+  city: "Казань",
+  photos: [],
+  allow_messages: true,
+  allow_calls: true,
 };
 
 const openListing = async (page: Page, title: string) => {

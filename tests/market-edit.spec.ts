@@ -15,10 +15,26 @@ const post = (page: Page, path: string, body: object) =>
   );
 
 const flat = {
-  ...{ requestId: "flat", kind: "Аренда", category: "Недвижимость", rental_period: "daily", price: "3500" },
-  ...{ title: "Студия <b>у парка</b>", body: "Тихо.\nОкна во двор.", seller_type: "personal", publication_days: "30" },
-  ...{ item_condition: "unspecified", product_group: "general", promotion_text: "", audiences: ["hotels"], photos: [] },
-  ...{ country: "Россия", city: "Казань", district: "", lat: null, lng: null, ad_requested: false },
+  requestId: "flat",
+  kind: "Аренда",
+  category: "Недвижимость",
+  rental_period: "daily",
+  price: "3500",
+  title: "Студия <b>у парка</b>",
+  body: "Тихо.\nОкна во двор.",
+  seller_type: "personal",
+  publication_days: "30",
+  item_condition: "unspecified",
+  product_group: "general",
+  promotion_text: "",
+  audiences: ["hotels"],
+  photos: [],
+  country: "Россия",
+  city: "Казань",
+  district: "",
+  lat: null,
+  lng: null,
+  ad_requested: false,
 };
 
 test("two windows edit one listing, and a lost answer changes nothing twice", async ({ browser, service }) => {

@@ -58,7 +58,9 @@ test("a listing with ten photos comes through a bad line and two deaths of the b
 
   let page = await openMarket();
   const files = (await makePhotos(page)).map((photo, index) => ({
-    ...{ name: `${index}.jpg`, mimeType: "image/jpeg", buffer: Buffer.from(photo, "base64") },
+    name: `${index}.jpg`,
+    mimeType: "image/jpeg",
+    buffer: Buffer.from(photo, "base64"),
   }));
   await page.getByLabel("Заголовок").fill("Стол <b>дубовый</b>");
   await page.getByLabel("Описание и условия").fill("Почти новый");

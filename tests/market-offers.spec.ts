@@ -6,9 +6,18 @@ import { test } from "./two-people";
 const publish = (page: Page, title: string) =>
   page.evaluate(async (title) => {
     const form = {
-      ...{ title, body: "Почти новый", price: "4200", category: "Бьюти", kind: "Продаю", publication_days: "14" },
-      ...{ seller_type: "personal", item_condition: "new", rental_period: "unspecified", audiences: ["salons"] },
-      ...{ product_group: "equipment", city: "Казань" },
+      title,
+      body: "Почти новый",
+      price: "4200",
+      category: "Бьюти",
+      kind: "Продаю",
+      publication_days: "14",
+      seller_type: "personal",
+      item_condition: "new",
+      rental_period: "unspecified",
+      audiences: ["salons"],
+      product_group: "equipment",
+      city: "Казань",
     };
     const options = { method: "POST", headers: { "content-type": "application/json" }, body: JSON.stringify(form) };
     const listing = (await (await fetch("/api/listings", options)).json()) as { id: string; error?: string };

@@ -42,9 +42,21 @@ const test = base.extend<{ network: FaultyNetwork; boris: Seller; anna: Page }>(
 
 async function offer(page: Page, title: string, more = {}): Promise<string> {
   const form = {
-    ...{ kind: "Продаю", category: "Товары", seller_type: "personal", item_condition: "used" },
-    ...{ rental_period: "unspecified", audiences: [], publication_days: "30", title, body: "В хорошие руки" },
-    ...{ price: "1", city: "Казань", photos: [], allow_messages: true, allow_calls: true, ...more },
+    kind: "Продаю",
+    category: "Товары",
+    seller_type: "personal",
+    item_condition: "used",
+    rental_period: "unspecified",
+    audiences: [],
+    publication_days: "30",
+    title,
+    body: "В хорошие руки",
+    price: "1",
+    city: "Казань",
+    photos: [],
+    allow_messages: true,
+    allow_calls: true,
+    ...more,
   };
   const reply = await page.evaluate(async (body) => {
     const headers = { "content-type": "application/json" };

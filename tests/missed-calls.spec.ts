@@ -15,7 +15,13 @@ function missCall(service: TestService, mode: "audio" | "video"): void {
     run(
       `insert into calls (id, caller, callee, status, mode, section, offer, caller_session, created, seen, finished)
        values (?, ?, ?, 'missed', ?, 'chats', '{}', '', ?, ?, ?)`,
-      ...[randomUUID(), caller, callee, mode, now() - 60_000, now() - 60_000, now()],
+      randomUUID(),
+      caller,
+      callee,
+      mode,
+      now() - 60_000,
+      now() - 60_000,
+      now(),
     ),
   );
 }

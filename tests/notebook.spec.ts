@@ -186,12 +186,17 @@ test("the screen stays as its reader has left it", async ({ boris, context, serv
     const owner = one<{ id: string }>("select id from accounts where name = 'Борис'")?.id;
     run(
       "insert into notebooks (id, owner, title, created) values ('home', ?, ?, 1), ('garden', ?, 'Дача', 2)",
-      ...[owner, "Подарки родственникам ".repeat(3), owner],
+      owner,
+      "Подарки родственникам ".repeat(3),
+      owner,
     );
     for (let n = 0; n < 60; n += 1)
       run(
         `insert into notes (id, owner, notebook, body, source, created, updated) values (?, ?, 'garden', ?, '', 1, ?)`,
-        ...[`n${n}`, owner, `Грядка ${n}`, 100 - n],
+        `n${n}`,
+        owner,
+        `Грядка ${n}`,
+        100 - n,
       );
   });
   await boris.locator('.inbox-tools [data-route="notebook"]').click();

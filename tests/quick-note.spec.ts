@@ -80,7 +80,8 @@ test("over a line that loses the answer a second press makes no second note, and
   await openNote(vera);
   await vera.getByLabel("Текст", { exact: true }).fill("Купить корм");
   await vera.getByLabel("Фото или документ").setInputFiles({
-    ...{ name: "список.txt", mimeType: "text/plain" },
+    name: "список.txt",
+    mimeType: "text/plain",
     buffer: Buffer.from("корм"),
   });
   network.next("POST /api/notes", "broken answer");

@@ -96,7 +96,8 @@ export const deeds: Record<string, Deed> = {
 
   poll: (person, { group }, text) =>
     person.insist({
-      ...{ place: "polls", text },
+      place: "polls",
+      text,
       async open() {
         await choose(person, group, "#attachFile", "Опрос");
         return dialog(person).getByLabel("Вопрос опроса");
@@ -110,7 +111,8 @@ export const deeds: Record<string, Deed> = {
 
   event: (person, { group }, text) =>
     person.insist({
-      ...{ place: "events", text },
+      place: "events",
+      text,
       async open() {
         await choose(person, group, "#attachFile", "Мероприятие");
         return dialog(person).getByLabel("Название");
@@ -124,7 +126,8 @@ export const deeds: Record<string, Deed> = {
 
   topic: (person, { group }, text) =>
     person.insist({
-      ...{ place: "topic", text },
+      place: "topic",
+      text,
       async open() {
         await choose(person, group, "#chatSettings", "Темы и материалы");
         await dialog(person).locator(".topic", { hasText: "Снаряжение" }).getByRole("button").click();
@@ -135,7 +138,8 @@ export const deeds: Record<string, Deed> = {
 
   post: (person, { channel, isOwner }, text) =>
     person.insist({
-      ...{ place: isOwner ? "posts" : "comments", text },
+      place: isOwner ? "posts" : "comments",
+      text,
       async open() {
         if (isOwner) {
           await choose(person, channel, "#chatSettings", "Новая публикация с кнопками");

@@ -5,9 +5,20 @@ import { expect, openApp } from "./service";
 import { overBadLine, test } from "./two-people";
 
 const flat = {
-  ...{ kind: "Аренда", category: "Недвижимость", seller_type: "personal", item_condition: "unspecified" },
-  ...{ rental_period: "daily", audiences: [], publication_days: "30", title: "Студия у парка", body: "Светлая" },
-  ...{ price: "3500", city: "Казань", photos: [], allow_messages: true, allow_calls: true },
+  kind: "Аренда",
+  category: "Недвижимость",
+  seller_type: "personal",
+  item_condition: "unspecified",
+  rental_period: "daily",
+  audiences: [],
+  publication_days: "30",
+  title: "Студия у парка",
+  body: "Светлая",
+  price: "3500",
+  city: "Казань",
+  photos: [],
+  allow_messages: true,
+  allow_calls: true,
 };
 
 /** Finds the flat in the market, and looks when it is free. */

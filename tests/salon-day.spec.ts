@@ -152,7 +152,9 @@ test("two clients and the administrator reach for one hour, and all sums of the 
     ] as const)
       run(
         "insert into crm_records (id, org, kind, version, payload) values (?, 'salon', ?, 1, ?)",
-        ...[id, kind, JSON.stringify(payload)],
+        id,
+        kind,
+        JSON.stringify(payload),
       );
     run("insert into stock_items values ('dye', 'salon', 'Краска', 'г', 'consumable', 0)");
     run("insert into stock_balances values ('dye', 'baumana', 100000)");

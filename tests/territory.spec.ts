@@ -121,7 +121,10 @@ test("a territory of the profile is found and saved with keys alone", async ({ p
   await expect
     .poll(() => JSON.parse(saved()?.profile ?? "{}"))
     .toMatchObject({
-      ...{ country: "Германия", city: "Берлин", lat: 52.5109, lng: 13.3989 },
+      country: "Германия",
+      city: "Берлин",
+      lat: 52.5109,
+      lng: 13.3989,
     });
 });
 

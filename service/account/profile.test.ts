@@ -21,9 +21,22 @@ const territory = {
   active: true,
 };
 const profile = {
-  ...{ name: " Анна Белова ", bio: "", role: "Мастер", roles: ["Мастер", "Клиент"], courier: "" },
-  ...{ invite_policy: "all", invite_allow: [], allow_messages: true, allow_calls: true, territories: [territory] },
-  ...{ country: "Россия", city: "Казань", district: "Вахитовский", lat: 55.79, lng: 49.12, radius: 10 },
+  name: " Анна Белова ",
+  bio: "",
+  role: "Мастер",
+  roles: ["Мастер", "Клиент"],
+  courier: "",
+  invite_policy: "all",
+  invite_allow: [],
+  allow_messages: true,
+  allow_calls: true,
+  territories: [territory],
+  country: "Россия",
+  city: "Казань",
+  district: "Вахитовский",
+  lat: 55.79,
+  lng: 49.12,
+  radius: 10,
 };
 
 test("lists come as lists and go back as JSON text; others never see the exact place", async () => {

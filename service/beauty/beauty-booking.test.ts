@@ -85,7 +85,9 @@ test("a visit ends when it is over, by its master; a stranger has no part in it"
   const act = (person: TestBrowser | undefined, action = "complete") =>
     post(person, "visit-action", { id: visit?.id, action });
   expect([await act(anna), await act(boris, "cancel"), await act(vera)].map((answer) => answer.slice(0, 3))).toEqual([
-    ...["403", "404", "422"],
+    "403",
+    "404",
+    "422",
   ]);
   world.clock.now += 2 * hour;
   expect([await act(vera), await act(vera), await act(anna, "cancel")]).toEqual([

@@ -129,7 +129,8 @@ export function routes(app: Hono<Env>, service: Service): void {
   function openTime(id: string, account: string, wanted: { service: string; start: number }): void {
     const offered = one<{ duration: number }>(
       `select duration from beauty_services where id = ? and owner = ? and ${isPublicService("beauty_services")}`,
-      ...[wanted.service, account],
+      wanted.service,
+      account,
     );
     if (!offered) throw new Refusal(404, "Услуга не найдена. Обновите страницу.");
     if (wanted.start <= now()) throw new Refusal(422, "Это время уже прошло. Выберите другое.");
@@ -178,7 +179,16 @@ export function routes(app: Hono<Env>, service: Service): void {
     const room = org ? roomOf(service, offered, branch) : null;
     takeTime(service, { visit, master, org, branch, service: offered, room, start, end });
     insertRow(service, "beauty_visits", {
-      ...{ id: visit, slot: id, service: offered, client: account, master, org, branch, start, end, price },
+      id: visit,
+      slot: id,
+      service: offered,
+      client: account,
+      master,
+      org,
+      branch,
+      start,
+      end,
+      price,
     });
   }
 

@@ -98,7 +98,8 @@ export const isPublicService = (service: string) =>
 export const roomsIn = ({ all }: Service, org: string, branch: string) =>
   all<{ id: string; title: string }>(
     "select id, title from beauty_rooms where org = ? and branch in ('', ?) order by title, id",
-    ...[org, branch],
+    org,
+    branch,
   );
 
 /** The chosen room of a form; null for none. */
@@ -215,14 +216,17 @@ export function routes(app: Hono<Env>, service: Service): void {
   const memberOf = (org: string, account: string) =>
     one<{ role: Role; status: string }>(
       "select role, status from beauty_members where org = ? and account = ?",
-      ...[org, account],
+      org,
+      account,
     );
 
   const invite = (org: string, account: string, role: Role) =>
     run(
       `insert into beauty_members (org, account, role, status) values (?, ?, ?, 'invited')
        on conflict do update set role = excluded.role, status = 'invited'`,
-      ...[org, account, role],
+      org,
+      account,
+      role,
     );
 
   app.post("/api/beauty-business/invite", async (context) => {
@@ -254,7 +258,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (isOpen)
         run(
           "update beauty_members set status = ? where org = ? and account = ?",
-          ...[accept === true ? "accepted" : "declined", org, account],
+          accept === true ? "accepted" : "declined",
+          org,
+          account,
         );
     });
     return context.json({ ok: true });
@@ -266,7 +272,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     requireRole(service, org, context.var.account, ["owner"]);
     run(
       `update beauty_members set status = 'revoked' where org = ? and account = ? and status in ('invited', 'accepted')`,
-      ...[org, idOf(peer)],
+      org,
+      idOf(peer),
     );
     return context.json({ ok: true });
   });

@@ -29,7 +29,10 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   const cardOf = (account: string): Card =>
     one<Card>("select photo, address, phone, email from beauty_cards where account = ?", account) ?? {
-      ...{ photo: null, address: "", phone: "", email: "" },
+      photo: null,
+      address: "",
+      phone: "",
+      email: "",
     };
   const shown = ({ photo, ...card }: Card) => ({ ...card, photo: photo ? `/api/files/${photo}` : "" });
 

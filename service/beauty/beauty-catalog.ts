@@ -67,7 +67,11 @@ export function findServices(
     if (!reached) return [];
     const { country = "", city = "", district = "", allow_messages = true } = profile;
     return {
-      ...{ ...row, country, city, district, distance: reached.distance ?? null },
+      ...row,
+      country,
+      city,
+      district,
+      distance: reached.distance ?? null,
       stars: Math.round(stars * 10) / 10,
       allow_messages: Boolean(allow_messages),
       ...(photo && { photo: `/api/files/${photo}` }),

@@ -24,8 +24,13 @@ async function openSalon() {
   const cut = { title: "Стрижка", type: "service", price: 150_000, duration: 60, category: "" };
   await save("catalog", "cut", cut);
   const visit = {
-    ...{ client: "maria", service: "cut", staff: vera.account, start: now + hour, end: now + 2 * hour },
-    ...{ price: 150_000, status: "confirmed" },
+    client: "maria",
+    service: "cut",
+    staff: vera.account,
+    start: now + hour,
+    end: now + 2 * hour,
+    price: 150_000,
+    status: "confirmed",
   };
   const north = { branch: "north" };
   return { ...world, anna, boris, vera, post, save, state, cut, visit, north };
@@ -166,7 +171,12 @@ test("the office ends what a client has booked, once", async () => {
     service.run(
       `insert into beauty_visits (id, slot, service, client, master, org, branch, start, "end", price)
        values (?, 'slot', 's', ?, ?, ?, 'north', ?, ?, 900)`,
-      ...[id, anna.account, vera.account, org, visit.start, visit.end],
+      id,
+      anna.account,
+      vera.account,
+      org,
+      visit.start,
+      visit.end,
     );
   const end = (id: string, action: string) => post(boris, "online-action", { branch: "", id, action });
   expect([await end("done", "complete"), await end("done", "complete"), await end("off", "cancel")]).toEqual(
@@ -178,8 +188,16 @@ test("the office ends what a client has booked, once", async () => {
   const { onlineVisits, audit } = await state(undefined, anna);
   expect(onlineVisits).toEqual([
     {
-      ...{ id: "done", branch: "north", start: visit.start, end: visit.end, price: 900, status: "completed" },
-      ...{ title: "Укладка", clientName: "Анна", staffName: "Вера", staff: vera.account },
+      id: "done",
+      branch: "north",
+      start: visit.start,
+      end: visit.end,
+      price: 900,
+      status: "completed",
+      title: "Укладка",
+      clientName: "Анна",
+      staffName: "Вера",
+      staff: vera.account,
     },
     expect.objectContaining({ id: "off", status: "cancelled" }),
   ]);

@@ -194,7 +194,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       const visit = one<{ title: string }>(
         `select title from beauty_visits join beauty_services on beauty_services.id = service
          where beauty_visits.id = ? and beauty_visits.org = ?`,
-        ...[id, org],
+        id,
+        org,
       );
       if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
       const deed = end === "completed" ? "Завершено" : "Отменено";

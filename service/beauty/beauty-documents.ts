@@ -94,7 +94,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const org = idOf(form.business);
     neededText(form.body, 10_000, "Текст шаблона");
     const body = {
-      ...{ org, title: neededText(form.title, 120, "Название шаблона"), body: textOf(form.body, 10_000) },
+      org,
+      title: neededText(form.title, 120, "Название шаблона"),
+      body: textOf(form.body, 10_000),
       version: wholeOf(form.version, 1, 100_000, "Укажите номер версии: от 1 до 100 000."),
     };
     once(service, { account, call: "crm-template", key: idOf(key), body }, () => {
@@ -113,15 +115,19 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id: key, ...form } = await readBody(context);
     const { account } = context.var;
     const body = {
-      ...{ org: idOf(form.business), branch: textOf(form.branch, 100) },
-      ...{ template: textOf(form.template, 100), client: textOf(form.client, 100), service: textOf(form.service, 100) },
+      org: idOf(form.business),
+      branch: textOf(form.branch, 100),
+      template: textOf(form.template, 100),
+      client: textOf(form.client, 100),
+      service: textOf(form.service, 100),
     };
     once(service, { account, call: "crm-document", key: idOf(key), body }, () => {
       const { org } = body;
       requireRole(service, org, account, office);
       const template = one<{ title: string; body: string }>(
         "select title, body from crm_templates where id = ? and org = ?",
-        ...[body.template, org],
+        body.template,
+        org,
       );
       if (!template) throw new Refusal(422, "Выберите шаблон организации.");
       const client = findClient(service, org, body.client);
@@ -129,14 +135,22 @@ export function routes(app: Hono<Env>, service: Service): void {
       const procedure = findService(org, body.service, branch?.id);
       const text = fill(template.body, {
         организация: one<{ title: string }>("select title from beauty_orgs where id = ?", org)?.title,
-        ...{ объект: branch?.title, адрес: branch?.address },
-        ...{ клиент: client.name, телефон: client.phone },
+        объект: branch?.title,
+        адрес: branch?.address,
+        клиент: client.name,
+        телефон: client.phone,
         дата: moscowDay(now()).split("-").reverse().join("."),
-        ...{ услуга: procedure?.title, цена: procedure && kopecks(procedure.price) },
+        услуга: procedure?.title,
+        цена: procedure && kopecks(procedure.price),
       });
       insertRow(service, "crm_documents", {
-        ...{ id: randomUUID(), org, branch: branch?.id ?? "", title: template.title, client: client.id },
-        ...{ body: text, created: now() },
+        id: randomUUID(),
+        org,
+        branch: branch?.id ?? "",
+        title: template.title,
+        client: client.id,
+        body: text,
+        created: now(),
       });
       noteChange(service, org, account, `Добавлено: документ «${template.title}», ${client.name}`);
       return { ok: true };

@@ -84,7 +84,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const kind = choiceOf(form.kind, walletKinds);
     const body = {
-      ...{ org: idOf(form.business), client: idOf(form.client), kind },
+      org: idOf(form.business),
+      client: idOf(form.client),
+      kind,
       title: neededText(form.title, 120, "Название"),
       balance: readAmount(kind, form.initial),
       expires: wholeOf(form.expires, 0, lastTime, "Укажите, до какого дня действует счёт."),
@@ -108,8 +110,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id: key, ...form } = await readBody(context);
     const { account } = context.var;
     const body = {
-      ...{ org: idOf(form.business), wallet: idOf(form.wallet), action: choiceOf(form.action, ["debit", "credit"]) },
-      ...{ quantity: Number(form.quantity), reason: neededText(form.reason, 500, "Основание") },
+      org: idOf(form.business),
+      wallet: idOf(form.wallet),
+      action: choiceOf(form.action, ["debit", "credit"]),
+      quantity: Number(form.quantity),
+      reason: neededText(form.reason, 500, "Основание"),
     };
     once(service, { account, call: "crm-wallet-move", key: idOf(key), body }, () => {
       const { org, action, reason } = body;

@@ -38,7 +38,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const visit = one<Visit>(
       `select id, client, master, status, rating, photo, reply_photo
        from beauty_visits left join beauty_reviews on visit = id where id = ? and ? in (client, master)`,
-      ...[id, account],
+      id,
+      account,
     );
     if (!visit) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
     if (visit[side] !== account)

@@ -12,7 +12,10 @@ function openSalon() {
   const add = (id: string, branch: string, kind: string, payload: object) =>
     service.run(
       "insert into crm_records (id, org, branch, kind, version, payload) values (?, 'o', ?, ?, 1, ?)",
-      ...[id, branch, kind, JSON.stringify(payload)],
+      id,
+      branch,
+      kind,
+      JSON.stringify(payload),
     );
   add("hall-north", "north", "resource", { title: "Зал", type: "room" });
   add("hall-south", "south", "resource", { title: "Зал", type: "room" });
@@ -25,8 +28,15 @@ function openSalon() {
     vera.account,
   );
   const visit = (change: Partial<VisitTime>): VisitTime => ({
-    ...{ visit: "v1", master: vera.account, org: "o", branch: "north", service: "colour", room: null },
-    ...{ start: world.clock.now + 3_600_000, end: world.clock.now + 7_200_000, ...change },
+    visit: "v1",
+    master: vera.account,
+    org: "o",
+    branch: "north",
+    service: "colour",
+    room: null,
+    start: world.clock.now + 3_600_000,
+    end: world.clock.now + 7_200_000,
+    ...change,
   });
   return { ...world, anna, boris, vera, visit };
 }

@@ -95,7 +95,9 @@ function move(service: Service, { org, item, source, target, quantity, reason }:
       service.run(
         `insert into stock_balances (item, branch, balance) values (?, ?, ?)
          on conflict do update set balance = balance + excluded.balance`,
-        ...[item, branch, delta],
+        item,
+        branch,
+        delta,
       );
   const created = service.now();
   insertRow(service, "stock_moves", { org, item, source, target, quantity, reason, created });
@@ -234,7 +236,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const isAllowed = Number(allow_negative === true);
     const isNew = run(
       "update stock_items set allow_negative = ? where id = ? and allow_negative <> ?",
-      ...[isAllowed, id, isAllowed],
+      isAllowed,
+      id,
+      isAllowed,
     );
     if (isNew)
       noteChange(service, org, account, `Списание в минус ${isAllowed ? "разрешено" : "запрещено"}: «${title}»`);
@@ -328,7 +332,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (form.active === false) {
       const isNew = run(
         "delete from stock_recipes where org = ? and source = ? and service = ? and item = ?",
-        ...[org, source, procedure, item],
+        org,
+        source,
+        procedure,
+        item,
       );
       if (isNew) noteChange(service, org, account, `Убрано из техкарты: «${title}»`);
       return context.json({ ok: true });
@@ -340,7 +347,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       `insert into stock_recipes (org, source, service, item, quantity, unit_cost) values (?, ?, ?, ?, ?, ?)
        on conflict do update set quantity = excluded.quantity, unit_cost = excluded.unit_cost
          where quantity <> excluded.quantity or unit_cost <> excluded.unit_cost`,
-      ...[org, source, procedure, item, quantity, unitCost],
+      org,
+      source,
+      procedure,
+      item,
+      quantity,
+      unitCost,
     );
     if (isNew) noteChange(service, org, account, `Норма техкарты: «${title}», ${inUnits(quantity)} ${unit}`);
     return context.json({ ok: true });
@@ -350,9 +362,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id, ...form } = await readBody(context);
     const { account } = context.var;
     const body = {
-      ...{ org: idOf(form.business), item: idOf(form.item) },
-      ...{ source: textOf(form.source, 100), target: textOf(form.target, 100) },
-      ...{ quantity: readQuantity(form.quantity), reason: neededText(form.reason, 500, "Основание") },
+      org: idOf(form.business),
+      item: idOf(form.item),
+      source: textOf(form.source, 100),
+      target: textOf(form.target, 100),
+      quantity: readQuantity(form.quantity),
+      reason: neededText(form.reason, 500, "Основание"),
     };
     once(service, { account, call: "stock-transfer", key: idOf(id), body }, () => {
       const { org, item, source, target, quantity } = body;

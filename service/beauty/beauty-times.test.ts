@@ -11,8 +11,14 @@ function openSalon() {
   const [vera, boris] = [person("Вера").account, person("Борис").account];
   service.run("insert into beauty_orgs values ('o', 'Студия', ?, 0)", vera);
   const visit: VisitTime = {
-    ...{ visit: "v1", master: vera, org: "o", branch: "north", service: "colour", room: "any" },
-    ...{ start: now + hour, end: now + 2 * hour },
+    visit: "v1",
+    master: vera,
+    org: "o",
+    branch: "north",
+    service: "colour",
+    room: "any",
+    start: now + hour,
+    end: now + 2 * hour,
   };
   takeTime(service, visit);
   return { service, vera, boris, visit };

@@ -55,7 +55,9 @@ export function takeTime(service: Service, time: VisitTime): void {
   const { one, run } = service;
   const kept = one<{ room: string }>(
     "select room from beauty_times where visit = ? and service = ? and branch = ? and room is not null",
-    ...[time.visit, time.service, time.branch],
+    time.visit,
+    time.service,
+    time.branch,
   );
   const next = { ...time, room: kept?.room ?? time.room };
   if (!isFree(service, { ...next, room: null })) throw new Refusal(422, "Мастер в это время занят. Выберите другое.");
@@ -76,7 +78,9 @@ const isUnplaced = `service = @service and branch = @branch and room is null and
 /** Visits to come that have no room yet. */
 export const countUnplaced = ({ one, now }: Service, service: string, branch: string): number =>
   one<{ count: number }>(`select count(*) as count from beauty_times where ${isUnplaced}`, {
-    ...{ service, branch, now: now() },
+    service,
+    branch,
+    now: now(),
   })?.count ?? 0;
 
 /** Gives them this one: all or none. */

@@ -124,7 +124,8 @@ export function findClient({ one }: Service, org: string, value: unknown): { id:
   const client = one<{ id: string; name: string; phone: string }>(
     `select id, payload ->> 'name' as name, payload ->> 'phone' as phone from crm_records
      where id = ? and org = ? and kind = 'client' and not archived`,
-    ...[id, org],
+    id,
+    org,
   );
   if (!client) throw missing("client", id);
   return client;

@@ -48,7 +48,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({
       org: { role },
       records: all<RecordRow>(recordsOfMonth, wanted).map(({ id, kind, branch, version, payload, archived }) => ({
-        ...{ id, kind, branch, version, payload: JSON.parse(payload) },
+        id,
+        kind,
+        branch,
+        version,
+        payload: JSON.parse(payload),
         ...(archived && { archived: true }),
       })),
       staff,

@@ -23,9 +23,21 @@ const titles = async (who: TestBrowser) => (await events(who)).map(({ title }) =
 /** Anna lets a flat, and Boris stays there. */
 async function agree(start: string, end: string) {
   const offer = {
-    ...{ kind: "Аренда", category: "Недвижимость", seller_type: "personal", item_condition: "unspecified" },
-    ...{ rental_period: "daily", audiences: [], publication_days: "30", title: "Студия", body: "У парка", photos: [] },
-    ...{ price: "2000", city: "Казань", district: "Центр", allow_messages: true, allow_calls: true },
+    kind: "Аренда",
+    category: "Недвижимость",
+    seller_type: "personal",
+    item_condition: "unspecified",
+    rental_period: "daily",
+    audiences: [],
+    publication_days: "30",
+    title: "Студия",
+    body: "У парка",
+    photos: [],
+    price: "2000",
+    city: "Казань",
+    district: "Центр",
+    allow_messages: true,
+    allow_calls: true,
   };
   const listing = (await anna.post("/api/listings", offer)).body.id;
   await boris.post("/api/rental-bookings", { listing, start, end });
@@ -59,8 +71,13 @@ test("an event of a conversation comes with the answer «Пойду», and leave
   const call = (name: string) => ({ id: name, scope, target });
   const create = (id: string) =>
     anna.post("/api/chat-events", {
-      ...{ ...call(id), action: "create", title: id, description: "", location: "" },
-      ...{ startsAt: at("2026-03-11T10:00"), endsAt: at("2026-03-11T11:00") },
+      ...call(id),
+      action: "create",
+      title: id,
+      description: "",
+      location: "",
+      startsAt: at("2026-03-11T10:00"),
+      endsAt: at("2026-03-11T11:00"),
     });
   const answer = (id: string, status: string | null) =>
     boris.post("/api/chat-events", { action: "respond", id, status });
@@ -71,7 +88,13 @@ test("an event of a conversation comes with the answer «Пойду», and leave
   for (const id of ["walk", "lunch", "film"]) await answer(id, "going");
   const start = at("2026-03-11T10:00");
   expect((await events(boris)).find(({ title }) => title === "walk")).toEqual({
-    ...{ title: "walk", start, end: start + hour, chat_event_id: "walk", scope, target, expires: null },
+    title: "walk",
+    start,
+    end: start + hour,
+    chat_event_id: "walk",
+    scope,
+    target,
+    expires: null,
   });
   expect([(await titles(anna)).sort(), (await titles(boris)).sort(), await titles(vera)]).toEqual([
     ["film", "lunch", "walk"],

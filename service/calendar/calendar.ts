@@ -138,7 +138,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const taken = one<Timed & { title: string }>(
       `select title, starts_at as start, ends_at as "end" from own_events
        where owner = ? and starts_at < ? and ends_at > ? order by starts_at limit 1`,
-      ...[account, end, start],
+      account,
+      end,
+      start,
     );
     // written again by a form that has forgotten its id
     if (taken?.title === title && taken.start === start && taken.end === end) return;

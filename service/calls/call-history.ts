@@ -47,7 +47,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     run(
       `update calls set read_at = ? where callee = ? and caller = ? and status = 'missed' and read_at is null
          and id in (select value from json_each(?))`,
-      ...[now(), context.var.account, textOf(form.peer, 100), JSON.stringify(ids)],
+      now(),
+      context.var.account,
+      textOf(form.peer, 100),
+      JSON.stringify(ids),
     );
     return context.json({ ok: true });
   });

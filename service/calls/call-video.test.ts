@@ -11,7 +11,10 @@ async function openTalk() {
   const [anna, boris] = [world.person("Анна"), world.person("Борис")];
   const sound = (type: string) => ({ type, sdp: "v=0 sound" });
   const started = await anna.post("/api/calls", {
-    ...{ action: "start", peer: boris.account, mode: "audio", offer: sound("offer") },
+    action: "start",
+    peer: boris.account,
+    mode: "audio",
+    offer: sound("offer"),
   });
   const { id } = started.body;
   await boris.post("/api/calls", { action: "accept", id, answer: sound("answer") });

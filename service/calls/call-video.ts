@@ -59,7 +59,11 @@ export function upgradeOf(service: Service, call: Call): CallVideoUpgrade | unde
   if (!upgrade) return undefined;
   const { id, status, asker, offer, answer, expires } = upgrade;
   return {
-    ...{ id, status, from: asker, expires, offer: described("offer", offer) },
+    id,
+    status,
+    from: asker,
+    expires,
+    offer: described("offer", offer),
     ...(answer !== null && { answer: described("answer", answer) }),
   };
 }
@@ -95,7 +99,11 @@ export function stepVideo(
     if (call.mode === "video") throw new Refusal(409, "Видео уже включено.");
     run(
       "insert or replace into call_upgrades (call, id, asker, offer, expires) values (?, ?, ?, ?, ?)",
-      ...[call.id, id, account, offer, now() + questionMs],
+      call.id,
+      id,
+      account,
+      offer,
+      now() + questionMs,
     );
     return;
   }

@@ -36,7 +36,11 @@ function recordFor(service: Service, call: Call, reader: string): CallRecord {
   const { id, caller, callee, status, mode, section, chat, offer, answer } = call;
   const videoUpgrade = upgradeOf(service, call);
   return {
-    ...{ id, caller, callee, status, mode },
+    id,
+    caller,
+    callee,
+    status,
+    mode,
     name: service.one<{ name: string }>("select name from accounts where id = ?", otherOf(call, reader))?.name ?? "",
     offer: described("offer", offer),
     ...(answer !== null && { answer: described("answer", answer) }),
@@ -109,7 +113,11 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (isBusy(account) || isBusy(peer)) throw new Refusal(409, "Вы или собеседник уже участвуете в звонке");
     const chat = one<{ id: string; section: string }>(
       "select id, section from chats where id = ? and (first, second) in (values (?, ?), (?, ?))",
-      ...[textOf(form.notification_chat, 100), account, peer, peer, account],
+      textOf(form.notification_chat, 100),
+      account,
+      peer,
+      peer,
+      account,
     );
     const id = randomUUID();
     run(
@@ -142,7 +150,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     run(
       "update calls set status = 'active', answer = ?, callee_session = ?, seen = ? where id = ?",
-      ...[answer, session, now(), call.id],
+      answer,
+      session,
+      now(),
+      call.id,
     );
     countEvent(service, { kind: "call_accept", section: call.mode });
   }

@@ -38,6 +38,7 @@ export const tables = `
     revision integer not null default 0,
     unique (first, second)
   );
+  create index if not exists chats_groups on chats (created, id) where scope = 'group';
   create table if not exists members (
     chat text not null references chats (id) on delete cascade,
     account text not null references accounts (id) on delete cascade,

@@ -1,9 +1,8 @@
 /**
  * A chat counts its changes: everything that a page of its history shows, whatever table it comes from. Each message
  * keeps the count of its last change, so a device that holds the history learns which pages it has to read again.
- * (The sections join by name: this one comes after those whose tables it counts.)
  */
-export const tables = `
+export const triggers = `
   create index if not exists messages_revision on messages (chat, revision);
   -- receipts are shown to the sender alone: nobody else has anything to read again
   create index if not exists messages_receipts on messages (chat, sender, receipt_revision);

@@ -103,7 +103,11 @@ test("the owner chooses the buttons, and each reader sees them in the history", 
   const access = { checkedAt: world.clock.now, expiresAt: null };
   const source = { preview: "Первый снег" };
   expect((await get(reader, "options")).body).toMatchObject({
-    ...{ actions, canConfigure: false, canDirect: true, access, source },
+    actions,
+    canConfigure: false,
+    canDirect: true,
+    access,
+    source,
   });
   expect((await get(owner, "options")).body).toMatchObject({ canConfigure: true, canDirect: false });
   // a closed lane is closed for whoever asks directly, too
@@ -167,7 +171,13 @@ test("the author is written to only where the button and his settings allow it",
 test("a post leads to a poll of its own channel, for as long as that is there", async () => {
   const create = (target: string, id: string) =>
     owner.post("/api/chat-polls", {
-      ...{ action: "create", id, scope: "group", target, question: "Едем?", options: ["Да", "Нет"], multiple: false },
+      action: "create",
+      id,
+      scope: "group",
+      target,
+      question: "Едем?",
+      options: ["Да", "Нет"],
+      multiple: false,
     });
   const other = await found("Канал", "sea");
   await create(other, "foreign");

@@ -25,12 +25,26 @@ beforeEach(async () => {
 });
 
 const poll = (more: Record<string, unknown> = {}) => ({
-  ...{ action: "create", id: "p1", scope: "group", target, question: "Где ночуем?", multiple: false },
-  ...{ options: ["У мыса", "Турбаза"], ...more },
+  action: "create",
+  id: "p1",
+  scope: "group",
+  target,
+  question: "Где ночуем?",
+  multiple: false,
+  options: ["У мыса", "Турбаза"],
+  ...more,
 });
 const event = (more: Record<string, unknown> = {}) => ({
-  ...{ action: "create", id: "e1", scope: "group", target, title: "Сбор", location: "Под часами", description: "" },
-  ...{ startsAt: world.clock.now + hour, endsAt: world.clock.now + 2 * hour, ...more },
+  action: "create",
+  id: "e1",
+  scope: "group",
+  target,
+  title: "Сбор",
+  location: "Под часами",
+  description: "",
+  startsAt: world.clock.now + hour,
+  endsAt: world.clock.now + 2 * hour,
+  ...more,
 });
 const make = (who: TestBrowser, card: Record<string, unknown>) =>
   who.post(`/api/chat-${"question" in card ? "polls" : "events"}`, card);
@@ -88,7 +102,10 @@ test("an event counts the answers until it is over or cancelled", async () => {
   await respond(vera, "going");
   await respond(owner, "maybe");
   expect((await respond(owner, "going")).body).toMatchObject({
-    ...{ counts: { going: 2, maybe: 0, declined: 0 }, response: "going", cancelled: false, owner: boris.account },
+    counts: { going: 2, maybe: 0, declined: 0 },
+    response: "going",
+    cancelled: false,
+    owner: boris.account,
   });
   expect((await respond(vera, null)).body).toMatchObject({ counts: { going: 1 }, response: null });
   world.clock.now += 2 * hour;

@@ -55,7 +55,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       const its = answers.filter((answer) => answer.event === id);
       const countOf = (status: string) => its.find((answer) => answer.status === status)?.count ?? 0;
       return {
-        ...{ id, scope, target, owner, expires, title, location, description },
+        id,
+        scope,
+        target,
+        owner,
+        expires,
+        title,
+        location,
+        description,
         startsAt: event.starts_at,
         endsAt: event.ends_at,
         cancelled: event.cancelled === 1,

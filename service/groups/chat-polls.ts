@@ -52,7 +52,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       ids,
     );
     return polls.map(({ id, scope, target, owner, expires, question, options, multiple, closed }) => ({
-      ...{ id, scope, target, owner, expires, question },
+      id,
+      scope,
+      target,
+      owner,
+      expires,
+      question,
       multiple: multiple === 1,
       closed: closed === 1,
       voters: voters.find(({ poll }) => poll === id)?.count ?? 0,

@@ -18,7 +18,12 @@ const form = {
   access: "open",
   description: "Собираемся по субботам",
   rules: "",
-  ...{ country: "Россия", city: "Казань", district: "", lat: null, lng: null, radius: "5" },
+  country: "Россия",
+  city: "Казань",
+  district: "",
+  lat: null,
+  lng: null,
+  radius: "5",
 };
 
 const create = async (more: Record<string, unknown> = {}): Promise<string> =>
@@ -208,7 +213,10 @@ test("a long catalogue comes in pages: first the own communities, then the newes
     for (let n = 0; n < 250; n += 1)
       service.run(
         "insert into chats (id, scope, owner, title, created) values (?, 'group', ?, ?, ?)",
-        ...[`g${n}`, boris.account, n % 2 ? "Нечёт" : "Чёт", clock.now + Math.floor(n / 2)],
+        `g${n}`,
+        boris.account,
+        n % 2 ? "Нечёт" : "Чёт",
+        clock.now + Math.floor(n / 2),
       );
   });
   await join(owner, "g7");

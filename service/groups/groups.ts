@@ -21,8 +21,7 @@ export const tables = `
     body text not null,
     created integer not null
   );
-  create index if not exists discussions_chat on discussions (chat, created);
-  create index if not exists chats_groups on chats (created, id) where scope = 'group';`;
+  create index if not exists discussions_chat on discussions (chat, created);`;
 
 interface Group {
   id: string;
@@ -75,7 +74,10 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/groups", (context) => {
     const { q, after, ...query } = context.req.query();
     const wanted = {
-      ...{ account: context.var.account, now: now(), pageSize, words: fold(q) },
+      account: context.var.account,
+      now: now(),
+      pageSize,
+      words: fold(q),
       place: JSON.stringify(readPlace(service, context.var.account, query)),
     };
     const own = `from members join chats on chats.id = chat

@@ -27,8 +27,9 @@ export const tables = `
     accuracy real
   ) without rowid;
   create index if not exists live_places_chat on live_places (chat);
-  create index if not exists live_places_running on live_places (session) where stopped = 0;
+  create index if not exists live_places_running on live_places (session) where stopped = 0;`;
 
+export const triggers = `
   create trigger if not exists live_place_deleted after update of deleted on messages when new.deleted = 1 begin
     update live_places set stopped = 1 where id = new.id and stopped = 0;
   end;
@@ -80,8 +81,17 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { id, scope, target, owner, expires, hours, sequence, updated, lat, lng, accuracy } = place;
     const active = isRunning(place);
     return {
-      ...{ id, scope, target, owner, expires, hours, sequence, updated },
-      ...{ endsAt: place.ends_at, active, stopped: place.stopped === 1 },
+      id,
+      scope,
+      target,
+      owner,
+      expires,
+      hours,
+      sequence,
+      updated,
+      endsAt: place.ends_at,
+      active,
+      stopped: place.stopped === 1,
       ...(active ? { lat, lng, accuracy } : noPoint),
     };
   }

@@ -8,8 +8,15 @@ let vera: TestBrowser;
 let listing: string;
 
 const form = {
-  ...{ kind: "Ищу", category: "Доставка", seller_type: "personal", item_condition: "unspecified" },
-  ...{ rental_period: "unspecified", publication_days: "14", title: "Нужен курьер", body: "Завтра", price: "900" },
+  kind: "Ищу",
+  category: "Доставка",
+  seller_type: "personal",
+  item_condition: "unspecified",
+  rental_period: "unspecified",
+  publication_days: "14",
+  title: "Нужен курьер",
+  body: "Завтра",
+  price: "900",
 };
 const publish = async (more: object = {}): Promise<string> =>
   (await anna.post("/api/listings", { ...form, ...more })).body.id;
@@ -60,7 +67,9 @@ test("a listing takes comments and reviews as long as it is published, each of t
   expect([await review(boris, 5), await review(boris, 4), await review(vera, 5)]).toEqual([200, 200, 200]);
   expect([await review(anna, 5), await review(vera, 6), await review(vera, 4.5)]).toEqual([403, 400, 400]);
   expect(await activity(vera)).toMatchObject({
-    ...{ closed: false, ratingAverage: 4.5, ratingCount: 2 },
+    closed: false,
+    ratingAverage: 4.5,
+    ratingCount: 2,
     comments: [{ name: "Борис", body: "Куда везти?" }, { name: "Анна" }],
   });
   await block(vera, boris);

@@ -95,7 +95,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (active === true)
       run(
         "insert or ignore into listing_likes (listing, account, created) values (?, ?, ?)",
-        ...[openListing(service, account, listing).id, account, now()],
+        openListing(service, account, listing).id,
+        account,
+        now(),
       );
     else run("delete from listing_likes where listing = ? and account = ?", textOf(listing, 100), account);
     return context.json({ ok: true });
@@ -124,7 +126,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (old?.price === reply.price && old.body === reply.body) return;
     if (old) throw new Refusal(422, "Вы уже откликнулись на это объявление.");
     insertRow(service, "listing_replies", {
-      ...{ id: randomUUID(), listing: listing.id, author: account, created: now() },
+      id: randomUUID(),
+      listing: listing.id,
+      author: account,
+      created: now(),
       ...reply,
     });
   }
@@ -163,7 +168,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const reply = once(service, { account, call: "listing-comment", key: idOf(requestId), body: form }, () => {
       insertRow(service, "listing_comments", {
-        ...{ id: randomUUID(), listing: openPublished(account, form.listing).id, author: account, created: now() },
+        id: randomUUID(),
+        listing: openPublished(account, form.listing).id,
+        author: account,
+        created: now(),
         body: neededText(form.body, 2000, "Комментарий"),
       });
       return { ok: true };
@@ -175,7 +183,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const form = await readBody(context);
     const { account } = context.var;
     const review = {
-      ...{ listing: textOf(form.listing, 100), author: account, updated: now() },
+      listing: textOf(form.listing, 100),
+      author: account,
+      updated: now(),
       rating: numberOf(form.rating, 1, 5),
       body: neededText(form.body, 2000, "Ваш отзыв"),
     };

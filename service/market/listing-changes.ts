@@ -62,7 +62,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const advertiser = textOf(form.advertiser, 500).trim();
     if (isAdvertising && !advertiser) throw new Refusal(400, "Укажите рекламодателя.");
     const listing = {
-      ...{ id: randomUUID(), owner: account, created: now(), ...commonFields(form) },
+      id: randomUUID(),
+      owner: account,
+      created: now(),
+      ...commonFields(form),
       status: isAdvertising ? "pending_ad" : "active",
       kind: choiceOf(form.kind, listingKinds),
       category: choiceOf(form.category, listingCategories),

@@ -27,8 +27,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       { listing, owner: account },
     );
     const wish = {
-      ...{ priceKopeks: Math.round(price * 100), recipients: likes?.count ?? 0 },
-      ...{ mode: textOf(mode, 20), value: numberOf(value, 0, 1e12) },
+      priceKopeks: Math.round(price * 100),
+      recipients: likes?.count ?? 0,
+      mode: textOf(mode, 20),
+      value: numberOf(value, 0, 1e12),
     };
     try {
       return context.json(discountCampaignQuote(wish));

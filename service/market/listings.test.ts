@@ -17,16 +17,28 @@ beforeEach(() => {
 });
 
 const form = {
-  ...{
-    kind: "Продаю",
-    category: "Товары",
-    seller_type: "personal",
-    item_condition: "used",
-    rental_period: "unspecified",
-  },
-  ...{ audiences: [], product_group: "general", promotion_text: "", advertiser: "", ad_requested: false },
-  ...{ publication_days: "30", title: "Лодка", body: "Вёсла отдам", price: "12000", photos: [] },
-  ...{ country: "Россия", city: "Казань", district: "", lat: null, lng: null, allow_messages: true, allow_calls: true },
+  kind: "Продаю",
+  category: "Товары",
+  seller_type: "personal",
+  item_condition: "used",
+  rental_period: "unspecified",
+  audiences: [],
+  product_group: "general",
+  promotion_text: "",
+  advertiser: "",
+  ad_requested: false,
+  publication_days: "30",
+  title: "Лодка",
+  body: "Вёсла отдам",
+  price: "12000",
+  photos: [],
+  country: "Россия",
+  city: "Казань",
+  district: "",
+  lat: null,
+  lng: null,
+  allow_messages: true,
+  allow_calls: true,
 };
 const send = (who: TestBrowser, more: object = {}) => who.post("/api/listings", { ...form, ...more });
 async function publish(who: TestBrowser, more: object = {}): Promise<string> {
@@ -107,7 +119,8 @@ test("the lists know own listings of every state and liked ones, however many ar
      insert into listings (id, owner, status, kind, category, title, body, price, seller_type, item_condition,
        rental_period, publication_days, created)
      select 'n' || n, ?, 'active', 'Ищу', 'Работа', 'n' || n, '', 1, 'personal', 'new', 'daily', 30, ? + n from numbers`,
-    ...[anna.account, world.clock.now],
+    anna.account,
+    world.clock.now,
   );
   const all = await titles(boris, "mine=all");
   expect([all.length, all[0], all.slice(-2)]).toEqual([502, "n600", ["Снятая", "Старая"]]);
@@ -158,7 +171,12 @@ test("an edit that stands is a success, one that comes too late changes nothing"
   const expected = { title: "Лодка", body: "Вёсла отдам", price: 12000 };
   const edit = (price: string, who = anna) =>
     who.post("/api/listings/edit", {
-      ...{ id, title: "Лодка", body: "Вёсла отдам", price, audiences: ["it"], expected },
+      id,
+      title: "Лодка",
+      body: "Вёсла отдам",
+      price,
+      audiences: ["it"],
+      expected,
     });
   for (const _ of [1, 2]) expect((await edit("11999.5")).body).toMatchObject({ price: 11999.5, audiences: ["it"] });
   expect([(await edit("9000")).status, (await edit("9000", boris)).status]).toEqual([409, 403]);

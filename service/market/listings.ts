@@ -132,7 +132,8 @@ const shownListing = ({ distance, ...row }: Row) => ({
 /** One listing as its owner gets it back. */
 export const readOwnListing = ({ all }: Service, account: string, id: string) =>
   all<Row>(`select ${columns} from listings join accounts on accounts.id = owner where listings.id = @id`, {
-    ...{ account, id },
+    account,
+    id,
   }).map(shownListing)[0];
 
 /** A list of the market is no longer than this. */
@@ -152,9 +153,17 @@ export function routes(app: Hono<Env>, service: Service): void {
     const isAround = Boolean(query.lat && query.lng && query.radius);
     const around = (name: string) => (isAround ? Number(query[name]) : null);
     const wanted = {
-      ...{ account, now: now(), listing, owner, kind, category, words: fold(query.q) },
+      account,
+      now: now(),
+      listing,
+      owner,
+      kind,
+      category,
+      words: fold(query.q),
       place: JSON.stringify(readPlace(service, account, query)),
-      ...{ lat: around("lat"), lng: around("lng"), radius: around("radius") },
+      lat: around("lat"),
+      lng: around("lng"),
+      radius: around("radius"),
       limit: Math.min(Math.max(Math.trunc(Number(limit)) || mostListings, 1), mostListings),
     };
     // one that names no place is there for the whole world

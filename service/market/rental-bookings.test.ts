@@ -9,9 +9,20 @@ let vera: TestBrowser;
 let flat: string;
 
 const form = {
-  ...{ kind: "Аренда", category: "Недвижимость", seller_type: "personal", item_condition: "unspecified" },
-  ...{ rental_period: "daily", audiences: [], publication_days: "30", title: "Студия", body: "У парка", photos: [] },
-  ...{ price: "2000", city: "Казань", allow_messages: true, allow_calls: true },
+  kind: "Аренда",
+  category: "Недвижимость",
+  seller_type: "personal",
+  item_condition: "unspecified",
+  rental_period: "daily",
+  audiences: [],
+  publication_days: "30",
+  title: "Студия",
+  body: "У парка",
+  photos: [],
+  price: "2000",
+  city: "Казань",
+  allow_messages: true,
+  allow_calls: true,
 };
 const publish = async (more: object = {}): Promise<string> =>
   (await anna.post("/api/listings", { ...form, ...more })).body.id;
@@ -48,8 +59,16 @@ test("a stay is asked for, confirmed and called off, and both sides see it", asy
   expect((await decide(anna, "confirm")).status).toBe(200);
   const stay = { start: "2026-12-30", end: "2027-01-02" };
   const booking = {
-    ...{ id: expect.any(String), listing: flat, owner: anna.account, guest: boris.account, guest_name: "Борис" },
-    ...{ title: "Студия", city: "Казань", ...stay, status: "confirmed", total: 5999.97 },
+    id: expect.any(String),
+    listing: flat,
+    owner: anna.account,
+    guest: boris.account,
+    guest_name: "Борис",
+    title: "Студия",
+    city: "Казань",
+    ...stay,
+    status: "confirmed",
+    total: 5999.97,
   };
   expect([await mine(anna), await mine(boris), await mine(vera)]).toEqual([[booking], [booking], []]);
   expect((await calendar(vera)).body).toMatchObject({ busy: [stay], bookings: [] });

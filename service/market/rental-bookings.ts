@@ -62,7 +62,9 @@ export function routes(app: Hono<Env>, service: Service): void {
   const isTaken = (listing: string, start: string, end: string): boolean =>
     one(
       `select 1 from rental_bookings where listing = ? and ${takesNights} and arrival < ? and departure > ?`,
-      ...[listing, end, start],
+      listing,
+      end,
+      start,
     ) !== undefined;
 
   app.get("/api/rental-bookings", (context) => {
@@ -98,7 +100,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const stands = one(
       `select 1 from rental_bookings
        where listing = ? and guest = ? and arrival = ? and departure = ? and status <> 'cancelled'`,
-      ...[listing.id, account, start, end],
+      listing.id,
+      account,
+      start,
+      end,
     );
     if (stands) return;
     if (isTaken(listing.id, start, end)) throw new Refusal(409, "Часть этих ночей уже занята. Выберите другие даты.");
@@ -113,8 +118,14 @@ export function routes(app: Hono<Env>, service: Service): void {
     run(
       `insert into rental_bookings (id, listing, guest, arrival, departure, status, total, created)
        values (?, ?, ?, ?, ?, ?, ?, ?)`,
-      ...[randomUUID(), listing.id, account, start, end, isOwner ? "blocked" : "pending"],
-      ...[isPriced ? stayPrice(listing.price, nightsOf({ start, end })) : null, now()],
+      randomUUID(),
+      listing.id,
+      account,
+      start,
+      end,
+      isOwner ? "blocked" : "pending",
+      isPriced ? stayPrice(listing.price, nightsOf({ start, end })) : null,
+      now(),
     );
   }
 

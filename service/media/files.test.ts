@@ -44,7 +44,8 @@ test("a line that breaks in the middle of a file leaves nothing behind, and is n
   const complain = vi.spyOn(console, "error");
   const statuses: number[] = [];
   const server = serve({
-    ...{ port: 0, hostname: "127.0.0.1" },
+    port: 0,
+    hostname: "127.0.0.1",
     async fetch(request) {
       const response = await world.app.fetch(request);
       statuses.push(response.status);

@@ -118,7 +118,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       id: randomUUID(),
       name: textOf(form.filename, 180),
       mime: textOf(form.mime, 120),
-      ...{ size, sha256, offset: 0, state: "uploading", updated: now() },
+      size,
+      sha256,
+      offset: 0,
+      state: "uploading",
+      updated: now(),
     };
     writeFileSync(pathOf(service, stage.id), "");
     run(
@@ -184,7 +188,13 @@ export function routes(app: Hono<Env>, service: Service): void {
       atomic(() => {
         run(
           "insert into files (id, owner, name, mime, bytes, sha256, created) values (?, ?, ?, ?, ?, ?, ?)",
-          ...[id, context.var.account, name || "Вложение", typeOf(mime, head), size, sha256, now()],
+          id,
+          context.var.account,
+          name || "Вложение",
+          typeOf(mime, head),
+          size,
+          sha256,
+          now(),
         );
         run("update stages set state = 'published' where id = ?", id);
       });

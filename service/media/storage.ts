@@ -52,11 +52,18 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
     );
     return context.json({
-      ...{ used, limit: limitBytes, placement: 0, percent },
+      used,
+      limit: limitBytes,
+      placement: 0,
+      percent,
       warning: [100, 90, 80].find((level) => percent >= level) ?? "",
       files: files.map(({ archived, highlighted, referenced, ...file }) => ({
-        ...{ ...file, archived: archived === 1, highlighted: highlighted === 1, referenced: referenced === 1 },
-        ...{ sponsor: false, state: "ready" },
+        ...file,
+        archived: archived === 1,
+        highlighted: highlighted === 1,
+        referenced: referenced === 1,
+        sponsor: false,
+        state: "ready",
       })),
     });
   });

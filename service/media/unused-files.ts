@@ -5,11 +5,12 @@ import { isArchived } from "./storage";
 /**
  * Files that were deleted, or ran out, with their last message, note or publication leave the disk. One that nobody has
  * used yet stays: its message may still wait on a device without a network.
- * (The sections join by name: this one comes after those whose tables it watches.)
  */
 export const tables = `
   -- what somebody has let go of; others may still have it
-  create table if not exists unused_files (id text primary key) without rowid;
+  create table if not exists unused_files (id text primary key) without rowid;`;
+
+export const triggers = `
   create trigger if not exists message_file_left after update of media on messages when old.media is not new.media begin
     insert or ignore into unused_files select old.media where old.media is not null;
   end;
@@ -20,7 +21,7 @@ export const tables = `
     insert or ignore into unused_files values (old.media);
   end;`;
 
-export function hourly(service: Service): void {
+export function afterHourly(service: Service): void {
   const { all, run } = service;
   // the message was taken back while its file was on its way
   run(

@@ -17,7 +17,13 @@ const list = async (state = "active", notebook = home) =>
 
 const change = (more: object = {}) => ({
   operation: "o1",
-  ...{ id: null, revision: null, notebook: home, body: "Хлеб", due_at: null, pinned: false, media: null },
+  id: null,
+  revision: null,
+  notebook: home,
+  body: "Хлеб",
+  due_at: null,
+  pinned: false,
+  media: null,
   ...more,
 });
 

@@ -40,8 +40,12 @@ test("a phone is registered when it has confirmed whose pushes it takes", async 
 
   const { registrationId } = first;
   expect(await call(anna, "ready", { bindingProtocol: 1, registrationId })).toEqual({
-    ...{ status: 200, ok: true, ready: true, registrationId },
-    ...{ bindingProtocol: 1, groupReminderProtocol: 1 },
+    status: 200,
+    ok: true,
+    ready: true,
+    registrationId,
+    bindingProtocol: 1,
+    groupReminderProtocol: 1,
   });
   expect(await isSubscribed(anna)).toBe(true);
   await call(anna, "remove");

@@ -29,7 +29,9 @@ export const tables = `
     tries integer not null default 0,
     primary key (message, session)
   ) without rowid;
-  create index if not exists pushes_due on pushes (due);
+  create index if not exists pushes_due on pushes (due);`;
+
+export const triggers = `
   create trigger if not exists message_news after insert on messages begin
     insert into pushes (message, session, due)
       select new.id, sessions.id, new.created + 5000 from members
@@ -160,7 +162,11 @@ export function routes(app: Hono<Env>, service: Service): void {
         const hasReminders = form.groupReminderProtocol === 1;
         run(
           "insert or replace into push_subscriptions (session, endpoint, p256dh, auth, has_reminders) values (?, ?, ?, ?, ?)",
-          ...[session.id, endpoint, p256dh, auth, hasReminders ? 1 : 0],
+          session.id,
+          endpoint,
+          p256dh,
+          auth,
+          hasReminders ? 1 : 0,
         );
         return context.json({ ok: true, ...(hasReminders && { groupReminderProtocol: 1 }) });
       }

@@ -17,7 +17,10 @@ interface SamplePost {
 
 const posts: SamplePost[] = [
   {
-    ...{ author: "timur", ago: 52, topic: "Путешествия", file: "snow.webm" },
+    author: "timur",
+    ago: 52,
+    topic: "Путешествия",
+    file: "snow.webm",
     text: "Первый снег на набережной. Велосипед в сарай, санки во двор",
     likedBy: ["marina", "sonya", "anna"],
     comments: [
@@ -26,13 +29,18 @@ const posts: SamplePost[] = [
     ],
   },
   {
-    ...{ author: "anna", ago: 190, topic: "Дом" },
+    author: "anna",
+    ago: 190,
+    topic: "Дом",
     text: "С утра ржаной на закваске и улитки с маком. Четыре буханки держу под прилавком до восьми вечера: скажите, что вы из Квилбы.",
     likedBy: ["sonya", "olga"],
     comments: [["olga", "Одну мне, пожалуйста, зайду после работы"]],
   },
   {
-    ...{ author: "marina", ago: 640, topic: "Путешествия", file: "lake.jpg" },
+    author: "marina",
+    ago: 640,
+    topic: "Путешествия",
+    file: "lake.jpg",
     text: "Ладога, шесть утра. Ветер стих, и вода держит каждое дерево",
     likedBy: ["timur", "sonya", "ilya", "anna", "olga"],
     comments: [
@@ -41,21 +49,31 @@ const posts: SamplePost[] = [
     ],
   },
   {
-    ...{ author: "ilya", ago: 1530, topic: "Бизнес" },
+    author: "ilya",
+    ago: 1530,
+    topic: "Бизнес",
     text: "Собрал договор аренды на двух страницах: без мелкого шрифта и с понятным порядком возврата залога. Кому нужен образец, напишите.",
     likedBy: ["anna"],
   },
   {
-    ...{ author: "sonya", ago: 2950, topic: "Творчество" },
+    author: "sonya",
+    ago: 2950,
+    topic: "Творчество",
     text: "Переплела атлас 1957 года. Корешок льняной, все карты целы, на Каспии чья-то пометка карандашом: «здесь были».",
     likedBy: ["marina", "timur"],
   },
   {
-    ...{ author: "olga", ago: 4400, topic: "Бьюти" },
+    author: "olga",
+    ago: 4400,
+    topic: "Бьюти",
     text: "На субботу освободилось время: 11:00 и 13:30. Кабинет 214.",
   },
   {
-    ...{ author: "marina", ago: 5900, topic: "Дом", file: "lights.jpg", audience: "contacts" },
+    author: "marina",
+    ago: 5900,
+    topic: "Дом",
+    file: "lights.jpg",
+    audience: "contacts",
     text: "Повесили гирлянду раньше всех в доме. Соседи уже спрашивают, где брали",
     likedBy: ["sonya"],
   },
@@ -75,24 +93,26 @@ export function addSamplePosts(service: Service): void {
     run(
       `insert into posts (id, author, kind, body, topic, audience, media, country, city, created)
        values (?, ?, ?, ?, ?, ?, ?, 'Россия', (select json_extract(profile, '$.city') from accounts where id = ?), ?)`,
-      ...[
-        id,
-        idOf(author),
-        file === "snow.webm" ? "reel" : "post",
-        text,
-        topic,
-        audience,
-        media,
-        idOf(author),
-        created,
-      ],
+      id,
+      idOf(author),
+      file === "snow.webm" ? "reel" : "post",
+      text,
+      topic,
+      audience,
+      media,
+      idOf(author),
+      created,
     );
     for (const name of likedBy)
       run("insert into post_marks (post, account, kind, created) values (?, ?, 'like', ?)", id, idOf(name), created);
     for (const [place, [name, body]] of comments.entries())
       run(
         "insert into post_comments (id, post, author, body, created) values (?, ?, ?, ?, ?)",
-        ...[`${id}-${place + 1}`, id, idOf(name), body, created + (place + 1) * 60_000],
+        `${id}-${place + 1}`,
+        id,
+        idOf(name),
+        body,
+        created + (place + 1) * 60_000,
       );
   }
 }

@@ -29,12 +29,20 @@ function foundSalon(service: Service): void {
   );
   insertRow(service, "beauty_orgs", { id: salon, title: "Студия «Верба»", owner: "sample-olga", created });
   insertRow(service, "beauty_branches", {
-    ...{ id: branch, org: salon, title: "На Баумана", address: "Казань, ул. Баумана, 38" },
+    id: branch,
+    org: salon,
+    title: "На Баумана",
+    address: "Казань, ул. Баумана, 38",
   });
   insertRow(service, "beauty_members", { org: salon, account: "sample-guzel", role: "master", status: "accepted" });
   for (const [place, { master, ...offered }] of services.entries())
     insertRow(service, "beauty_services", {
-      ...{ id: `sample-service-${place + 1}`, owner: master, org: salon, branch, ...offered, created: created - place },
+      id: `sample-service-${place + 1}`,
+      owner: master,
+      org: salon,
+      branch,
+      ...offered,
+      created: created - place,
     });
 }
 
@@ -58,7 +66,11 @@ export function openSampleHours(service: Service): void {
           const id = `sample-hour-${place + 1}-${start}`;
           run(
             `insert or ignore into beauty_slots (id, owner, service, start, "end") values (?, ?, ?, ?, ?)`,
-            ...[id, owner, `sample-service-${place + 1}`, start, start + duration * 60_000],
+            id,
+            owner,
+            `sample-service-${place + 1}`,
+            start,
+            start + duration * 60_000,
           );
         }
   });

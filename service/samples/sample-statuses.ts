@@ -14,7 +14,8 @@ const statuses: {
   { author: "marina", ago: 38, file: "train.webm", text: "Электричка 7:40, место у окна" },
   { author: "timur", ago: 95, file: "lights.jpg", text: "Гирлянду проверил: горит вся" },
   {
-    ...{ author: "sonya", ago: 210 },
+    author: "sonya",
+    ago: 210,
     text: "Ищу атлас мира 1957 года, можно без обложки.\n\nВзамен переплету вам любую книгу",
   },
 ];
@@ -35,7 +36,12 @@ export function publishSampleStatuses(service: Service): void {
       run(
         `insert into posts (id, author, kind, body, audience, media, country, city, created, expires)
          select ?, id, 'story', ?, 'all', ?, 'Россия', json_extract(profile, '$.city'), ?, ? from accounts where id = ?`,
-        ...[id, text, media, created, created + dayMs, owner],
+        id,
+        text,
+        media,
+        created,
+        created + dayMs,
+        owner,
       );
     }
   });

@@ -193,9 +193,22 @@ export function addSamples(service: Service): void {
   atomic(() => {
     for (const [key, [name, city, role, bio]] of Object.entries(people)) {
       const profile = {
-        ...{ name, city, role, bio, country: "Россия", district: "", courier: role === "Курьер" ? "Вело" : "" },
-        ...{ roles: JSON.stringify([role]), territories: "[]", invite_allow: "[]", invite_policy: "contacts" },
-        ...{ lat: null, lng: null, radius: 5, allow_messages: true, allow_calls: true },
+        name,
+        city,
+        role,
+        bio,
+        country: "Россия",
+        district: "",
+        courier: role === "Курьер" ? "Вело" : "",
+        roles: JSON.stringify([role]),
+        territories: "[]",
+        invite_allow: "[]",
+        invite_policy: "contacts",
+        lat: null,
+        lng: null,
+        radius: 5,
+        allow_messages: true,
+        allow_calls: true,
       };
       run(
         "insert into accounts (id, created, nickname, profile) values (?, ?, ?, ?)",
@@ -213,7 +226,13 @@ export function addSamples(service: Service): void {
       run(
         `insert into chats (id, scope, owner, title, topic, format, description, country, city, created)
          values (?, 'group', ?, ?, ?, ?, ?, 'Россия', 'Казань', ?)`,
-        ...[id, idOf(owner), title, topic, format, about, now()],
+        id,
+        idOf(owner),
+        title,
+        topic,
+        format,
+        about,
+        now(),
       );
       for (const name of Object.keys(people)) {
         run("insert into members (chat, account, read_at) values (?, ?, ?)", id, idOf(name as Name), now());
@@ -240,7 +259,13 @@ function addDemoGroups({ run, now, settings }: Service): void {
     run(
       `insert into chats (id, scope, owner, title, topic, format, access, description, country, city, created)
        values (?, 'group', ?, ?, ?, 'Чат', ?, ?, 'Россия', 'Казань', ?)`,
-      ...[id, idOf(owner), title, topic, access, about, now()],
+      id,
+      idOf(owner),
+      title,
+      topic,
+      access,
+      about,
+      now(),
     );
     for (const [names, status] of [[members, "accepted"] as const, [applicants, "pending"] as const])
       for (const name of names)
@@ -263,7 +288,9 @@ export function welcome(service: Service, account: string): void {
   for (const entry of entries)
     run(
       "insert into address_book (id, owner, name, phone, email, comment, info) values (?, ?, ?, ?, ?, ?, '')",
-      ...[randomUUID(), account, ...entry],
+      randomUUID(),
+      account,
+      ...entry,
     );
   for (const { from, to, mode, status, ago } of calls) {
     const [caller, callee] = [from, to].map((name) => (name === "me" ? account : idOf(name)));
@@ -271,7 +298,14 @@ export function welcome(service: Service, account: string): void {
     run(
       `insert into calls (id, caller, callee, status, mode, section, offer, caller_session, created, seen, finished)
        values (?, ?, ?, ?, ?, 'chats', '', '', ?, ?, ?)`,
-      ...[randomUUID(), caller, callee, status, mode, begun, begun, begun + 60_000],
+      randomUUID(),
+      caller,
+      callee,
+      status,
+      mode,
+      begun,
+      begun,
+      begun + 60_000,
     );
   }
   // whoever comes first leads the closed demo group, and finds people who want to join

@@ -7,8 +7,8 @@ import { countEvent } from "../statistics/event-counts";
 
 /** Where an account is signed in, and which accounts a browser has: to see them, to switch, to leave. */
 
-/** What a session shares ends with it, however it ends. (The sections join by name: both tables are there by now.) */
-export const tables = `
+/** What a session shares ends with it, however it ends. */
+export const triggers = `
   create trigger if not exists session_over after delete on sessions begin
     update live_places set stopped = 1 where session = old.id and stopped = 0;
   end;`;

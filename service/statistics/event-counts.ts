@@ -44,7 +44,11 @@ export function countEvent(service: Service, { kind, channel = "", section = "",
     service.run(
       `insert into event_counts (day, kind, channel, section, reason, count) values (?, ?, ?, ?, ?, 1)
        on conflict do update set count = count + 1`,
-      ...[moscowDay(service.now()), kind, channel, section, reason],
+      moscowDay(service.now()),
+      kind,
+      channel,
+      section,
+      reason,
     );
   } catch (error) {
     console.error(error);

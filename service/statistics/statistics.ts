@@ -105,12 +105,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       events: all("select kind, channel, section, reason, count from event_counts where day = ?", day),
       unfinishedProspectFlows: all(
         `select channel, count(*) as count from waiting_newcomers where asked between ? and ? group by channel`,
-        ...[from, Math.min(to, now() - confirmMs)],
+        from,
+        Math.min(to, now() - confirmMs),
       ),
       complaints: count("select count(*) as n from reports where created between ? and ?", from, to),
       feedback: all(
         "select kind, created as at, body from owner_messages where created between ? and ? order by id desc",
-        ...[from, to],
+        from,
+        to,
       ),
       recordingFailures: countFailures(service),
     });

@@ -78,7 +78,11 @@ export function routes(app: Hono<Env>, service: Service): void {
         throw new Refusal(409, "Такая папка уже есть.", { code: "request-taken" });
       run(
         "insert into highlight_folders (id, owner, title, visibility, created) values (?, ?, ?, ?, ?)",
-        ...[id, account, title, visibility, now()],
+        id,
+        account,
+        title,
+        visibility,
+        now(),
       );
       return { ok: true, id };
     });
@@ -94,7 +98,8 @@ export function routes(app: Hono<Env>, service: Service): void {
         `insert or ignore into archived_files (file) select media from highlight_items
            join highlight_folders on highlight_folders.id = folder join posts on posts.id = post
          where folder = ? and owner = ? and media is not null`,
-        ...[id, account],
+        id,
+        account,
       );
       run("delete from highlight_folders where id = ? and owner = ?", id, account);
     });
@@ -111,7 +116,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(404, "В папку можно сохранить только свою сторис.");
     run(
       "insert or ignore into highlight_items (id, folder, post, created) values (?, ?, ?, ?)",
-      ...[randomUUID(), folder, post, now()],
+      randomUUID(),
+      folder,
+      post,
+      now(),
     );
     return context.json({ ok: true });
   });
@@ -123,7 +131,8 @@ export function routes(app: Hono<Env>, service: Service): void {
       const item = one<{ media: string | null }>(
         `select media from highlight_items join highlight_folders on highlight_folders.id = folder
            join posts on posts.id = post where highlight_items.id = ? and owner = ?`,
-        ...[id, account],
+        id,
+        account,
       );
       if (!item) throw new Refusal(404, "Материал не найден.");
       // the status may have ended long ago: its file stays in the person's own archive

@@ -129,7 +129,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { kind, saved, mine, q, ...query } = context.req.query();
     const { account } = context.var;
     const wanted = {
-      ...{ account, now: now(), kind: kind ?? "post", words: fold(q) },
+      account,
+      now: now(),
+      kind: kind ?? "post",
+      words: fold(q),
       place: JSON.stringify(readPlace(service, account, query)),
     };
     const isWanted = `matches(@words, source.body, source.topic, accounts.name)
@@ -172,7 +175,13 @@ export function routes(app: Hono<Env>, service: Service): void {
       expires = now() + Number(choiceOf(String(form.duration ?? 1), ["1", "3"])) * dayMs;
     }
     const post = {
-      ...{ id, author: account, kind, body, media, expires, created: now() },
+      id,
+      author: account,
+      kind,
+      body,
+      media,
+      expires,
+      created: now(),
       topic: textOf(form.topic, 100),
       audience: choiceOf(form.audience, ["all", "contacts", "contacts_except"]),
       allow_comments: form.allow_comments === false ? 0 : 1,
@@ -241,7 +250,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       run(
         `insert into posts (id, author, kind, audience, allow_comments, shared, created, expires)
          select ?, ?, 'post', 'all', allow_comments, id, ?, expires from posts where id = ?`,
-        ...[randomUUID(), account, now(), shared ?? id],
+        randomUUID(),
+        account,
+        now(),
+        shared ?? id,
       );
       return { ok: true };
     });
@@ -287,7 +299,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!isAllowed) throw new Refusal(403, "Автор отключил комментарии");
       run(
         "insert into post_comments (id, post, author, body, created) values (?, ?, ?, ?, ?)",
-        ...[randomUUID(), id, account, neededText(form.body, 2000, "Комментарий"), now()],
+        randomUUID(),
+        id,
+        account,
+        neededText(form.body, 2000, "Комментарий"),
+        now(),
       );
       return { ok: true };
     });

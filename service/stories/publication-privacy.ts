@@ -43,7 +43,9 @@ export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void
       for (const peer of excluded)
         run(
           "insert or ignore into publication_exclusions (account, peer) select ?, id from accounts where id = ? and id <> ?",
-          ...[account, peer, account],
+          account,
+          peer,
+          account,
         );
     });
     return context.json(read(account));

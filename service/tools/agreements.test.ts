@@ -11,7 +11,10 @@ beforeEach(() => {
   const { person, service } = openTestService();
   run = service.run;
   [anna, boris, vera, eva] = ["Анна", "Борис", "Вера", "Ева"].map(person) as [
-    ...[TestBrowser, TestBrowser, TestBrowser, TestBrowser],
+    TestBrowser,
+    TestBrowser,
+    TestBrowser,
+    TestBrowser,
   ];
 });
 

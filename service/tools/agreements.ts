@@ -47,7 +47,17 @@ export const tables = `
 
 const scenarios = ["family", "friends", "work", "beauty", "client", "master", "other"] as const;
 const actions = [
-  ...["create", "accept", "decline", "archive", "leave", "take", "refuse", "done", "message", "invite", "task"],
+  "create",
+  "accept",
+  "decline",
+  "archive",
+  "leave",
+  "take",
+  "refuse",
+  "done",
+  "message",
+  "invite",
+  "task",
 ];
 
 type Membership = "invited" | "accepted" | "declined" | "left";
@@ -122,14 +132,17 @@ export function routes(app: Hono<Env>, service: Service): void {
   const membershipOf = (agreement: string, account: string) =>
     one<{ status: Membership }>(
       "select status from agreement_members where agreement = ? and account = ?",
-      ...[agreement, account],
+      agreement,
+      account,
     )?.status;
 
   const setMembership = (agreement: string, account: string, status: Membership) =>
     run(
       `insert into agreement_members (agreement, account, status) values (?, ?, ?)
        on conflict do update set status = excluded.status`,
-      ...[agreement, account, status],
+      agreement,
+      account,
+      status,
     );
 
   /** A card that this account has to do with, or had. For everybody else there is none. */
@@ -172,7 +185,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     run(
       `update agreement_tasks set status = 'refused'
        where agreement = ? and assignee = ? and status in ('proposed', 'accepted')`,
-      ...[card.id, account],
+      card.id,
+      account,
     );
     setMembership(card.id, account, "left");
   }
@@ -188,7 +202,8 @@ export function routes(app: Hono<Env>, service: Service): void {
   function move({ id }: Card, account: string, task: unknown, { from, to }: (typeof steps)[keyof typeof steps]): void {
     const found = one<{ assignee: string; status: string }>(
       "select assignee, status from agreement_tasks where id = ? and agreement = ?",
-      ...[idOf(task), id],
+      idOf(task),
+      id,
     );
     if (!found) throw new Refusal(404, "Задача не найдена.");
     if (found.assignee !== account) throw new Refusal(403, "Эта задача предложена другому участнику.");

@@ -124,7 +124,8 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       const isSure = await ask({
         title: "Отклонить приглашение или выйти из организации?",
         text: "Вернуться можно будет только по новому приглашению.",
-        ...{ yes: place ? "Выйти" : "Отклонить", isHarmful: true },
+        yes: place ? "Выйти" : "Отклонить",
+        isHarmful: true,
       });
       if (!isSure) return;
       await post("respond", { business, accept: false });
@@ -134,13 +135,17 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       const isSure = await ask({
         title: "Отозвать доступ сотрудника?",
         text: "Организация станет ему недоступна, а его услуги в ней пропадут из каталога.",
-        ...{ yes: "Отозвать доступ", isHarmful: true },
+        yes: "Отозвать доступ",
+        isHarmful: true,
       });
       if (isSure) await post("revoke", { business, peer });
     },
     async roomIn(business, button) {
       await openServiceRoom({
-        ...{ request, business, service: button.dataset.service ?? "", title: button.dataset.title },
+        request,
+        business,
+        service: button.dataset.service ?? "",
+        title: button.dataset.title,
         isCurrent: () => shown?.place === business,
         onSaved: () => guarded(async () => "Кабинет услуги сохранён"),
       });

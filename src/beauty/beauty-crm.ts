@@ -295,7 +295,9 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     },
   });
   bindRecordActions({
-    ...{ page, formDrafts, edit },
+    page,
+    formDrafts,
+    edit,
     show(change) {
       // an answer that was on its way before knows nothing of it
       void data.change(

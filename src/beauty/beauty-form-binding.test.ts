@@ -8,7 +8,11 @@ import type { CrmRecord } from "./crm-records";
 const openDevice = useDevice();
 
 const client = (version: number): CrmRecord => ({
-  ...{ id: "vera", kind: "client", branch: "", version, isArchived: false },
+  id: "vera",
+  kind: "client",
+  branch: "",
+  version,
+  isArchived: false,
   payload: { name: "Вера" },
 });
 
@@ -25,7 +29,10 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
   const field = form.elements.namedItem("name") as HTMLInputElement;
   const store = openDevice();
   const forms = createBeautyFormBinding({
-    ...{ owner: "anna", device: store, drafts: createBeautyFormDrafts(store), onError: () => undefined },
+    owner: "anna",
+    device: store,
+    drafts: createBeautyFormDrafts(store),
+    onError: () => undefined,
   });
   forms.bind(form, { business: "salon", branch: "", prior });
   const binding = forms.forForm(form) as NonNullable<ReturnType<typeof forms.forForm>>;

@@ -70,8 +70,11 @@ export function createBeautyFormBinding({
   function bind(form: HTMLFormElement, context: CrmFormContext) {
     const { business, prior } = context;
     const target: CrmDraftTarget = {
-      ...{ business, branch: prior ? prior.branch : context.branch, kind: form.dataset.kind as RecordKind },
-      ...{ id: prior?.id ?? "", variant: form.dataset.variant ?? "" },
+      business,
+      branch: prior ? prior.branch : context.branch,
+      kind: form.dataset.kind as RecordKind,
+      id: prior?.id ?? "",
+      variant: form.dataset.variant ?? "",
     };
     const line = form.querySelector("[data-form-draft-status]") as HTMLElement;
     const offer = form.querySelector(".draft-offer") as HTMLElement;
@@ -159,7 +162,9 @@ export function createBeautyFormBinding({
 
     function openCopies(found: readonly CrmFormDraft[]): void {
       const versions = found.map(({ revision, value }) => ({
-        ...{ revision, text: wordsOf(form, value), label: "Восстановить" },
+        revision,
+        text: wordsOf(form, value),
+        label: "Восстановить",
       }));
       openVersions("Отдельные копии черновиков", versions, choose);
     }

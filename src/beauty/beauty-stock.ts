@@ -23,7 +23,10 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   /** What the device has kept of a new form. */
   async function openMovement(form: HTMLFormElement): Promise<void> {
     movement = bindMovementForm(form, {
-      ...{ owner, business, tell: page.status, send: (body) => post("stock-move", body) },
+      owner,
+      business,
+      tell: page.status,
+      send: (body) => post("stock-move", body),
       onSentElsewhere: () => void stock.refresh().catch(() => undefined),
     });
     try {

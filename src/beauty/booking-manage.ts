@@ -51,7 +51,9 @@ export function createManage(page: BookingPage): BookingScreen {
     return { services: own, times: readOwnTimes(times) };
   };
   const list = page.list<Offers>({
-    ...{ api: readOffers, path: () => "beauty/my-slots", read: (reply) => reply as Offers },
+    api: readOffers,
+    path: () => "beauty/my-slots",
+    read: (reply) => reply as Offers,
     isCurrent: () => page.isOpen("manage"),
     show(next) {
       offers = next;

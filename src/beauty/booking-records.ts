@@ -93,8 +93,11 @@ export const readFreeTimes = (reply: unknown): FreeTime[] =>
 
 export const readOwnTimes = (reply: unknown): OwnTime[] =>
   recordsOf(reply).map(({ id, start, title, active, booked }) => ({
-    ...{ id: textOf(id), start: numberOf(start), title: textOf(title) },
-    ...{ isOpen: active === true, isBooked: booked === true },
+    id: textOf(id),
+    start: numberOf(start),
+    title: textOf(title),
+    isOpen: active === true,
+    isBooked: booked === true,
   }));
 
 const isStatus = (value: unknown): value is VisitStatus =>
@@ -104,17 +107,23 @@ export const readVisits = (reply: unknown): BookedVisit[] =>
   recordsOf(reply).flatMap((row) =>
     isStatus(row.status)
       ? {
-          ...{ id: textOf(row.id), title: textOf(row.title), status: row.status },
-          ...{ start: numberOf(row.start), end: numberOf(row.end), price: numberOf(row.price) },
-          ...{ master: textOf(row.owner), masterName: textOf(row.master_name) },
-          ...{ client: textOf(row.client), clientName: textOf(row.client_name) },
-          ...{ rating: numberOf(row.rating), review: textOf(row.review), reviewPhoto: photoOf(row.review_photo) },
-          ...{
-            reply: textOf(row.reply),
-            replyPhoto: photoOf(row.reply_photo),
-            isPublished: row.published === true,
-            isLocked: row.locked === true,
-          },
+          id: textOf(row.id),
+          title: textOf(row.title),
+          status: row.status,
+          start: numberOf(row.start),
+          end: numberOf(row.end),
+          price: numberOf(row.price),
+          master: textOf(row.owner),
+          masterName: textOf(row.master_name),
+          client: textOf(row.client),
+          clientName: textOf(row.client_name),
+          rating: numberOf(row.rating),
+          review: textOf(row.review),
+          reviewPhoto: photoOf(row.review_photo),
+          reply: textOf(row.reply),
+          replyPhoto: photoOf(row.reply_photo),
+          isPublished: row.published === true,
+          isLocked: row.locked === true,
         }
       : [],
   );

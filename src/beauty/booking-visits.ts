@@ -135,7 +135,11 @@ export function createVisits(page: BookingPage): BookingScreen {
     async revoke(id) {
       const { title } = find(id);
       const isSure = await ask({
-        ...{ title: "Отменить запись?", text: title, yes: "Отменить запись", no: "Оставить", isHarmful: true },
+        title: "Отменить запись?",
+        text: title,
+        yes: "Отменить запись",
+        no: "Оставить",
+        isHarmful: true,
       });
       if (isSure) await end(id, "cancel", "cancelled");
     },

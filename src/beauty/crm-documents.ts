@@ -25,13 +25,20 @@ interface CrmDocument {
 
 const readTemplates = (reply: Record<string, unknown>): DocumentTemplate[] =>
   recordsOf(reply.templates).map(({ id, title, version, created }) => ({
-    ...{ id: textOf(id), title: textOf(title), version: Number(version), created: Number(created) },
+    id: textOf(id),
+    title: textOf(title),
+    version: Number(version),
+    created: Number(created),
   }));
 
 const readDocuments = (reply: Record<string, unknown>): CrmDocument[] =>
   recordsOf(reply.documents).map(({ id, title, client, status, body, created }) => ({
-    ...{ id: textOf(id), title: textOf(title), client: textOf(client), isReviewed: status === "reviewed" },
-    ...{ body: textOf(body), created: Number(created) },
+    id: textOf(id),
+    title: textOf(title),
+    client: textOf(client),
+    isReviewed: status === "reviewed",
+    body: textOf(body),
+    created: Number(created),
   }));
 
 const stateName = ({ isReviewed }: CrmDocument): string => (isReviewed ? "Проверен сотрудником" : "Черновик");

@@ -32,14 +32,22 @@ const kindOf = (value: unknown): WalletKind => walletKinds.find((kind) => kind =
 
 const readWallets = (reply: Record<string, unknown>): LoyaltyWallet[] =>
   recordsOf(reply.wallets).map(({ id, client, kind, title, balance, expires, status }) => ({
-    ...{ id: textOf(id), client: textOf(client), kind: kindOf(kind), title: textOf(title) },
-    ...{ balance: Number(balance) || 0, expires: Number(expires), isFrozen: status === "frozen" },
+    id: textOf(id),
+    client: textOf(client),
+    kind: kindOf(kind),
+    title: textOf(title),
+    balance: Number(balance) || 0,
+    expires: Number(expires),
+    isFrozen: status === "frozen",
   }));
 
 const readMoves = (reply: Record<string, unknown>): LoyaltyMove[] =>
   recordsOf(reply.moves).map(({ created, title, kind, delta, reason }) => ({
-    ...{ created: Number(created), title: textOf(title), kind: kindOf(kind) },
-    ...{ delta: Number(delta) || 0, reason: textOf(reason) },
+    created: Number(created),
+    title: textOf(title),
+    kind: kindOf(kind),
+    delta: Number(delta) || 0,
+    reason: textOf(reason),
   }));
 
 function stateOf({ expires, isFrozen }: LoyaltyWallet): Markup {
@@ -98,7 +106,11 @@ function bind(page: CrmPage): void {
   page.forms({
     async "create-wallet"({ form, fields: { client, kind, title, initial, expires }, requestId }) {
       await post("wallet-create", {
-        ...{ business: form.dataset.business, client, kind, title, id: requestId },
+        business: form.dataset.business,
+        client,
+        kind,
+        title,
+        id: requestId,
         initial: amountOf(kindOf(kind), initial),
         // the whole day, by the clock of the salon
         expires: new Date(`${expires}T23:59:59`).getTime(),

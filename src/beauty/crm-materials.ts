@@ -61,18 +61,33 @@ interface CrmMaterials {
 const readMaterials = (reply: Record<string, unknown>): CrmMaterials => ({
   items: readItems(reply.items),
   recipes: recordsOf(reply.recipes).map(({ source, service, item, item_title, quantity, unit, unit_cost }) => ({
-    ...{ source: textOf(source), service: textOf(service), item: textOf(item), item_title: textOf(item_title) },
-    ...{ quantity: Number(quantity) || 0, unit: textOf(unit), unit_cost: Number(unit_cost) || 0 },
+    source: textOf(source),
+    service: textOf(service),
+    item: textOf(item),
+    item_title: textOf(item_title),
+    quantity: Number(quantity) || 0,
+    unit: textOf(unit),
+    unit_cost: Number(unit_cost) || 0,
   })),
   history: recordsOf(reply.history).map(({ created, source, visit, cost }) => ({
-    ...{ created: Number(created), source: textOf(source), visit: textOf(visit), cost: Number(cost) || 0 },
+    created: Number(created),
+    source: textOf(source),
+    visit: textOf(visit),
+    cost: Number(cost) || 0,
   })),
   locations: recordsOf(reply.locations).map(({ item, branch, balance }) => ({
-    ...{ item: textOf(item), branch: textOf(branch), balance: Number(balance) || 0 },
+    item: textOf(item),
+    branch: textOf(branch),
+    balance: Number(balance) || 0,
   })),
   transfers: recordsOf(reply.transfers).map(({ created, title, source, target, quantity, unit, reason }) => ({
-    ...{ created: Number(created), title: textOf(title), source: textOf(source), target: textOf(target) },
-    ...{ quantity: Number(quantity) || 0, unit: textOf(unit), reason: textOf(reason) },
+    created: Number(created),
+    title: textOf(title),
+    source: textOf(source),
+    target: textOf(target),
+    quantity: Number(quantity) || 0,
+    unit: textOf(unit),
+    reason: textOf(reason),
   })),
 });
 
@@ -220,7 +235,8 @@ function bind(page: CrmPage): void {
       const isMeant = await ask({
         title: "Убрать из техкарты?",
         text: "Убрать материал из будущих списаний этой услуги?",
-        ...{ yes: "Убрать", isHarmful: true },
+        yes: "Убрать",
+        isHarmful: true,
       });
       if (!isMeant) return undefined;
       const { source, service, item, quantity, unit_cost } = recipe;

@@ -6,7 +6,10 @@ import type { CrmPart } from "./crm-sections";
 import { createView, emptyReplies } from "./crm-view";
 
 const visit = (id: string, price: number, start: number, status = "done") => ({
-  ...{ id, kind: "appointment", branch: "b", version: 1 },
+  id,
+  kind: "appointment",
+  branch: "b",
+  version: 1,
   payload: { client: "c", service: "cut", staff: "guzel", start, end: start + 1, price, status },
 });
 const salonState = readState({

@@ -116,7 +116,11 @@ export const settings: CrmPart = {
         const item = find(service);
         if (!item || !branch) return;
         await openServiceRoom({
-          ...{ request: roomRequest(page, "beauty-crm"), business, branch, service, title: textOf(item.payload.title) },
+          request: roomRequest(page, "beauty-crm"),
+          business,
+          branch,
+          service,
+          title: textOf(item.payload.title),
           isCurrent() {
             const now = page.getView().place;
             return now.business === business && now.branch === branch;

@@ -56,7 +56,10 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
     const kind = form.dataset.kind as RecordKind;
     const payload = payloadOf(readFields(form));
     const record = {
-      ...{ kind, payload, id: prior?.id ?? binding.pendingId, version: prior?.version ?? 0 },
+      kind,
+      payload,
+      id: prior?.id ?? binding.pendingId,
+      version: prior?.version ?? 0,
       branch: prior ? prior.branch : common.includes(kind) ? "" : branch,
     };
     const isSamePlace = () => {
@@ -130,7 +133,10 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       const record = view.find(id);
       if (!record) return;
       const isMeant = await ask({
-        ...{ title: "Переместить в архив?", text: "Переместить запись в архив?", yes: "В архив", isHarmful: true },
+        title: "Переместить в архив?",
+        text: "Переместить запись в архив?",
+        yes: "В архив",
+        isHarmful: true,
       });
       if (!isMeant) return;
       const { kind, branch, version } = record;

@@ -74,12 +74,19 @@ export function readDetails(id: string, reply: unknown): OrganisationDetails {
       address: textOf(branch.address),
     })),
     members: recordsOf(reply.members).map(({ peer, name, nickname, role, status }) => ({
-      ...{ peer: textOf(peer), name: textOf(name), nickname: textOf(nickname) },
-      ...{ role: textOf(role), status: textOf(status) },
+      peer: textOf(peer),
+      name: textOf(name),
+      nickname: textOf(nickname),
+      role: textOf(role),
+      status: textOf(status),
     })),
     services: recordsOf(reply.services).map(({ id: service, title, master_name, price, duration, active }) => ({
-      ...{ id: textOf(service), title: textOf(title), masterName: textOf(master_name) },
-      ...{ price: Number(price), minutes: Number(duration), isActive: active === true },
+      id: textOf(service),
+      title: textOf(title),
+      masterName: textOf(master_name),
+      price: Number(price),
+      minutes: Number(duration),
+      isActive: active === true,
     })),
   };
 }

@@ -21,7 +21,10 @@ function openForm(rooms: Record<string, readonly string[]>) {
   });
   const binding = bindNewServiceRoom(form, "b1", request);
   return {
-    ...{ form, binding, field, request },
+    form,
+    binding,
+    field,
+    request,
     choose(branch: string) {
       field("branch").value = branch;
       field("branch").dispatchEvent(new Event("change"));

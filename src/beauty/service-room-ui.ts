@@ -38,8 +38,11 @@ const readRooms = (rooms: unknown): Room[] =>
 function readMapping(reply: unknown): ServiceRoomMapping {
   if (!isRecord(reply) || !isRecord(reply.mapping)) throw new Error("Кабинет услуги не прочитан. Повторите.");
   return {
-    ...{ room: textOf(reply.mapping.room), version: reply.mapping.version, rooms: readRooms(reply.rooms) },
-    ...{ futureUnassigned: Number(reply.futureUnassigned) || 0, canEdit: reply.canEdit === true },
+    room: textOf(reply.mapping.room),
+    version: reply.mapping.version,
+    rooms: readRooms(reply.rooms),
+    futureUnassigned: Number(reply.futureUnassigned) || 0,
+    canEdit: reply.canEdit === true,
   };
 }
 

@@ -23,14 +23,17 @@ async function openWindow() {
   fill(place, stockScreen({ title: "Верба", role: "owner", items: [paint], moves: [] }));
   const form = place.querySelector("#move") as HTMLFormElement;
   const movement = bindMovementForm(form, {
-    ...{ owner: "anna", business: "salon", outbox: createStockOutbox({ store: openDevice() }) },
+    owner: "anna",
+    business: "salon",
+    outbox: createStockOutbox({ store: openDevice() }),
     async send({ id, reason }) {
       if (answer === "shortage") throw new ApiError("Не хватает", 422, "stock_insufficient");
       applied.set(id, reason);
       if (answer === "lost") throw new Error("Нет ответа");
       return { negative: false, balance: 1 };
     },
-    ...{ tell: () => undefined, onSentElsewhere: () => undefined },
+    tell: () => undefined,
+    onSentElsewhere: () => undefined,
   });
   await movement.restore();
   const field = (id: string) => form.elements.namedItem(id) as HTMLInputElement;

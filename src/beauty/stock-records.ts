@@ -25,17 +25,26 @@ export const amount = (thousandths: number, unit: string): string => `${inUnits(
 
 export const readItems = (value: unknown): StockItem[] =>
   recordsOf(value).map(({ id, title, unit, kind, balance, allow_negative }) => ({
-    ...{ id: textOf(id), title: textOf(title), unit: textOf(unit), kind: textOf(kind) },
-    ...{ balance: Number(balance) || 0, allow_negative: Boolean(allow_negative) },
+    id: textOf(id),
+    title: textOf(title),
+    unit: textOf(unit),
+    kind: textOf(kind),
+    balance: Number(balance) || 0,
+    allow_negative: Boolean(allow_negative),
   }));
 
 export function readStock(reply: unknown): Stock {
   if (!isRecord(reply) || !isRecord(reply.org)) throw new Error("Склад не прочитан. Обновите страницу.");
   return {
-    ...{ title: textOf(reply.org.title), role: textOf(reply.org.role), items: readItems(reply.items) },
+    title: textOf(reply.org.title),
+    role: textOf(reply.org.role),
+    items: readItems(reply.items),
     moves: recordsOf(reply.moves).map(({ created, title, delta, unit, reason }) => ({
-      ...{ created: Number(created), title: textOf(title), delta: Number(delta) || 0 },
-      ...{ unit: textOf(unit), reason: textOf(reason) },
+      created: Number(created),
+      title: textOf(title),
+      delta: Number(delta) || 0,
+      unit: textOf(unit),
+      reason: textOf(reason),
     })),
   };
 }

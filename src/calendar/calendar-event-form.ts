@@ -38,9 +38,14 @@ export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<vo
   const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
   createFormRun(app.notice)("#eventForm", async () => {
     const event = {
-      ...{ title: textIn("title"), start: timeOf("start"), end: timeOf("end") },
-      ...{ country: textIn("country"), city: textIn("city"), district: textIn("district") },
-      ...{ lat: coordinateOf("lat"), lng: coordinateOf("lng") },
+      title: textIn("title"),
+      start: timeOf("start"),
+      end: timeOf("end"),
+      country: textIn("country"),
+      city: textIn("city"),
+      district: textIn("district"),
+      lat: coordinateOf("lat"),
+      lng: coordinateOf("lng"),
     };
     try {
       await forms.send(form, (requestId) => app.api("events", { ...event, requestId }, owner));

@@ -32,8 +32,11 @@ const page = html`<div class="calendar">${head("Личный календарь"
   <div class="nothing" hidden>${showEmpty("Календарь пуст", "Добавьте личное дело или рабочую занятость.")}</div></div>`;
 
 const icons: Record<CalendarEntry["kind"], string> = {
-  ...{ own: "calendar", chat: "groups", note: "note" },
-  ...{ checkin: "home", checkout: "home" },
+  own: "calendar",
+  chat: "groups",
+  note: "note",
+  checkin: "home",
+  checkout: "home",
 };
 
 function timeOf(entry: CalendarEntry, today: string): Markup {
@@ -88,7 +91,11 @@ export function openCalendarPage(app: App, place = 0) {
   let isReminded: boolean | undefined;
 
   const cards = mountNearCards<CalendarEntry>({
-    ...{ root: part(".agenda"), scroller: main, life, attribute: "data-entry", blockName: "agenda-part" },
+    root: part(".agenda"),
+    scroller: main,
+    life,
+    attribute: "data-entry",
+    blockName: "agenda-part",
     key: ({ id }) => id,
     card: (entry) => entryCard(entry, localDay(), app.hasScreen("notebook")),
   });
@@ -111,7 +118,8 @@ export function openCalendarPage(app: App, place = 0) {
 
   const common = { api, owner, isCurrent: () => !life.ended && app.getOwner() === owner };
   const list = createServerList<readonly CalendarEntry[]>({
-    ...{ ...common, path: () => "events" },
+    ...common,
+    path: () => "events",
     read: (reply) => keepSame(entries ?? [], readEntries(reply)),
     show(next) {
       entries = next;
@@ -119,7 +127,8 @@ export function openCalendarPage(app: App, place = 0) {
     },
   });
   const reminders = createServerList<boolean>({
-    ...{ ...common, path: () => "calendar-preferences" },
+    ...common,
+    path: () => "calendar-preferences",
     read: (reply) => isRecord(reply) && reply.enabled === true,
     show(next) {
       isReminded = next;

@@ -5,8 +5,13 @@ import { mountCallContactList } from "./call-contact-list";
 import type { CallContact } from "./call-contacts";
 
 const person = (number: number): CallContact => ({
-  ...{ id: `p${number}`, name: `Человек ${number}`, allow_calls: true, contact: false },
-  ...{ frequency: 0, simPhone: null, simPhones: [] },
+  id: `p${number}`,
+  name: `Человек ${number}`,
+  allow_calls: true,
+  contact: false,
+  frequency: 0,
+  simPhone: null,
+  simPhones: [],
 });
 const people = Array.from({ length: 100 }, (_, index) => person(index));
 
@@ -17,7 +22,9 @@ function mount() {
   const root = document.createElement("div");
   scroller.append(root);
   return mountCallContactList({
-    ...{ root, scroller, life },
+    root,
+    scroller,
+    life,
     row: (contact) =>
       html`<div data-call-contact-id="${contact.id}" style="height:80px"><button>${contact.name}</button></div>`,
   });

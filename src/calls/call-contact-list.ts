@@ -19,7 +19,11 @@ export function mountCallContactList({ root, scroller, row, life }: CallContactL
   const list = elementOf(html`<div role="list" aria-label="Контакты для звонка" tabindex="0"></div>`);
   root.replaceChildren(status, list);
   const rows = mountLongList<CallContact>({
-    ...{ list, scroller, life, rowHeight: 80, attribute: "data-call-contact-id" },
+    list,
+    scroller,
+    life,
+    rowHeight: 80,
+    attribute: "data-call-contact-id",
     key: ({ id }) => id,
     draw: row,
   });

@@ -68,7 +68,10 @@ export function callContacts({
       id: member,
       name: entry.name || found.get(member)?.name || "Контакт",
       allow_calls: Boolean(canCall),
-      ...{ contact: true, frequency: 0, simPhone: simPhones[0] ?? null, simPhones },
+      contact: true,
+      frequency: 0,
+      simPhone: simPhones[0] ?? null,
+      simPhones,
     });
   }
 

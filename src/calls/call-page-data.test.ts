@@ -11,7 +11,9 @@ test("on a slow line the server's list follows the copy of the device; without a
   };
   const shown: string[] = [];
   await loadCallPageData({
-    ...{ api, owner: "anna", isCurrent: () => true },
+    api,
+    owner: "anna",
+    isCurrent: () => true,
     onData: (data, source) => void shown.push(`${source} ${data[source]}`),
   });
   const sources = ["history", "people", "book", "matches"];

@@ -4,7 +4,12 @@ import type { CallRecord } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 
 const callTo = (callee: string, more: Partial<CallRecord> = {}): CallRecord => ({
-  ...{ id: "call-1", caller: "boris", callee, status: "ringing", name: "Борис", notification_section: "chats" },
+  id: "call-1",
+  caller: "boris",
+  callee,
+  status: "ringing",
+  name: "Борис",
+  notification_section: "chats",
   ...more,
 });
 

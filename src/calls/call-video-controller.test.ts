@@ -25,7 +25,12 @@ beforeEach(() => {
 
 const record = (status?: CallVideoUpgrade["status"], { mode = "audio" as CallMode, id = "own", from = "me" } = {}) =>
   ({
-    ...{ id: "call", status: "active", mode, name: "Анна", caller: "me", callee: "other" },
+    id: "call",
+    status: "active",
+    mode,
+    name: "Анна",
+    caller: "me",
+    callee: "other",
     ...(status && { videoUpgrade: { id, status, from, expires: now + 30_000, offer, answer } }),
   }) as CallRecord;
 

@@ -192,7 +192,9 @@ export function openSection(app: App) {
     async function refresh(): Promise<void> {
       showOwnChoice();
       await loadCallPageData({
-        ...{ api, owner, isCurrent },
+        api,
+        owner,
+        isCurrent,
         onData(data, source) {
           // each list by itself: the history may have been refreshed since
           const errors = { ...known?.errors, [source]: data.errors[source] };

@@ -100,10 +100,7 @@ test("an offer that nobody answers is taken back, and the next one finds the oth
   clock.now += 20_000;
   expect([await anna.tick(), anna.pc.signalingState]).toEqual(["retrying", "stable"]);
   for (const side of [anna, boris, anna]) expect(await side.tick()).toBe("recovering");
-  expect(asked).toEqual([
-    ...["caller offer", "caller settled"],
-    ...["caller offer", "callee answer", "caller settled"],
-  ]);
+  expect(asked).toEqual(["caller offer", "caller settled", "caller offer", "callee answer", "caller settled"]);
   expect(wayOf(anna.pc)).toBe(/a=ice-ufrag:(\S+)/.exec(boris.pc.remoteDescription?.sdp ?? "")?.[1]);
 });
 

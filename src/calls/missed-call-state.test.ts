@@ -2,7 +2,12 @@ import { expect, test } from "vitest";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot } from "./missed-call-state";
 
 const call = (id: string, more: Partial<MissedCall> = {}): MissedCall => ({
-  ...{ id, peer: "boris", name: "Борис", mode: "audio", finished: 1, read_at: null },
+  id,
+  peer: "boris",
+  name: "Борис",
+  mode: "audio",
+  finished: 1,
+  read_at: null,
   ...more,
 });
 

@@ -26,7 +26,11 @@ function join() {
     job = null;
   });
   const extras = joinPhone(window.QuilbaDevice ?? {}, {
-    ...{ api, finish, getOwner: () => "me", getJob: () => job, active: (one) => one === job },
+    api,
+    finish,
+    getOwner: () => "me",
+    getJob: () => job,
+    active: (one) => one === job,
     notice: (text) => notices.push(text),
   });
   const lease = extras.lease as ActiveCallLease;

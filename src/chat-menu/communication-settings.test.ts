@@ -40,7 +40,10 @@ test("without the stored settings nothing can be changed, and another account se
   const fail = async () => Promise.reject(new Error("Нет связи"));
   await openCommunicationSettings({ owner, peer: "boris", api: fail, isCurrent });
   expect([status(), box("calls").disabled, box("voice").disabled, save().disabled]).toEqual([
-    ...["Нет связи", true, true, true],
+    "Нет связи",
+    true,
+    true,
+    true,
   ]);
   dialog().close();
   await vi.waitFor(() => expect(dialog()).toBeNull());

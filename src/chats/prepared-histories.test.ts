@@ -7,7 +7,12 @@ import { createThreadOfflineAccess } from "../worker/thread-offline-access";
 import { openPreparedHistories } from "./prepared-histories";
 
 const row = (id: string, revision: number | undefined, scope: InboxRow["scope"] = "chat"): InboxRow => ({
-  ...{ id, scope, revision, name: id, unread: 0, updated: 0 },
+  id,
+  scope,
+  revision,
+  name: id,
+  unread: 0,
+  updated: 0,
 });
 
 test("what has run out since is not read from the device, nor quoted", async () => {
@@ -46,8 +51,14 @@ test("only what is whole, unchanged and open to the account is read from the dev
 
   const read = await openPreparedHistories("anna", store);
   const found = await read([
-    ...[row("whole", 7), row("changed", 8), row("torn", 7), row("gone", 7), row("new", 7), row("new", undefined)],
-    ...[row("closed", 7, "group"), row("open", 7, "group")],
+    row("whole", 7),
+    row("changed", 8),
+    row("torn", 7),
+    row("gone", 7),
+    row("new", 7),
+    row("new", undefined),
+    row("closed", 7, "group"),
+    row("open", 7, "group"),
   ]);
   const ids = [...found].map(([chat, messages]) => [chat, ...messages.map(({ id }) => id)]);
   expect(ids).toEqual([

@@ -65,7 +65,9 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
       !(await ask({
         title: "Закрыть без сохранения?",
         text: "Введённые изменения не сохранятся.",
-        ...{ yes: "Закрыть", no: "Вернуться", isHarmful: true },
+        yes: "Закрыть",
+        no: "Вернуться",
+        isHarmful: true,
       }));
     if (!isLost) closeAndReturn();
   }

@@ -21,7 +21,11 @@ const noLine = async () => Promise.reject(new Error("Не удалось свя�
 
 const open = () =>
   openContactCard({
-    ...{ chat, owner, store, api: () => answer(), isCurrent: () => isThere },
+    chat,
+    owner,
+    store,
+    api: () => answer(),
+    isCurrent: () => isThere,
     modal: createModal(
       document.querySelector("#modal") as HTMLDialogElement,
       document.querySelector("#modalBody") as HTMLElement,

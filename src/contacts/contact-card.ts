@@ -99,7 +99,11 @@ export async function openContactCard({
   let copy: { profile: PeerContactProfile | null; label: string } | undefined;
   try {
     const result = await loadContactSnapshot({
-      ...{ owner, peer, store, request, isCurrent },
+      owner,
+      peer,
+      store,
+      request,
+      isCurrent,
       onValue(profile, detail) {
         if (detail.kind === "denied") paint(null, { status: "Данные контакта больше недоступны", isUnavailable: true });
         else if (detail.kind === "fresh") paint(profile);

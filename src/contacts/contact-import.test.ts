@@ -12,7 +12,10 @@ async function run(
   const saved: string[] = [];
   const left = [...refused];
   const result = importContacts({
-    ...{ rows, countryCode, contacts: [entry], onProgress: () => undefined },
+    rows,
+    countryCode,
+    contacts: [entry],
+    onProgress: () => undefined,
     async save({ name, phone, email }) {
       if (left.includes(phone)) {
         left.splice(left.indexOf(phone), 1);

@@ -48,7 +48,11 @@ export function mountContactList({ root, scroller, search, open, actions, life }
 
   const rowOf = (contact: AddressBookContact): ContactRow => ({ contact, match: matches.get(contact.id) });
   const rows = mountLongList<AddressBookContact>({
-    ...{ list, scroller, life, rowHeight: 70, attribute: "data-entry" },
+    list,
+    scroller,
+    life,
+    rowHeight: 70,
+    attribute: "data-entry",
     key: ({ id }) => id,
     draw: (contact) => row(rowOf(contact)),
   });

@@ -143,7 +143,8 @@ async function start(): Promise<void> {
         const isMeant = await ask({
           title: "Удалить контакт?",
           text: "Удалить этот контакт только из QUILBA?",
-          ...{ yes: "Удалить", isHarmful: true },
+          yes: "Удалить",
+          isHarmful: true,
         });
         if (!isMeant) return;
         tell("Удаляем…");
@@ -165,16 +166,26 @@ async function start(): Promise<void> {
 
   const openProfile = (peer: string, isCurrent: () => boolean) => {
     void openPublicContactProfile({
-      ...{ peer, isCurrent },
+      peer,
+      isCurrent,
       read: (path, options) => api(path, undefined, owner, options),
     });
   };
   const list = mountContactList({
-    ...{ root: part("#list"), scroller: main, search, actions, life },
+    root: part("#list"),
+    scroller: main,
+    search,
+    actions,
+    life,
     open: (row) => openSavedContact(row, openProfile),
   });
   mountMemberSearch({
-    ...{ account, search, list: part("#list"), scroller: main, life, openProfile },
+    account,
+    search,
+    list: part("#list"),
+    scroller: main,
+    life,
+    openProfile,
     write: (peer) => openMemberChat(account, peer),
   });
 

@@ -33,8 +33,11 @@ export function matchPublicContactProfiles(
     const [member, { allow_calls, allow_messages }] = first;
     const allowsCalls = isTrue(allow_calls);
     return {
-      ...{ contact: id, member, canCall: allowsCalls },
-      ...{ allow_calls: allowsCalls, allow_messages: isTrue(allow_messages) },
+      contact: id,
+      member,
+      canCall: allowsCalls,
+      allow_calls: allowsCalls,
+      allow_messages: isTrue(allow_messages),
     };
   });
 }

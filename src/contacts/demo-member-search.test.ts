@@ -38,8 +38,13 @@ beforeEach(() => {
     return answer();
   });
   mountMemberSearch({
-    ...{ account: { owner: "anna", follow }, search, scroller: document.querySelector("main") as HTMLElement, life },
-    ...{ list: document.querySelector("#list") as HTMLElement, openProfile: () => undefined, write },
+    account: { owner: "anna", follow },
+    search,
+    scroller: document.querySelector("main") as HTMLElement,
+    life,
+    list: document.querySelector("#list") as HTMLElement,
+    openProfile: () => undefined,
+    write,
   });
 });
 afterEach(() => {

@@ -41,7 +41,11 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
   list.after(section);
   search.placeholder = "Имя, @ник, телефон или почта";
   const rows = mountLongList<PublicPerson>({
-    ...{ list: found, scroller, life, rowHeight: 70, attribute: "data-member" },
+    list: found,
+    scroller,
+    life,
+    rowHeight: 70,
+    attribute: "data-member",
     key: ({ id }) => id,
     draw: row,
   });

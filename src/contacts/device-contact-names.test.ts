@@ -75,7 +75,10 @@ function openNames() {
   const onChange = vi.fn();
   const readFresh = vi.fn(async () => state.aliases);
   const names = createDeviceContactNameStore({
-    ...{ events, onChange, readFresh, document: page as unknown as Document },
+    events,
+    onChange,
+    readFresh,
+    document: page as unknown as Document,
     getOwner: () => state.owner,
     read: async () => state.aliases,
     clock: () => state.now,

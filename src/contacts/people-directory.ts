@@ -41,8 +41,13 @@ export function openSection(app: App, showcase?: (place: HTMLElement, life: Life
     }
     return createSearchScreen<PublicPerson>(app, {
       ...more,
-      ...{ route, path: "people", read: readPeople, nothing: nobody, head: top },
-      ...{ className: "people", attribute: "data-person" },
+      route,
+      path: "people",
+      read: readPeople,
+      nothing: nobody,
+      head: top,
+      className: "people",
+      attribute: "data-person",
       card: (person, owner) => personCard(person, person.id === owner),
     }).draw;
   }

@@ -79,11 +79,16 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     readContacts: (onPreview) => readPhonebookWithCache({ plugin, onPreview }),
     matchContacts: (contacts, onBatch, { mayKeep }) =>
       matchPhonebookWithCache({
-        ...{ contacts, onBatch, isCurrent, mayKeep },
+        contacts,
+        onBatch,
+        isCurrent,
+        mayKeep,
         async match(emit) {
           const { api } = await reachServer();
           return collectPhonebookMatches({
-            ...{ contacts, onBatch: emit, isCurrent },
+            contacts,
+            onBatch: emit,
+            isCurrent,
             requestBatch: async (batch) => readMatches(await api("address-book/phone-members", { contacts: batch })),
           });
         },

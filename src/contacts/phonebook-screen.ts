@@ -116,7 +116,11 @@ export async function mountPhonebook({
   }
 
   const list = mountLongList<PhonebookEntry>({
-    ...{ list: part(".phonebook > div"), scroller: area, rowHeight, attribute: "data-key", life },
+    list: part(".phonebook > div"),
+    scroller: area,
+    rowHeight,
+    attribute: "data-key",
+    life,
     key: (entry) => rowIds.get(entry) ?? entry.key,
     draw: row,
   });

@@ -23,7 +23,9 @@ function readStatus(value: unknown): DatingStatus {
   if (!isRecord(value)) throw new Error("Сервер временно недоступен. Попробуйте позже.");
   const { enabled, has_pin, pin_required, profile } = value;
   return {
-    ...{ enabled: enabled === true, has_pin: has_pin === true, pin_required: pin_required !== false },
+    enabled: enabled === true,
+    has_pin: has_pin === true,
+    pin_required: pin_required !== false,
     ...(typeof profile === "string" && { profile }),
   };
 }

@@ -65,8 +65,11 @@ async function deleteProfile(opening: DatingOpening): Promise<void> {
   const { copy, drafts, owner, pin } = opening;
   const view = opening.takeView();
   const isAgreed = await ask({
-    ...{ title: "Удалить отдельную анкету знакомств?", text: "Основной профиль останется." },
-    ...{ yes: "Удалить", isHarmful: true, isCurrent: view.isCurrent },
+    title: "Удалить отдельную анкету знакомств?",
+    text: "Основной профиль останется.",
+    yes: "Удалить",
+    isHarmful: true,
+    isCurrent: view.isCurrent,
   });
   if (!isAgreed) return;
   needServer(opening, "Для удаления анкеты подключитесь к интернету");

@@ -79,7 +79,10 @@ export function createDatingDurableDrafts({
       pin === null
         ? { kind: "open" as const, fields }
         : {
-            ...{ kind: "closed" as const, attempts: 0, lockedUntil: 0, archived: null },
+            kind: "closed" as const,
+            attempts: 0,
+            lockedUntil: 0,
+            archived: null,
             ...(await sealFields(owner, fields, pin)),
           };
     const token = uuid();

@@ -96,7 +96,10 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
   fill(app.main, shell(filterForm({ scope: "dating", filter: readFilter(owner, "dating"), profile })));
   const [place, search] = [".private", "#searchForm"].map((part) => app.main.querySelector(part) as HTMLElement);
   bindSearch(search as HTMLFormElement, {
-    ...{ app, scope: "dating", owner, life },
+    app,
+    scope: "dating",
+    owner,
+    life,
     redraw: () => app.route("dating"),
   });
 
@@ -120,9 +123,20 @@ export function createDatingOpening({ app, owner, drafts, openAnew }: DatingOpen
   }
 
   const opening: DatingOpening = {
-    ...{ app, owner, drafts, life, isCurrent },
-    ...{ pin: "", protectedMode: true, offlineMode: false, recoveryActive: false },
-    ...{ draft: null, localChanged: false, localRecord: null, localError: "", retainedEntries: [] },
+    app,
+    owner,
+    drafts,
+    life,
+    isCurrent,
+    pin: "",
+    protectedMode: true,
+    offlineMode: false,
+    recoveryActive: false,
+    draft: null,
+    localChanged: false,
+    localRecord: null,
+    localError: "",
+    retainedEntries: [],
     get copy() {
       return copy;
     },

@@ -83,8 +83,10 @@ export async function disablePin(opening: DatingOpening): Promise<void> {
   const { copy, drafts, owner, pin } = opening;
   const view = opening.takeView();
   const isAgreed = await ask({
-    ...{ title: "Отключить PIN для всего раздела знакомств?", text: "Анкета останется и будет открываться без кода." },
-    ...{ yes: "Отключить PIN", isCurrent: view.isCurrent },
+    title: "Отключить PIN для всего раздела знакомств?",
+    text: "Анкета останется и будет открываться без кода.",
+    yes: "Отключить PIN",
+    isCurrent: view.isCurrent,
   });
   if (!isAgreed) return;
   await copy.saveCurrent();

@@ -55,8 +55,13 @@ export function readStoredDraft(stored: Record<string, unknown>): StoredDraft | 
     return isRecord(stored.fields) ? { ...kept, kind: "open", fields: readDatingFields(stored.fields) } : null;
   const { salt, iv, cipher, attempts, lockedUntil, archived } = stored;
   return {
-    ...{ ...kept, kind: "closed", salt: bytesOf(salt), iv: bytesOf(iv), cipher: bytesOf(cipher) },
-    ...{ attempts: Number(attempts) || 0, lockedUntil: Number(lockedUntil) || 0 },
+    ...kept,
+    kind: "closed",
+    salt: bytesOf(salt),
+    iv: bytesOf(iv),
+    cipher: bytesOf(cipher),
+    attempts: Number(attempts) || 0,
+    lockedUntil: Number(lockedUntil) || 0,
     archived: typeof archived === "number" ? archived : null,
   };
 }

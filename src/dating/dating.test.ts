@@ -15,8 +15,15 @@ const empty: DatingFields = { name: "", about: "", country: "", city: "" };
 /** The profile of one account, as any of its devices finds it. */
 function openServer() {
   const server = {
-    ...{ age: 30, isDown: false, delayMs: 0, calls: [] as string[] },
-    ...{ enabled: true, isChosen: true, pin: "", text: { ...empty }, profile: "first" },
+    age: 30,
+    isDown: false,
+    delayMs: 0,
+    calls: [] as string[],
+    enabled: true,
+    isChosen: true,
+    pin: "",
+    text: { ...empty },
+    profile: "first",
     /** Comes between a request and its answer. */
     meanwhile: async (_action: string): Promise<unknown> => undefined,
   };
@@ -67,9 +74,15 @@ function openPage() {
   const app = testApp({ state, api: server.api, main, notice: (text) => void notices.push(text) });
   const { screens } = openSection(app);
   const router = createRouter({
-    ...{ state, main, bar: document.createElement("nav"), getOwner: app.getOwner, departures: app.departures },
+    state,
+    main,
+    bar: document.createElement("nav"),
+    getOwner: app.getOwner,
+    departures: app.departures,
     screens: { chats: { draw: () => main.replaceChildren("Чаты") }, dating: { draw: screens.dating } },
-    ...{ fallback: "chats", saveScreen: () => undefined, notice: app.notice },
+    fallback: "chats",
+    saveScreen: () => undefined,
+    notice: app.notice,
   });
   app.route = router.route;
   leaveAll = async () => {

@@ -59,7 +59,9 @@ export function openSection(app: App) {
     next = null;
     isOpen = false;
     const current = createDatingOpening({
-      ...{ app, owner, drafts },
+      app,
+      owner,
+      drafts,
       async openAnew(unsaved) {
         // a text that the device couldn't keep is asked about on the way out
         next = { text: unsaved, localError: unsaved ? current.localError : "" };
@@ -110,8 +112,11 @@ export function openSection(app: App) {
     // behind the lock there is a text that could not be kept
     if (!opening.draft || !opening.localError) return true;
     return ask({
-      ...{ title: "Закрыть без сохранения?", text: "Введённые изменения не сохранятся." },
-      ...{ yes: "Закрыть", no: "Вернуться", isHarmful: true },
+      title: "Закрыть без сохранения?",
+      text: "Введённые изменения не сохранятся.",
+      yes: "Закрыть",
+      no: "Вернуться",
+      isHarmful: true,
     });
   }
 

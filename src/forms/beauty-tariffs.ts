@@ -57,19 +57,30 @@ const vipFeatures: readonly string[] = [
 
 export const tariffPlans: readonly TariffPlan[] = [
   {
-    ...{ id: "base", title: "Базовый", maxEmployees: 3, features: baseFeatures },
+    id: "base",
+    title: "Базовый",
+    maxEmployees: 3,
+    features: baseFeatures,
     rates: { 1: 0, 3: 0, 6: 0, 12: 0, 24: 0 },
   },
   {
-    ...{ id: "lite", title: "LITE", maxEmployees: null, features: [...baseFeatures, ...liteFeatures] },
+    id: "lite",
+    title: "LITE",
+    maxEmployees: null,
+    features: [...baseFeatures, ...liteFeatures],
     rates: { 1: 95_000, 3: 88_000, 6: 84_500, 12: 72_500, 24: 59_000 },
   },
   {
-    ...{ id: "pro", title: "PRO", maxEmployees: null, features: [...baseFeatures, ...liteFeatures, ...proFeatures] },
+    id: "pro",
+    title: "PRO",
+    maxEmployees: null,
+    features: [...baseFeatures, ...liteFeatures, ...proFeatures],
     rates: { 1: 145_000, 3: 133_000, 6: 127_000, 12: 100_000, 24: 90_000 },
   },
   {
-    ...{ id: "vip", title: "VIP", maxEmployees: null },
+    id: "vip",
+    title: "VIP",
+    maxEmployees: null,
     features: [...baseFeatures, ...liteFeatures, ...proFeatures, ...vipFeatures],
     rates: { 1: null, 3: 290_000, 6: 278_000, 12: 265_000, 24: 250_000 },
   },
@@ -85,7 +96,10 @@ export interface NotificationChannel {
 }
 
 const channel = (id: string, title: string, benchmark: number, unit: NotificationChannel["unit"] = "month") => ({
-  ...{ id, title, unit, benchmark },
+  id,
+  title,
+  unit,
+  benchmark,
   available: false,
 });
 
@@ -103,10 +117,17 @@ export const notificationChannels: readonly NotificationChannel[] = [
 
 /** How much the assistant of the VIP plan will answer. */
 export const vipAiPolicy = Object.freeze({
-  ...{ dailyTokens: 20_000, scope: "organization", timezone: "Europe/Moscow", resetHour: 0 },
+  dailyTokens: 20_000,
+  scope: "organization",
+  timezone: "Europe/Moscow",
+  resetHour: 0,
   // what counts
-  ...{ input: true, output: true, history: true },
-  ...{ textOnly: true, automaticOverage: false, available: false },
+  input: true,
+  output: true,
+  history: true,
+  textOnly: true,
+  automaticOverage: false,
+  available: false,
 });
 
 /** Every price is 15 % below what others take. */
@@ -146,8 +167,13 @@ export function quoteSubscription(planId: string, months: number, employees = 1,
   const networkDiscountPercent = months === 1 && branches > 2 && plan.id !== "base" ? 10 : 0;
   const totalKopecks = Math.floor((beforeNetworkDiscountKopecks * (100 - networkDiscountPercent)) / 100);
   return {
-    ...{ plan: plan.id, months, employees, branches },
-    ...{ networkDiscountPercent, beforeNetworkDiscountKopecks, totalKopecks },
+    plan: plan.id,
+    months,
+    employees,
+    branches,
+    networkDiscountPercent,
+    beforeNetworkDiscountKopecks,
+    totalKopecks,
     monthlyKopecks: totalKopecks / months,
     benchmarkTotalKopecks: rate * months,
     discountPercent: 15,

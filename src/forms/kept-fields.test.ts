@@ -18,7 +18,11 @@ function openForm(typed = "") {
     form.dispatchEvent(new Event("input"));
   };
   const keeping = keepFields<{ text: string }>(form, {
-    ...{ owner: "anna", scope: "chat", target: "note", maxLength: 100, store: openDevice() },
+    owner: "anna",
+    scope: "chat",
+    target: "note",
+    maxLength: 100,
+    store: openDevice(),
     read: (value) => ({ text: isRecord(value) ? textOf(value.text) : "" }),
     renew: (value) => value,
     valuesOf: () => ({ text: field.value }),

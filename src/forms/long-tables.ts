@@ -41,9 +41,14 @@ function mountTable(place: HTMLElement, name: string, first: Rows<{ id: string }
   place.replaceChildren(table);
   let { row } = first;
   const rows = mountNearCards<{ id: string }>({
-    ...{ root: table, scroller: place.closest("main") ?? document.documentElement, life },
-    ...{ attribute: "data-row", key: ({ id }) => id, card: (item) => row(item) },
-    ...{ blockTag: "tbody", blockName: "" },
+    root: table,
+    scroller: place.closest("main") ?? document.documentElement,
+    life,
+    attribute: "data-row",
+    key: ({ id }) => id,
+    card: (item) => row(item),
+    blockTag: "tbody",
+    blockName: "",
   });
   const head = elementOf(first.heads);
   table.prepend(head);
@@ -55,7 +60,8 @@ function mountTable(place: HTMLElement, name: string, first: Rows<{ id: string }
   table.style.tableLayout = "fixed";
   if (first.start) rows.reveal(first.start);
   return {
-    ...{ table, life },
+    table,
+    life,
     set(next) {
       row = next.row;
       rows.set(next.items);

@@ -18,7 +18,10 @@ test("a card far away comes into view, and most others stay out of the page", as
   // no two neighbours are equally high
   const items = Array.from({ length: 5000 }, (_, index) => ({ id: `m${index}`, height: 20 + (index % 7) * 15 }));
   const list = mountNearCards<(typeof items)[number]>({
-    ...{ root, scroller, life, attribute: "data-id" },
+    root,
+    scroller,
+    life,
+    attribute: "data-id",
     key: ({ id }) => id,
     card: ({ id, height }) => html`<p data-id="${id}" style="margin: 0; height: ${height}px">${id}</p>`,
   });

@@ -45,8 +45,13 @@ export function createOnceForms(owner: string, room: string) {
       form.dataset.requestId = uuid();
       form.dataset.draft = "";
       const draft = keepFields<OnceValues>(form, {
-        ...{ owner, scope: "chat", target: `${room}/${form.id}/${place}`, maxLength: 16_000 },
-        ...{ read: readValues, valuesOf, fillForm },
+        owner,
+        scope: "chat",
+        target: `${room}/${form.id}/${place}`,
+        maxLength: 16_000,
+        read: readValues,
+        valuesOf,
+        fillForm,
         renew: (values) => ({ ...values, requestId: uuid() }),
         onRenewed({ requestId }) {
           form.dataset.requestId = requestId;

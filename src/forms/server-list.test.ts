@@ -24,7 +24,12 @@ function openList(own?: OwnChanges<Row[]>) {
       });
     });
   const list = createServerList<Row[]>({
-    ...{ api, owner: "anna", path: () => "posts", show, isCurrent: () => true, own },
+    api,
+    owner: "anna",
+    path: () => "posts",
+    show,
+    isCurrent: () => true,
+    own,
     read: (reply) => reply as Row[],
   });
   const like = (id: string, write: () => Promise<unknown>, liked = true) =>

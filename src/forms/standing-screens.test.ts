@@ -20,7 +20,9 @@ function openSection() {
         let isDrawn = false;
         if (place) main.scrollTop = place;
         return {
-          ...{ route, life, isCurrent: () => isDrawn && !life.ended && owner === account },
+          route,
+          life,
+          isCurrent: () => isDrawn && !life.ended && owner === account,
           async refresh() {
             await answer();
             isDrawn = true;
@@ -31,7 +33,8 @@ function openSection() {
     },
   );
   return {
-    ...{ main, told },
+    main,
+    told,
     async go(route: string, isReturn = false) {
       visit.end();
       visit = createLifetime();

@@ -157,7 +157,12 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   const keepForm = (form: HTMLFormElement, place: string) => form.hasAttribute("data-once") && once.keep(form, place);
 
   const page: OwnPage = {
-    ...{ ...account, api, life, content, status, submit },
+    ...account,
+    api,
+    life,
+    content,
+    status,
+    submit,
     guarded: (action) => guarded(action),
     list: (options) => createServerList({ api, owner, isCurrent: () => !document.body.hidden, ...options }),
     draw: createKeptContent(content, keepForm),

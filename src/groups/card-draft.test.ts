@@ -17,7 +17,10 @@ afterEach(() => {
 
 /** Each has a device store of its own, as every window has. */
 const placeOf = (more: Partial<CardDraftPlace> = {}): CardDraftPlace => ({
-  ...{ owner: "anna", scope: "group", target: "g1", store: createOfflineStore({ name }) },
+  owner: "anna",
+  scope: "group",
+  target: "g1",
+  store: createOfflineStore({ name }),
   ...more,
 });
 const open = (more?: Partial<CardDraftPlace>) => openPollDraft(placeOf(more));

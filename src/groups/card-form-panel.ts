@@ -36,7 +36,8 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
   const panel = openChatPanel(app, {
     title: form.title,
     content: html`<p class="hint" role="status">${form.texts.opening}</p>`,
-    ...{ owner, chat: row.id },
+    owner,
+    chat: row.id,
   });
   const { root, isCurrent } = panel;
 

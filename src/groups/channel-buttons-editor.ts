@@ -80,7 +80,10 @@ async function openPollForm(view: PostView, options: ButtonsEditorOptions, polls
   const { group, post } = view.address;
   const [draft] = await Promise.all([
     openPollDraft({
-      ...{ owner: view.identity.owner, scope: "group", store, isCurrent: view.isCurrent },
+      owner: view.identity.owner,
+      scope: "group",
+      store,
+      isCurrent: view.isCurrent,
       target: `channel-post:${await textDigest(JSON.stringify([group, post]))}`,
     }),
     onDemand(loadStyle("chat-cards")),

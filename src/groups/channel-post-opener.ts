@@ -16,7 +16,11 @@ export function openSection(app: App) {
     const panel = openChatPanel(app, { title: "Публикация канала", owner, chat: group });
     panel.root.id = "channelPostPanel";
     await mountChannelPostActions({
-      ...{ panel, api, notice, address: { group, post }, initialAction: action },
+      panel,
+      api,
+      notice,
+      address: { group, post },
+      initialAction: action,
       async onDirect({ peer, source }) {
         const reply = await api("chats", { peer, context: `По публикации канала ${name}` }, owner);
         const chat = isRecord(reply) && textOf(reply.id);

@@ -192,7 +192,14 @@ export async function mountChannelPostActions({
     fill(place, loading());
     try {
       await open({
-        ...{ root: place, address, identity, isCurrent: isShown, say, api: ask, read, write },
+        root: place,
+        address,
+        identity,
+        isCurrent: isShown,
+        say,
+        api: ask,
+        read,
+        write,
         keep(saving) {
           typed = saving;
           isUnsaved = true;

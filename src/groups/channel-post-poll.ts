@@ -35,7 +35,8 @@ export async function openPostPoll(view: PostView, { canClose }: { canClose: boo
   fill(view.root, html`<h3 class="unseen">Опрос к публикации</h3>`);
   view.root.append(
     pollCard(readPoll(reply, id), {
-      ...{ canClose, isCurrent: view.isCurrent },
+      canClose,
+      isCurrent: view.isCurrent,
       vote: (_, selection) => change({ action: "vote", selection }),
       close: () => change({ action: "close" }),
     }),

@@ -28,7 +28,11 @@ async function open(polls = [{ id: "poll1", question: "Кто едет?" }]): Pr
   document.body.append(root);
   const panel = { root, owner: "anna", isCurrent: () => root.isConnected };
   const publisher = createChannelPublication({
-    ...{ store, post, getOwner: () => "anna", verify: async () => undefined, upload: async () => uuid() },
+    store,
+    post,
+    getOwner: () => "anna",
+    verify: async () => undefined,
+    upload: async () => uuid(),
     configure: async (_owner, group, post, actions) => ({ group, post, actions }),
   });
   await mountChannelPublicationForm({ panel, group: "g1", publisher, polls, store });

@@ -38,7 +38,9 @@ export async function mountChannelPublicationForm(
   const { root, owner, isCurrent } = panel;
   if (!isCurrent()) return undefined;
   const draft = await openPublicationDraft({
-    ...{ owner, group, store },
+    owner,
+    group,
+    store,
     onRenewed: (value) => {
       current = value;
     },

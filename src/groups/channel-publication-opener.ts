@@ -35,7 +35,8 @@ export async function openChannelPublisher({
   const panel = openChatPanel(app, {
     title: "Публикация канала",
     content: html`<p role="status">Проверяем канал…</p>`,
-    ...{ owner, chat: group },
+    owner,
+    chat: group,
   });
   panel.root.id = "channelPublicationForm";
 

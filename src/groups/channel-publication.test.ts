@@ -123,7 +123,12 @@ test("what can't be published is not stored", async () => {
 
 test("a hundred may wait; of the finished ones the newest are remembered", async () => {
   const entry = (index: number, stage: string) => ({
-    ...{ key: `k${index}`, group: "g1", fingerprint: "f", stage, actions, fileName: "" },
+    key: `k${index}`,
+    group: "g1",
+    fingerprint: "f",
+    stage,
+    actions,
+    fileName: "",
     message: { id: `m${index}`, body: "Топим", media: null },
   });
   const write = (stage: string, count: number) =>

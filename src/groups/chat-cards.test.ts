@@ -15,7 +15,12 @@ interface Wish extends ChatCard {
 }
 
 const wish = (more: Partial<Wish> = {}): Wish => ({
-  ...{ id: "m1", scope: "group", target: "g", owner: "anna", text: "Чай", ends: Number.POSITIVE_INFINITY },
+  id: "m1",
+  scope: "group",
+  target: "g",
+  owner: "anna",
+  text: "Чай",
+  ends: Number.POSITIVE_INFINITY,
   ...more,
 });
 

@@ -8,8 +8,17 @@ afterEach(() => document.body.replaceChildren());
 const hour = 3_600_000;
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 const event = (more: Partial<ChatEvent> = {}): ChatEvent => ({
-  ...{ id: "e1", scope: "group", target: "g", owner: "anna", title: "Сбор", location: "Под часами", description: "" },
-  ...{ startsAt: Date.now() + hour, endsAt: Date.now() + 2 * hour, cancelled: false, response: null },
+  id: "e1",
+  scope: "group",
+  target: "g",
+  owner: "anna",
+  title: "Сбор",
+  location: "Под часами",
+  description: "",
+  startsAt: Date.now() + hour,
+  endsAt: Date.now() + 2 * hour,
+  cancelled: false,
+  response: null,
   counts: { going: 2, maybe: 1, declined: 0 },
   ...more,
 });

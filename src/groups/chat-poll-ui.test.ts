@@ -15,10 +15,19 @@ const poll = ({
   counts = [2, 1],
   ...more
 }: Partial<ChatPoll> & { selected?: number[]; counts?: number[] } = {}): ChatPoll => ({
-  ...{ id: "p1", scope: "group", target: "g", owner: "anna", question: "Где ночуем?", voters: 3 },
-  ...{ multiple: false, closed: false },
+  id: "p1",
+  scope: "group",
+  target: "g",
+  owner: "anna",
+  question: "Где ночуем?",
+  voters: 3,
+  multiple: false,
+  closed: false,
   options: ["У мыса", "Турбаза"].map((text, index) => ({
-    ...{ index, text, count: counts[index] ?? 0, selected: selected.includes(index) },
+    index,
+    text,
+    count: counts[index] ?? 0,
+    selected: selected.includes(index),
   })),
   ...more,
 });

@@ -121,7 +121,8 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     const choice = versionList({
       hint: versionsHint,
       versions: versions.map(({ revision, value: { body, pending } }, index) => ({
-        ...{ revision, label: `Версия ${index + 1}: ${body.slice(0, 80)}` },
+        revision,
+        label: `Версия ${index + 1}: ${body.slice(0, 80)}`,
         isLocked: writing.value.pending || pending,
       })),
       restore: (revision) => act(() => writing.restore(revision)),

@@ -5,8 +5,13 @@ import { createOfflineStore, type OfflineStore } from "../store/offline-store";
 import { type DemoGroup, mountDemoGroup } from "./demo-group-view";
 
 const group: DemoGroup = {
-  ...{ id: "demo-group-a", title: "Огороды", description: "Соседи", owner: "anna" },
-  ...{ format: "Чат", access: "closed", membership: null },
+  id: "demo-group-a",
+  title: "Огороды",
+  description: "Соседи",
+  owner: "anna",
+  format: "Чат",
+  access: "closed",
+  membership: null,
 };
 
 let name = "";
@@ -43,8 +48,13 @@ afterEach(() => {
 
 const open = (more: Partial<DemoGroup> = {}, owner = "vera") =>
   mountDemoGroup({
-    ...{ root, owner, api, group: { ...group, ...more }, back: () => undefined },
-    ...{ isCurrent: () => root.isConnected, store: device },
+    root,
+    owner,
+    api,
+    group: { ...group, ...more },
+    back: () => undefined,
+    isCurrent: () => root.isConnected,
+    store: device,
   });
 const press = (text: string) =>
   [...root.querySelectorAll("button")].find((button) => button.textContent?.trim() === text)?.click();

@@ -29,8 +29,12 @@ interface Topic extends Entry {
 /** In the server's order. What answers an answer belongs to no topic, and isn't shown. */
 export function readTopics(reply: unknown): Topic[] {
   const rows = (Array.isArray(reply) ? reply : []).filter(isRecord).map((row) => ({
-    ...{ id: textOf(row.id), parent: textOf(row.parent), title: textOf(row.title), name: textOf(row.name) },
-    ...{ created: Number(row.created), body: textOf(row.body) },
+    id: textOf(row.id),
+    parent: textOf(row.parent),
+    title: textOf(row.title),
+    name: textOf(row.name),
+    created: Number(row.created),
+    body: textOf(row.body),
   }));
   const topics = new Map(
     rows.filter(({ parent }) => !parent).map((row) => [row.id, { ...row, replies: [] as Entry[] }]),
@@ -99,7 +103,10 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
   main.scrollTop = 0;
   const root = main.querySelector(".topic-list") as HTMLElement;
   const list = mountNearCards<Topic>({
-    ...{ root, scroller: main, life, attribute: "data-topic" },
+    root,
+    scroller: main,
+    life,
+    attribute: "data-topic",
     key: ({ id }) => id,
     card: topicCard,
   });
@@ -118,7 +125,9 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     drawTopics([], accessEnded);
   }
   const access = createTopicAccessTransport({
-    ...{ owner, group: group.id, onRevoked: shut },
+    owner,
+    group: group.id,
+    onRevoked: shut,
     api: (path, body) => app.api(`group-topics${path.slice("/topics".length)}`, body, owner),
     isCurrent: () => !life.ended && app.getOwner() === owner,
   });
@@ -157,7 +166,9 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     /** An answer to one of the topics. */
     reply(parent: string): void {
       const panel = openPanel(app, {
-        ...{ title: "Ответить в теме", owner, isThere: () => !life.ended },
+        title: "Ответить в теме",
+        owner,
+        isThere: () => !life.ended,
         content: html`<form id="replyForm"><label>Ответ<textarea name="body" required maxlength="4000" rows="4" autocomplete="off"></textarea></label>
           <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`,
       });

@@ -39,7 +39,9 @@ export async function openGroupAccessPanel(app: App, group: string): Promise<voi
   const owner = needOwner(app);
   const { isCurrent: isThere } = app.takeTicket();
   const panel = openPanel(app, {
-    ...{ title: "Сроки доступа", owner, isThere },
+    title: "Сроки доступа",
+    owner,
+    isThere,
     content: html`<p role="status">Загружаем участников и сроки…</p>`,
   });
   const { root, isCurrent } = panel;

@@ -19,7 +19,10 @@ async function openForm(requestId: string) {
   const draft = await bindGroupCreateDraft(form, { owner: "anna", store: openDevice(), tell });
   const field = (field: string) => form.elements.namedItem(field) as HTMLInputElement;
   return {
-    ...{ form, draft, tell, field },
+    form,
+    draft,
+    tell,
+    field,
     async type(title: string) {
       tell.mockClear();
       field("title").value = title;

@@ -38,7 +38,10 @@ export async function openGroupInfo(app: App, owner: string, group: OpenGroup): 
   );
   mountNearCards<GroupMember>({
     root: panel.root.querySelector(".members") as HTMLElement,
-    ...{ scroller: panel.dialog, life: panel.life, attribute: "data-member", blockName: "items" },
+    scroller: panel.dialog,
+    life: panel.life,
+    attribute: "data-member",
+    blockName: "items",
     key: ({ id }) => id,
     card: (one) => member(one, owner),
   }).set(members);
@@ -81,7 +84,11 @@ async function openInvitations(app: App, owner: string, group: string, members: 
   );
   const root = panel.root.querySelector(".candidates") as HTMLElement;
   mountNearCards<Candidate>({
-    ...{ root, scroller: panel.dialog, life: panel.life, attribute: "data-invite-person", blockName: "choices-block" },
+    root,
+    scroller: panel.dialog,
+    life: panel.life,
+    attribute: "data-invite-person",
+    blockName: "choices-block",
     key: ({ id }) => id,
     card: ({ id, name }) =>
       html`<button class="choice" type="button" data-invite-person="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><span dir="auto">${name}</span></button>`,

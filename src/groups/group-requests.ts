@@ -40,7 +40,11 @@ export async function openGroupRequests(app: App, owner: string, group: string):
   fill(panel.root, html`<div class="requests"></div><p class="hint" hidden>Новых заявок нет</p>`);
   const root = panel.root.querySelector(".requests") as HTMLElement;
   const list = mountNearCards<GroupJoinRequest>({
-    ...{ root, scroller: panel.dialog, life: panel.life, attribute: "data-request", blockName: "request-block" },
+    root,
+    scroller: panel.dialog,
+    life: panel.life,
+    attribute: "data-request",
+    blockName: "request-block",
     key: ({ id }) => id,
     card: request,
   });

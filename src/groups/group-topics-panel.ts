@@ -85,7 +85,13 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
     const group = await describe(app, id, owner);
     await claimDeviceOfPage(offlineStore, app, owner);
     return mountTopics({
-      ...{ root, scroller: panel.dialog, life: panel.life, group, owner, notice, isCurrent },
+      root,
+      scroller: panel.dialog,
+      life: panel.life,
+      group,
+      owner,
+      notice,
+      isCurrent,
       api: transport.request,
       onShown(topics, until) {
         transport.watchTopics(topics);

@@ -6,8 +6,19 @@ import { createModal } from "../shell/modal";
 import { openSection } from "./groups";
 
 const group = (id: string, more: object = {}) => ({
-  ...{ id, title: `Сообщество ${id}`, topic: "Спорт", format: "Чат", access: "open", owner: "boris", author: "Борис" },
-  ...{ description: "По субботам", rules: "", city: "Казань", district: "", membership: null, ...more },
+  id,
+  title: `Сообщество ${id}`,
+  topic: "Спорт",
+  format: "Чат",
+  access: "open",
+  owner: "boris",
+  author: "Борис",
+  description: "По субботам",
+  rules: "",
+  city: "Казань",
+  district: "",
+  membership: null,
+  ...more,
 });
 
 let life: Lifetime;

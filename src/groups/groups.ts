@@ -28,14 +28,12 @@ export function openSection(app: App) {
   let read: { group: GroupRecord; discussions: unknown } | null = null;
 
   const catalogue = createSearchScreen<GroupRecord>(app, {
-    ...{
-      route: "groups",
-      path: "groups",
-      read: readGroups,
-      pageSize: 100,
-      className: "communities",
-      attribute: "data-community",
-    },
+    route: "groups",
+    path: "groups",
+    read: readGroups,
+    pageSize: 100,
+    className: "communities",
+    attribute: "data-community",
     head: () => html`${head("Сообщества", createButton)}
       <p class="lead">Открытые сообщества доступны после вступления. Для закрытых нужна заявка и одобрение создателя.</p>`,
     card: communityCard,
@@ -50,7 +48,10 @@ export function openSection(app: App) {
     if (life.ended) return true;
     catalogue.leave(life);
     await mountDemoGroup({
-      ...{ root: app.main, group, owner, api },
+      root: app.main,
+      group,
+      owner,
+      api,
       isCurrent: () => !life.ended && app.getOwner() === owner,
       back: () => route("groups"),
     });
@@ -84,7 +85,8 @@ export function openSection(app: App) {
   /** Who was a member may still see the community in the catalogue. */
   function tellEnded({ title, owner: creator }: GroupRecord, owner: string): void {
     openPanel(app, {
-      ...{ title, owner },
+      title,
+      owner,
       content: html`<p>${accessEnded}</p>
         ${creator !== owner && html`<button class="secondary" type="button" data-peer="${creator}">Написать создателю</button>`}`,
     });

@@ -21,8 +21,14 @@ async function api(path: string, body: Record<string, unknown> | undefined): Pro
   switch (request.action) {
     case "create":
       server.set("s1", {
-        ...{ ...input, ...request, owner: "anna", endsAt: now + hour, updated: now },
-        ...{ active: true, stopped: false, sequence: 0 },
+        ...input,
+        ...request,
+        owner: "anna",
+        endsAt: now + hour,
+        updated: now,
+        active: true,
+        stopped: false,
+        sequence: 0,
       });
       return server.get("s1");
     case "stop":

@@ -135,7 +135,9 @@ export function createLiveLocationManager({
     } catch (error) {
       if (isMarked && wasHere)
         onChange({
-          ...{ id, owner, status: "stop-pending" },
+          id,
+          owner,
+          status: "stop-pending",
           error:
             "На этом устройстве передача остановлена. Сервер ещё не подтвердил остановку; повторите при подключении.",
         });

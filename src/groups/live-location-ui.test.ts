@@ -6,8 +6,18 @@ import { liveLocationCard, liveLocationChangesAt, liveLocationCreateForm } from 
 const now = 1_766_064_480_000;
 const minute = 60_000;
 const sharing = (more: Partial<ShownSharing> = {}): ShownSharing => ({
-  ...{ id: "s1", owner: "anna", scope: "chat", target: "boris", hours: 1, active: true, stopped: false },
-  ...{ endsAt: now + 5 * minute, updated: now, lat: 55.7558, lng: 37.6176, accuracy: 10 },
+  id: "s1",
+  owner: "anna",
+  scope: "chat",
+  target: "boris",
+  hours: 1,
+  active: true,
+  stopped: false,
+  endsAt: now + 5 * minute,
+  updated: now,
+  lat: 55.7558,
+  lng: 37.6176,
+  accuracy: 10,
   ...more,
 });
 const over = { active: false, lat: null, lng: null };

@@ -144,7 +144,8 @@ function createLiveSharing(app: App) {
       const address: ChatAddress = { scope: row.scope, target: row.id };
       const { root, isCurrent, close } = openChatPanel(app, {
         title: "Делиться геопозицией",
-        ...{ owner, chat: row.id },
+        owner,
+        chat: row.id,
       });
       let id = uuid();
       root.append(

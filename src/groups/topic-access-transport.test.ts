@@ -31,7 +31,12 @@ beforeEach(() => {
 
 const open = () =>
   createTopicAccessTransport({
-    ...{ owner: "anna", group: "g1", api, onRevoked, onTopicRevoked, store },
+    owner: "anna",
+    group: "g1",
+    api,
+    onRevoked,
+    onTopicRevoked,
+    store,
     isCurrent: () => isCurrent,
     clock: () => now,
     watch(options) {

@@ -38,7 +38,10 @@ export interface TopicTransportOptions {
 
 const reads = ["/topics", "/topics/messages", "/topics/topic-access"];
 const writes = [
-  ...["/topics/create", "/topics/configure", "/topics/post", "/topics/comment"],
+  "/topics/create",
+  "/topics/configure",
+  "/topics/post",
+  "/topics/comment",
   ...["configure", "grant", "revoke"].map((name) => `/topics/topic-access/${name}`),
 ];
 /** They stand and fall with the access to their topic. */

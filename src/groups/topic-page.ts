@@ -129,7 +129,11 @@ export async function topicPage(page: TopicsPage, drawn: TopicPageParts): Promis
 
   const start = ({ scroller, life, isWriting }: StartPlace) => {
     const cards = mountNearCards<TopicMessage>({
-      ...{ root: list, scroller, life, attribute: "data-entry", blockName: "entries" },
+      root: list,
+      scroller,
+      life,
+      attribute: "data-entry",
+      blockName: "entries",
       key: ({ id }) => id,
       card: (message) => entry(message, topic, page.owner, place.highlighted),
     });

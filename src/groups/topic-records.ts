@@ -96,8 +96,12 @@ function readMessage(value: unknown): TopicMessage[] {
   const { id, sender, sender_name, body, source_message, source_topic } = value;
   return [
     {
-      ...{ id: textOf(id), sender: textOf(sender), sender_name: textOf(sender_name), body: textOf(body) },
-      ...{ source_message: textOf(source_message) || null, source_topic: textOf(source_topic) || null },
+      id: textOf(id),
+      sender: textOf(sender),
+      sender_name: textOf(sender_name),
+      body: textOf(body),
+      source_message: textOf(source_message) || null,
+      source_topic: textOf(source_topic) || null,
     },
   ];
 }

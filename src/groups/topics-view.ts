@@ -56,7 +56,11 @@ export function mountTopics({
 
   function newPage(): TopicsPage {
     const page: TopicsPage = {
-      ...{ group, owner, isManager, api, notice },
+      group,
+      owner,
+      isManager,
+      api,
+      notice,
       isCurrent: () => isCurrent() && shown === page,
       tell: (text) => page.isCurrent() && tell(text),
       async send(work, next) {

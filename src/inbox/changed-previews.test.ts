@@ -7,8 +7,12 @@ test("of a conversation that isn't open, a deleted or changed last message is re
   const api = async (path: string) => void read.push(path);
   followChangedPreviews({ api, getOwner: () => "anna" }, (id) => id === "open");
   const row = (id: string, preview: string, updated = 1): InboxRow => ({
-    ...{ id, scope: "chat", name: id, unread: 0 },
-    ...{ preview, updated },
+    id,
+    scope: "chat",
+    name: id,
+    unread: 0,
+    preview,
+    updated,
   });
   const before = ["deleted", "same", "new", "open"].map((id) => row(id, "Код 4711"));
   const after = [

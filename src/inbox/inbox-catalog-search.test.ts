@@ -9,7 +9,12 @@ test("communities that match and were not joined are offered, channels last", ()
     row("topic", { title: "Хор", topic: "ЛЕСНОЙ" }),
     row("joined"),
     row("group"),
-    ...[row("group"), row("other", { title: "Море" }), row("", {}), row("odd", { access: "secret" }), null, "лес"],
+    row("group"),
+    row("other", { title: "Море" }),
+    row("", {}),
+    row("odd", { access: "secret" }),
+    null,
+    "лес",
   ];
   const ids = (filter?: Parameters<typeof inboxCatalogRows>[3]) =>
     inboxCatalogRows(rows, " лес", [{ id: "joined" }], filter).map(({ id }) => id);

@@ -46,7 +46,10 @@ async function openPage() {
   });
   const files = await forOwner(owner);
   return {
-    ...{ store, controller, progress, files },
+    store,
+    controller,
+    progress,
+    files,
     sync: () => controller.sync(owner),
     entries: () => controller.queue.read(owner),
     references: async () => Object.values(await files.repository.slots()).flatMap(({ references }) => references),

@@ -61,8 +61,13 @@ test("a file arrives in pieces, is confirmed, and is not sent again", async () =
   expect(pieces()).toEqual(["0+262144", "262144+262144", "524288+90112"]);
   expect(await arrived()).toBe(await repository.digest(id));
   expect(phases).toEqual([
-    ...["checking 0", "uploading 0", "uploading 256", "uploading 512", "uploading 600"],
-    ...["publishing 600", "complete 600"],
+    "checking 0",
+    "uploading 0",
+    "uploading 256",
+    "uploading 512",
+    "uploading 600",
+    "publishing 600",
+    "complete 600",
   ]);
   server.calls.length = 0;
   expect(await sendFile(page)).toBe(fileId);

@@ -51,9 +51,16 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   for (const text of texts) watchCutText(text, notice);
   fillForm(form, { requestId: uuid() });
   const keeping = keepFields<Answer>(form, {
-    ...{ owner: panel.owner, scope: "chat", target, maxLength: 3 * longestAnswer, read: readAnswer, renew },
+    owner: panel.owner,
+    scope: "chat",
+    target,
+    maxLength: 3 * longestAnswer,
+    read: readAnswer,
+    renew,
     onRenewed: ({ requestId = "" }) => fillForm(form, { requestId }),
-    ...{ valuesOf, fillForm, isCurrent: () => panel.isCurrent() && form.isConnected },
+    valuesOf,
+    fillForm,
+    isCurrent: () => panel.isCurrent() && form.isConnected,
     onSaved: (failure) => failure && notice(messageOf(failure)),
   }).catch(() => null);
 

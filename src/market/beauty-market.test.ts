@@ -8,8 +8,16 @@ import { shownListings } from "./shown-listings";
 const now = new Date(2026, 2, 1).getTime();
 
 const listing = (id: string, more: Partial<Listing> = {}) => ({
-  ...{ id, title: `Товар ${id}`, price: 1200.5, author: "Липа", city: "Казань", owner: "lipa", photos: [] },
-  ...{ product_group: "consumables", promotion_text: "", ...more },
+  id,
+  title: `Товар ${id}`,
+  price: 1200.5,
+  author: "Липа",
+  city: "Казань",
+  owner: "lipa",
+  photos: [],
+  product_group: "consumables",
+  promotion_text: "",
+  ...more,
 });
 const featured = (id: string, minutes: number) => listing(id, { feature_expires: now + minutes * 60_000 });
 

@@ -114,7 +114,11 @@ export function mountBeautyMarket({
   const part = (selector: string) => host.querySelector(selector) as HTMLElement;
   const [strip, summary, nothing] = [part(".featured > div"), part("summary"), part(".beauty-order > .lead")];
   const goods = mountNearCards<Listing>({
-    ...{ root: part(".goods"), scroller, life, attribute: "data-goods", blockName: "listings" },
+    root: part(".goods"),
+    scroller,
+    life,
+    attribute: "data-goods",
+    blockName: "listings",
     key: ({ id }) => id,
     card: goodsCard,
   });

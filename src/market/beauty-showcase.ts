@@ -20,7 +20,9 @@ export function openBeautyShowcase({ api, getOwner, main, notice }: App, host: H
   const owner = getOwner() ?? "";
   let market: ReturnType<typeof mountBeautyMarket> | undefined;
   return showSideListings({
-    ...{ owner, life, path: () => "" },
+    owner,
+    life,
+    path: () => "",
     api: async (_, ...request) => union(await Promise.all(paths.map((path) => api(path, ...request)))),
     isCurrent: () => !life.ended && getOwner() === owner,
     last: last?.owner === owner ? last.items : undefined,

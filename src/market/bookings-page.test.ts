@@ -4,8 +4,17 @@ import { bookingCard } from "./bookings-page";
 import type { RentalBooking } from "./rental-booking";
 
 const stay: RentalBooking = {
-  ...{ id: "b", listing: "l", owner: "anna", guest: "boris", guest_name: "Борис", title: "Дача", city: "Казань" },
-  ...{ start: "2026-12-30", end: "2027-01-02", status: "pending", total: 10_500 },
+  id: "b",
+  listing: "l",
+  owner: "anna",
+  guest: "boris",
+  guest_name: "Борис",
+  title: "Дача",
+  city: "Казань",
+  start: "2026-12-30",
+  end: "2027-01-02",
+  status: "pending",
+  total: 10_500,
 };
 
 test.each<[string, string, Partial<RentalBooking>, string[]]>([

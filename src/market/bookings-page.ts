@@ -39,7 +39,9 @@ export function createBookings({ api, main, getOwner }: App, owner: string) {
   let show: ((rows: Bookings) => void) | null = null;
 
   const list = createServerList<Bookings>({
-    ...{ api, owner, path: () => "rental-bookings/mine" },
+    api,
+    owner,
+    path: () => "rental-bookings/mine",
     read: (reply) => keepSame(rows ?? [], readBookings(reply)),
     show(next) {
       rows = next;
@@ -58,7 +60,10 @@ export function createBookings({ api, main, getOwner }: App, owner: string) {
       const root = elementOf(page());
       const cards = root.querySelector(".booking-list") as HTMLElement;
       const near = mountNearCards<RentalBooking>({
-        ...{ root: cards, scroller: main, life, attribute: "data-stay" },
+        root: cards,
+        scroller: main,
+        life,
+        attribute: "data-stay",
         key: ({ id }) => id,
         card: (booking) => bookingCard(booking, owner),
       });

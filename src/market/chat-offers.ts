@@ -41,7 +41,9 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   }
   const rows = await load().catch(() => []);
   const card = mountChatPromotions({
-    ...{ element, rows, current: () => !life.ended && app.getOwner() === owner },
+    element,
+    rows,
+    current: () => !life.ended && app.getOwner() === owner,
     open: (_, id) => open(id).catch((error: unknown) => app.notice(messageOf(error))),
     load() {
       void peek.renderMarketPeek();

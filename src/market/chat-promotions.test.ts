@@ -7,9 +7,16 @@ const ids = (rows: unknown, now = 1000) => chatPromotionRows(rows, now).map(({ i
 test("only what can be offered now is shown, each once, the newest first", () => {
   const rows = [
     null,
-    ...[row("old", { created: 1 }), row("new", { created: 2 }), row("old", { created: 3 }), row("undated")],
-    ...[row("blank", { title: " " }), row("closed", { status: "closed" }), row("foreign", { source: "notes" })],
-    ...[row("ended", { expires: 1000 }), row("ending", { expires: 1001 }), row("old", { source: "beauty" })],
+    row("old", { created: 1 }),
+    row("new", { created: 2 }),
+    row("old", { created: 3 }),
+    row("undated"),
+    row("blank", { title: " " }),
+    row("closed", { status: "closed" }),
+    row("foreign", { source: "notes" }),
+    row("ended", { expires: 1000 }),
+    row("ending", { expires: 1001 }),
+    row("old", { source: "beauty" }),
   ];
   expect(ids(rows)).toEqual(["new", "old", "undated", "ending", "old"]);
   expect(chatPromotionRows([row("long", { title: "я".repeat(161) })])[0]?.title).toHaveLength(160);
@@ -29,7 +36,10 @@ beforeEach(() => {
 
 const mount = (options: object) =>
   mountChatPromotions({
-    ...{ element, document: page as Document, clock: () => now, ...options },
+    element,
+    document: page as Document,
+    clock: () => now,
+    ...options,
     repeat(run) {
       turn = run;
       return 1;

@@ -28,8 +28,12 @@ const sourceOf = ({ category, kind }: Listing): Source => {
 
 /** What of a listing can stand on the card. */
 export const promotionOf = (listing: Listing) => ({
-  ...{ id: listing.id, title: listing.title, status: listing.status, created: listing.created },
-  ...{ expires: listing.published_until, source: sourceOf(listing) },
+  id: listing.id,
+  title: listing.title,
+  status: listing.status,
+  created: listing.created,
+  expires: listing.published_until,
+  source: sourceOf(listing),
 });
 
 /** The rows that may be shown at this moment, each once, the newest first. */
@@ -42,8 +46,12 @@ export function chatPromotionRows(rows: unknown, now = Date.now()): readonly Cha
     const key = `${from} ${id}`;
     if (found.has(key)) continue;
     found.set(key, {
-      ...{ id, source: from, status, title: textOf(title).slice(0, titleLength) },
-      ...{ created: Number(created) || 0, expires: Number(expires) || null },
+      id,
+      source: from,
+      status,
+      title: textOf(title).slice(0, titleLength),
+      created: Number(created) || 0,
+      expires: Number(expires) || null,
     });
   }
   return [...found.values()].sort((one, other) => other.created - one.created);

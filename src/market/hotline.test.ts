@@ -5,7 +5,12 @@ import { type HotlineOptions, mountHotline } from "./hotline-ui";
 const day = hotlinePolicy.durationMs;
 const start = 300_000 * 5_000_000;
 const paid = (slot: number, more: object = {}) => ({
-  ...{ listingId: `l${slot}`, slot, startsAt: start, endsAt: start + day, status: "active", paymentStatus: "paid" },
+  listingId: `l${slot}`,
+  slot,
+  startsAt: start,
+  endsAt: start + day,
+  status: "active",
+  paymentStatus: "paid",
   ...more,
 });
 

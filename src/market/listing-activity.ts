@@ -46,14 +46,22 @@ export function readActivity(reply: unknown): ListingActivity {
   const said = (row: Record<string, unknown>) => ({ name: textOf(row.name), body: textOf(row.body) });
   const by = (row: Record<string, unknown>) => ({ author: textOf(row.author), ...said(row) });
   return {
-    ...{ liked: liked === true, likes: numberOf(likes), closed: closed === true },
+    liked: liked === true,
+    likes: numberOf(likes),
+    closed: closed === true,
     replies: recordsOf(replies).map((row) => ({
-      ...{ id: textOf(row.id), ...by(row), price: numberOf(row.price), status: textOf(row.status) },
+      id: textOf(row.id),
+      ...by(row),
+      price: numberOf(row.price),
+      status: textOf(row.status),
     })),
     comments: recordsOf(comments).map((row) => ({ ...said(row), created: numberOf(row.created) })),
     reviews: recordsOf(reviews).map((row) => ({
-      ...{ ...by(row), rating: numberOf(row.rating), updated: numberOf(row.updated) },
+      ...by(row),
+      rating: numberOf(row.rating),
+      updated: numberOf(row.updated),
     })),
-    ...{ ratingAverage: numberOf(ratingAverage), ratingCount: numberOf(ratingCount) },
+    ratingAverage: numberOf(ratingAverage),
+    ratingCount: numberOf(ratingCount),
   };
 }

@@ -9,18 +9,50 @@ import { listingLink } from "./market-detail";
 import { showListings } from "./shown-listings";
 
 const listing = (id: string, more: Partial<Listing> = {}): Listing => ({
-  ...{ id, owner: "boris", title: `Кресло ${id}`, body: "Кожа\nи бук", price: 18_500.5, author: "Борис Ильин" },
-  ...{ category: "Товары", kind: "Продаю", status: "active", published_until: null, created: 1000, liked: false },
-  ...{ country: "Россия", city: "Казань", district: "", photos: [], seller_type: "personal", item_condition: "used" },
-  ...{ rental_period: "unspecified", property_role: "unspecified", audiences: [], product_group: "general" },
-  ...{ promotion_text: "", allow_messages: true, allow_calls: true, ...more },
+  id,
+  owner: "boris",
+  title: `Кресло ${id}`,
+  body: "Кожа\nи бук",
+  price: 18_500.5,
+  author: "Борис Ильин",
+  category: "Товары",
+  kind: "Продаю",
+  status: "active",
+  published_until: null,
+  created: 1000,
+  liked: false,
+  country: "Россия",
+  city: "Казань",
+  district: "",
+  photos: [],
+  seller_type: "personal",
+  item_condition: "used",
+  rental_period: "unspecified",
+  property_role: "unspecified",
+  audiences: [],
+  product_group: "general",
+  promotion_text: "",
+  allow_messages: true,
+  allow_calls: true,
+  ...more,
 });
 const quiet: ListingActivity = {
-  ...{ liked: false, likes: 2, closed: false, replies: [], comments: [], reviews: [], ratingAverage: 0 },
+  liked: false,
+  likes: 2,
+  closed: false,
+  replies: [],
+  comments: [],
+  reviews: [],
+  ratingAverage: 0,
   ratingCount: 0,
 };
 const reply = (author: string, status: string) => ({
-  ...{ id: `of-${author}`, author, name: author, price: 17_000, body: "Заберу сегодня", status },
+  id: `of-${author}`,
+  author,
+  name: author,
+  price: 17_000,
+  body: "Заберу сегодня",
+  status,
 });
 
 let dialog: HTMLDialogElement;
@@ -65,7 +97,9 @@ afterEach(() => {
 });
 
 const app = testApp({
-  ...{ state, notice, api: (path, body) => (body === undefined ? read(path) : sent(path, body)) },
+  state,
+  notice,
+  api: (path, body) => (body === undefined ? read(path) : sent(path, body)),
   modal: (title, content) => createModal(dialog, dialog.firstElementChild as HTMLElement)(title, content),
 });
 const open = (id = "a") => listingDetail(app, id);
@@ -107,8 +141,13 @@ test.each<[string, Partial<Listing>, Partial<ListingActivity>, Record<string, bo
     { owner: "anna" },
     { replies: [reply("boris", "pending")] },
     {
-      ...{ "#replyForm": false, "#reviewForm": false, "#commentForm": true, "[data-listing-discount]": true },
-      ...{ "[data-reply-action=select]": true, "[data-reply-action=withdraw]": false, "[data-listing-close]": true },
+      "#replyForm": false,
+      "#reviewForm": false,
+      "#commentForm": true,
+      "[data-listing-discount]": true,
+      "[data-reply-action=select]": true,
+      "[data-reply-action=withdraw]": false,
+      "[data-listing-close]": true,
     },
   ],
   [
@@ -184,7 +223,9 @@ test("a form that is done with doesn't stay when the listing can't be read again
 
 test("others of its kind are at most six, open to all, and never the listing itself", async () => {
   rows = [
-    ...[listing("a"), listing("closed", { status: "closed" }), listing("ended", { published_until: 1 })],
+    listing("a"),
+    listing("closed", { status: "closed" }),
+    listing("ended", { published_until: 1 }),
     listing("other", { category: "Работа" }),
     ...[1, 2, 3, 4, 5, 6, 7].map((number) => listing(`n${number}`)),
   ];
@@ -204,7 +245,9 @@ test("a comment leaves what stands in the other forms, and takes a new id", asyn
   press("#commentForm [type=submit]");
   await vi.waitFor(() => expect(textOf(".listing-comments .entry p")).toBe("<b>Какая</b> ширина?"));
   expect(sent).toHaveBeenCalledWith("listing-comment", {
-    ...{ listing: "a", requestId: commentId, body: "<b>Какая</b> ширина?" },
+    listing: "a",
+    requestId: commentId,
+    body: "<b>Какая</b> ширина?",
   });
   expect(field("#commentForm textarea").value).toBe("");
   expect(field("#commentForm [name=requestId]").value).not.toBe(commentId);

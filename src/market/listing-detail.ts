@@ -21,7 +21,10 @@ const markets = ["market", "beauty"];
 
 /** What a decision makes of a reply. */
 const decided: Record<string, string> = {
-  ...{ select: "selected", decline: "declined", complete: "completed", withdraw: "withdrawn" },
+  select: "selected",
+  decline: "declined",
+  complete: "completed",
+  withdraw: "withdrawn",
 };
 
 /** As the service has it now: the screen behind the dialog may have stood there for hours, and follows. */
@@ -43,7 +46,10 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   const views: ((activity: ListingActivity) => void)[] = [];
   let shown: ListingActivity | null = null;
   const activity = createServerList<ListingActivity>({
-    ...{ api, owner, read: readActivity, path: () => `listing-activity?${new URLSearchParams({ listing: id })}` },
+    api,
+    owner,
+    read: readActivity,
+    path: () => `listing-activity?${new URLSearchParams({ listing: id })}`,
     isCurrent: () => isCurrent(),
     show(next) {
       shown = next;
@@ -78,7 +84,11 @@ export async function listingDetail(app: App, id: string): Promise<void> {
       const isReply = form.id === "replyForm";
       const name = state.me?.profile?.name ?? "";
       bindAnswerForm({
-        ...{ panel, notice, form, target: `listing-${isReply ? "reply" : "comment"}:${id}`, next: { body: "" } },
+        panel,
+        notice,
+        form,
+        target: `listing-${isReply ? "reply" : "comment"}:${id}`,
+        next: { body: "" },
         send: (answer) => api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner),
         async onSent({ body = "", price = "" }) {
           const reply: ListingReply = { id: "", author: owner, name, price: Number(price), body, status: "pending" };

@@ -81,8 +81,10 @@ function listingOf(form: HTMLFormElement, photos: readonly string[]) {
   const isTicked = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).checked;
   return {
     ...texts,
-    ...{ lat: numberOf(lat), lng: numberOf(lng) },
-    ...{ audiences: checkedAudiences(form), photos },
+    lat: numberOf(lat),
+    lng: numberOf(lng),
+    audiences: checkedAudiences(form),
+    photos,
     ad_requested: isTicked("ad_requested"),
     allow_messages: isTicked("allow_messages"),
     allow_calls: isTicked("allow_calls"),

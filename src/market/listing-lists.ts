@@ -89,7 +89,10 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
     String(new URLSearchParams([...searchQuery(route, wanted, profile()), ...Object.entries(always)]));
 
   const listings = offerListings({
-    ...{ app, page: options, root, rest: part(".market-rest") },
+    app,
+    page: options,
+    root,
+    rest: part(".market-rest"),
     path: () => `listings?${query(filter)}`,
     isOther: (wanted) => query(wanted) !== query(filter),
     show(found) {
@@ -101,12 +104,18 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
   });
   const { life, refresh } = listings.page;
   const cards = mountNearCards<Listing>({
-    ...{ root: part(".offers"), scroller: main, attribute: "data-offer", life },
+    root: part(".offers"),
+    scroller: main,
+    attribute: "data-offer",
+    life,
     key: ({ id }) => id,
     card: listingRow,
   });
   bindSearch(part("#searchForm"), {
-    ...{ app, scope: route, owner, life },
+    app,
+    scope: route,
+    owner,
+    life,
     async redraw(wanted) {
       filter = wanted;
       return refresh();

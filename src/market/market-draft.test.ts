@@ -45,7 +45,15 @@ async function openForm(requestId: string) {
   const status = form.querySelector('[role="status"]') as HTMLElement;
   const offer = form.querySelector("button") as HTMLButtonElement;
   return {
-    ...{ form, photos, draft, life, writes, onRestore, field, status, offer },
+    form,
+    photos,
+    draft,
+    life,
+    writes,
+    onRestore,
+    field,
+    status,
+    offer,
     async type(values: Record<string, string>): Promise<string> {
       for (const [name, value] of Object.entries(values)) field(name).value = value;
       form.dispatchEvent(new Event("input"));
@@ -86,7 +94,11 @@ test("a closed form comes back with everything, and each photo is written once",
   second.form.addEventListener("territory-restored", onPlace);
   await second.restore();
   expect(Object.fromEntries(new FormData(second.form))).toMatchObject({
-    ...{ requestId: "one", title: "Стул", body: "Четыре ножки", kind: "Ищу", audiences: "it" },
+    requestId: "one",
+    title: "Стул",
+    body: "Четыре ножки",
+    kind: "Ищу",
+    audiences: "it",
   });
   expect(second.field("allow_calls").checked).toBe(false);
   expect(second.photos.files().map((file) => [file.name, file.type, file.lastModified])).toEqual([

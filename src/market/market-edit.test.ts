@@ -7,8 +7,15 @@ import { editMarketListing } from "./market-edit";
 import { showListings } from "./shown-listings";
 
 const flat = {
-  ...{ id: "flat", owner: "anna", title: "Студия у парка", body: "<b>Тихий</b> двор", price: 1000.5 },
-  ...{ category: "Недвижимость", property_role: "agent", audiences: ["hotels"], product_group: "rental" },
+  id: "flat",
+  owner: "anna",
+  title: "Студия у парка",
+  body: "<b>Тихий</b> двор",
+  price: 1000.5,
+  category: "Недвижимость",
+  property_role: "agent",
+  audiences: ["hotels"],
+  product_group: "rental",
   promotion_text: "",
 } as unknown as Listing;
 const chair = { ...flat, id: "chair", category: "Товары" } as Listing;
@@ -71,11 +78,22 @@ test("an edit names what it began with, and the card behind shows what the serve
   await vi.waitFor(() => expect(saved).toHaveBeenCalledWith(true));
   expect(sent).toEqual([
     {
-      ...{ id: "flat", title: "Студия у парка", body: "<b>Тихий</b> двор", price: "1200" },
-      ...{ property_role: "owner", audiences: ["spa", "hotels"], product_group: "rental", promotion_text: "" },
+      id: "flat",
+      title: "Студия у парка",
+      body: "<b>Тихий</b> двор",
+      price: "1200",
+      property_role: "owner",
+      audiences: ["spa", "hotels"],
+      product_group: "rental",
+      promotion_text: "",
       expected: {
-        ...{ title: "Студия у парка", body: "<b>Тихий</b> двор", price: 1000.5, property_role: "agent" },
-        ...{ audiences: ["hotels"], product_group: "rental", promotion_text: "" },
+        title: "Студия у парка",
+        body: "<b>Тихий</b> двор",
+        price: 1000.5,
+        property_role: "agent",
+        audiences: ["hotels"],
+        product_group: "rental",
+        promotion_text: "",
       },
     },
   ]);

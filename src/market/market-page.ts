@@ -62,7 +62,11 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
   const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show });
   const { life, isCurrent } = listings.page;
   const cards = mountNearCards<Listing>({
-    ...{ root: part(".offers"), scroller: main, attribute: "data-offer", blockName: "listings", life },
+    root: part(".offers"),
+    scroller: main,
+    attribute: "data-offer",
+    blockName: "listings",
+    life,
     key: ({ id }) => id,
     card: listingCard,
   });

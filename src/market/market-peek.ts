@@ -56,7 +56,11 @@ export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions)
   }
 
   const refresh = showSideListings({
-    ...{ api: app.api, owner, path, isCurrent, life },
+    api: app.api,
+    owner,
+    path,
+    isCurrent,
+    life,
     show(found) {
       hasOffers = true;
       draw(offers(found, app.state.me?.profile?.city || "все города"));

@@ -41,14 +41,23 @@ test("the price of others counts for the same thing only, and while it is valid"
   const quote = (changes: Partial<BenchmarkQuote>) =>
     comparableQuote(
       {
-        ...{ ...context, status: "verified", source: "прайс салона", amountKopeks: 10_000 },
-        ...{ checkedAt: "2026-12-01T12:00:00Z", expiresAt: "2026-12-02T12:00:00Z", ...changes },
+        ...context,
+        status: "verified",
+        source: "прайс салона",
+        amountKopeks: 10_000,
+        checkedAt: "2026-12-01T12:00:00Z",
+        expiresAt: "2026-12-02T12:00:00Z",
+        ...changes,
       },
       context,
       now,
     );
   expect(quote({})).toEqual({
-    ...{ baseKopeks: 10_000, amountKopeks: 8_500, currency: "RUB", source: "прайс салона", chargeable: false },
+    baseKopeks: 10_000,
+    amountKopeks: 8_500,
+    currency: "RUB",
+    source: "прайс салона",
+    chargeable: false,
   });
   for (const changes of [
     { city: "казань" },

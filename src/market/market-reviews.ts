@@ -75,7 +75,10 @@ export function mountListingReviews({ panel, listing, app: { api, notice }, refr
     if (!form || form === bound) return;
     bound = form;
     bindAnswerForm({
-      ...{ panel, notice, form, target: `listing-review:${listing.id}` },
+      panel,
+      notice,
+      form,
+      target: `listing-review:${listing.id}`,
       send: ({ rating, body }) => api("listing-review", { listing: listing.id, rating: Number(rating), body }, me),
       async onSent() {
         notice("Отзыв сохранён");

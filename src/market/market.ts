@@ -19,7 +19,8 @@ export function openSection(app: App) {
       const owner = needOwner(app);
       if (done.owner !== owner) done = { owner, own: createOwnChanges() };
       const options: ListingPageOptions = {
-        ...{ ...done, ...beginning },
+        ...done,
+        ...beginning,
         reopen: async (filter) => void (await pages.begin(route, { filter }).refresh()),
       };
       return route === "market" ? openMarketPage(app, options) : openListingList(app, route, options);

@@ -66,7 +66,11 @@ export function offerListings({
   }
 
   const list = createServerList<Listings>({
-    ...{ api, owner, own, path, isCurrent },
+    api,
+    owner,
+    own,
+    path,
+    isCurrent,
     read: (reply) => keepSame(shown ?? [], readListings(reply)),
     show(listings) {
       shown = listings;
@@ -76,7 +80,10 @@ export function offerListings({
 
   main.replaceChildren(root);
   const offers = createListRest({
-    ...{ place: rest, loading: loading("Загружаем объявления…"), read: list.refresh, isCurrent },
+    place: rest,
+    loading: loading("Загружаем объявления…"),
+    read: list.refresh,
+    isCurrent,
   });
   const { refresh } = offers;
 

@@ -112,7 +112,11 @@ export async function rentalCalendar(
   let hasChosen = false;
 
   const list = mountNearCards<RentalBooking>({
-    ...{ root: stays, scroller: panel.dialog, life: panel.life, attribute: "data-stay", blockName: "stay-block" },
+    root: stays,
+    scroller: panel.dialog,
+    life: panel.life,
+    attribute: "data-stay",
+    blockName: "stay-block",
     key: (booking) => booking.id,
     card: (booking) => bookingEntry(booking, isOwner),
   });
@@ -161,7 +165,10 @@ export async function rentalCalendar(
   });
 
   const draft = await keepFields<StayForm>(form, {
-    ...{ owner, scope: "chat", target: `rental:${id}`, maxLength: 500 },
+    owner,
+    scope: "chat",
+    target: `rental:${id}`,
+    maxLength: 500,
     read: readForm,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: ({ requestId }) => {

@@ -46,7 +46,9 @@ export function openSection(app: App) {
       async rental(id: string, { dataset }: HTMLButtonElement): Promise<void> {
         const owner = needOwner(app);
         calendar = await rentalCalendar(app, {
-          ...{ owner, id, month: dataset.month },
+          owner,
+          id,
+          month: dataset.month,
           findObject: () => findObject(owner, id),
           onBooked: () =>
             void bookingsOf(owner)
@@ -62,7 +64,9 @@ export function openSection(app: App) {
         const question = {
           title: "Отменить бронирование?",
           text: "Подтверждённые даты снова станут свободными.",
-          ...{ yes: "Отменить бронирование", no: "Вернуться", isHarmful: true },
+          yes: "Отменить бронирование",
+          no: "Вернуться",
+          isHarmful: true,
         };
         if (!isConfirmed && !(await ask(question))) return;
         try {

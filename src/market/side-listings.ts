@@ -23,7 +23,9 @@ export function showSideListings({ show, life, last, ...options }: SideListingsO
     },
   });
   const screen = {
-    ...{ owner: options.owner, listings: () => shown, refresh: () => refresh() },
+    owner: options.owner,
+    listings: () => shown,
+    refresh: () => refresh(),
     async change(...[apply, write]: Parameters<typeof change>) {
       await change(apply, write);
     },

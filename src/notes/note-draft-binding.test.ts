@@ -22,13 +22,23 @@ function openForm(note: Partial<Note> | null = null) {
   const life = createLifetime();
   const store = openDevice();
   const binding = bindNoteDraft({
-    ...{ form, owner: "anna", note: note as Note | null, notebook: "home", getOwner: () => "anna", life },
-    ...{ drafts: createNoteDrafts(store), device: store },
+    form,
+    owner: "anna",
+    note: note as Note | null,
+    notebook: "home",
+    getOwner: () => "anna",
+    life,
+    drafts: createNoteDrafts(store),
+    device: store,
   });
   const restore = form.querySelector("button") as HTMLButtonElement;
   const status = () => form.querySelector("small")?.textContent;
   return {
-    ...{ binding, field, restore, status, close: life.end },
+    binding,
+    field,
+    restore,
+    status,
+    close: life.end,
     type(text: string): void {
       field.value = text;
       field.dispatchEvent(new Event("input", { bubbles: true }));

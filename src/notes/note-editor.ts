@@ -71,8 +71,13 @@ export function openNoteEditor({ app, owner, note, notebooks, topic, queue, onQu
       if (!panel.isCurrent()) return;
       const { value } = submitted;
       const body = {
-        ...{ id: note?.id ?? null, revision: note?.revision ?? null, notebook: value.notebook, body: value.body },
-        ...{ due_at: value.calendar ? Date.parse(value.due) : null, pinned: value.pinned, media: note?.media ?? null },
+        id: note?.id ?? null,
+        revision: note?.revision ?? null,
+        notebook: value.notebook,
+        body: value.body,
+        due_at: value.calendar ? Date.parse(value.due) : null,
+        pinned: value.pinned,
+        media: note?.media ?? null,
       };
       const { cleanupPending } = await queue.enqueue({ owner, submitted, body, acknowledge: draft.acknowledge });
       app.notice(

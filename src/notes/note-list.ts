@@ -42,7 +42,11 @@ export function mountNoteList({ root, scroller, life }: NoteListOptions) {
   let timer = 0;
 
   const cards = mountNearCards<Note>({
-    ...{ root: part(".notes"), scroller, life, attribute: "data-note", blockName: "note-block" },
+    root: part(".notes"),
+    scroller,
+    life,
+    attribute: "data-note",
+    blockName: "note-block",
     key: ({ id }) => id,
     card: (note) => noteCard(note, shown?.view ?? "active", Date.now()),
   });

@@ -95,7 +95,10 @@ function openWindow() {
     onChange: (account) => changes.push(account),
   });
   return {
-    ...{ store, changes, fetcher, queue: controller.queue },
+    store,
+    changes,
+    fetcher,
+    queue: controller.queue,
     sync: () => controller.sync(owner),
     entries: async () => (await controller.queue.read(owner)).map(({ body, status }) => [body.body, status]),
     async write(body: string, more: object = {}, token = `draft-${++texts}`, isCleared = true) {

@@ -31,10 +31,17 @@ export const readNotebooks = (reply: unknown): Notebook[] =>
 
 export const readNotes = (reply: unknown): Note[] =>
   recordsOf(reply).map((note) => ({
-    ...{ id: textOf(note.id), owner: textOf(note.owner), notebook: textOf(note.notebook), body: textOf(note.body) },
-    ...{ revision: Number(note.revision) || 0, due_at: typeof note.due_at === "number" ? note.due_at : null },
-    ...{ pinned: Boolean(note.pinned), media: textOf(note.media) || null, media_mime: textOf(note.media_mime) },
-    ...{ source: textOf(note.source), created: Number(note.created) || 0 },
+    id: textOf(note.id),
+    owner: textOf(note.owner),
+    notebook: textOf(note.notebook),
+    body: textOf(note.body),
+    revision: Number(note.revision) || 0,
+    due_at: typeof note.due_at === "number" ? note.due_at : null,
+    pinned: Boolean(note.pinned),
+    media: textOf(note.media) || null,
+    media_mime: textOf(note.media_mime),
+    source: textOf(note.source),
+    created: Number(note.created) || 0,
     updated: Number(note.updated) || Number(note.created) || 0,
   }));
 

@@ -79,7 +79,12 @@ export function createNotebookActions(app: App) {
     const topic = page.topic();
     if (!topic) return;
     openNoteEditor({
-      ...{ app, note, topic, owner: page.owner, notebooks: page.lists.notebooks() ?? [], queue: queuedNotes },
+      app,
+      note,
+      topic,
+      owner: page.owner,
+      notebooks: page.lists.notebooks() ?? [],
+      queue: queuedNotes,
       onQueued(chosen) {
         // the screen hears of what arrives
         queuedNotes.sync(page.owner).catch(() => undefined);
@@ -123,14 +128,17 @@ export function createNotebookActions(app: App) {
     topic: (page, { dataset }) => page.turn({ topic: dataset.topic }),
     "new-topic": (page) =>
       createTopic({
-        ...{ app, owner: page.owner },
+        app,
+        owner: page.owner,
         save: ({ title, requestId }) => saveTopic(page, { id: "", title }, { title, requestId }),
       }),
     "rename-topic"(page) {
       const topic = page.lists.notebooks()?.find(({ id }) => id === page.topic());
       if (topic)
         renameTopic({
-          ...{ app, owner: page.owner, topic },
+          app,
+          owner: page.owner,
+          topic,
           save: (renamed) => saveTopic(page, renamed, { ...renamed }).catch(failPlainly),
         });
     },

@@ -29,7 +29,10 @@ export function createNotebookLists({ api, owner, isCurrent, onChange }: Noteboo
   let notebooks: readonly Notebook[] | null = null;
 
   const topics = createServerList<readonly Notebook[]>({
-    ...{ api, owner, isCurrent, path: () => "notebooks" },
+    api,
+    owner,
+    isCurrent,
+    path: () => "notebooks",
     read: (reply) => keepSame(notebooks ?? [], readNotebooks(reply)),
     show(all) {
       notebooks = all;
@@ -41,7 +44,11 @@ export function createNotebookLists({ api, owner, isCurrent, onChange }: Noteboo
     const list: SeenNotes = {
       notes: null,
       server: createServerList<readonly Note[]>({
-        ...{ api, owner, isCurrent, own, path: () => path },
+        api,
+        owner,
+        isCurrent,
+        own,
+        path: () => path,
         read: (reply) => keepSame(list.notes ?? [], readNotes(reply)),
         show(notes) {
           list.notes = notes;

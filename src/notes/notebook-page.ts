@@ -153,7 +153,15 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(() => undefined)));
 
   return {
-    ...{ owner, life, isCurrent, root, lists, list, choice, turn, draw },
+    owner,
+    life,
+    isCurrent,
+    root,
+    lists,
+    list,
+    choice,
+    turn,
+    draw,
     topic,
     operations: () => operations,
     readOperations,

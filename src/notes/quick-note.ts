@@ -70,7 +70,9 @@ function openQuickNote(app: App, owner: string): void {
       const notebook = await notes.findTopic(notebookTitle, (title) => title === notebookTitle);
       const media = file ? await attachment.upload(file) : null;
       const note: QuickNoteRequest = {
-        ...{ notebook, due_at, media },
+        notebook,
+        due_at,
+        media,
         body: text || (file?.name ?? ""),
         source: "Быстрая запись",
       };

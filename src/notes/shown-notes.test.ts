@@ -7,7 +7,9 @@ const listed = { id: "n1", notebook: "home", body: "Соль", revision: 3 } as 
 
 const operation = (status: string, body: object): NoteOperation =>
   ({
-    ...{ operation: JSON.stringify(body), status, serverId: "n1" },
+    operation: JSON.stringify(body),
+    status,
+    serverId: "n1",
     body: { id: "n1", revision: 3, notebook: "home", body: "Соль и перец", ...body },
   }) as unknown as NoteOperation;
 

@@ -21,7 +21,8 @@ interface TopicFormOptions<Topic> {
 
 const openForm = (app: PageApp, owner: string, title: string, value = ""): Panel =>
   openPanel(app, {
-    ...{ title, owner },
+    title,
+    owner,
     content: html`<form id="topicForm"${!value && html` data-draft`}>
       <label>Название<input name="title" maxlength="80" required autocomplete="off" dir="auto" value="${value}"></label>
       <p class="form-error" role="alert"></p>
@@ -50,7 +51,11 @@ export async function createTopic({ app, owner, save }: TopicFormOptions<NewTopi
   let requestId = uuid();
   try {
     const draft = await keepFields<NewTopic>(form, {
-      ...{ owner, scope: "group", target: "notebook-new-topic", maxLength: 400, isCurrent: panel.isCurrent },
+      owner,
+      scope: "group",
+      target: "notebook-new-topic",
+      maxLength: 400,
+      isCurrent: panel.isCurrent,
       read(value) {
         if (!isRecord(value)) throw new Error("Сохранённый черновик темы не читается");
         return { title: textOf(value.title), requestId: textOf(value.requestId) || uuid() };

@@ -267,12 +267,21 @@ test("what others have ended leaves the device, though nobody opens its screen a
   });
   // Boris has blocked her or she him, and his salon has let her go
   const gone = [
-    ...["peer-avatar?peer=boris", "highlights?owner=boris", "beauty/slots?service=shave"],
-    ...["beauty-business/stock?business=his", "beauty-crm/state?branch=&business=his", "files/photo", "files/sledge"],
+    "peer-avatar?peer=boris",
+    "highlights?owner=boris",
+    "beauty/slots?service=shave",
+    "beauty-business/stock?business=his",
+    "beauty-crm/state?branch=&business=his",
+    "files/photo",
+    "files/sledge",
   ];
   const left = [
-    ...["peer-avatar?peer=vera", "beauty/slots?service=cut", "beauty-crm/state?branch=&business=ours"],
-    ...["files/film", "files/face", "files/boat"],
+    "peer-avatar?peer=vera",
+    "beauty/slots?service=cut",
+    "beauty-crm/state?branch=&business=ours",
+    "files/film",
+    "files/face",
+    "files/boat",
   ];
   for (const path of [...gone, ...left]) copies.set(`/api/${path}`, { value: [] });
   for (const peer of ["boris", "vera"]) copies.set(`contacts/card-v1/${peer}`, { value: {} });
@@ -286,7 +295,11 @@ test("what others have ended leaves the device, though nobody opens its screen a
   expect([...copies.keys()].filter((path) => path.startsWith("contacts/"))).toEqual(["contacts/card-v1/vera"]);
   expect(left.filter((path) => !copies.has(`/api/${path}`))).toEqual([]);
   expect(asked.filter((path) => /^(people|posts|listings(\?radius|$))/.test(path))).toEqual([
-    ...["people", "people?q=b", "posts?kind=post", "listings?radius=9", "listings"],
+    "people",
+    "people?q=b",
+    "posts?kind=post",
+    "listings?radius=9",
+    "listings",
   ]);
   expect(copies.get("/api/posts?kind=post")?.value).toEqual([post]);
 });

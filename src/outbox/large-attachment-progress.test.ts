@@ -22,7 +22,9 @@ test("a bubble tells how far its file is, and only that it waits once the server
     shown.push(document.querySelector("span")?.textContent);
   }
   expect(shown).toEqual([
-    ...["Проверяем файл на устройстве", "Загрузка файла: 0%", "Загрузка файла: 100%"],
+    "Проверяем файл на устройстве",
+    "Загрузка файла: 0%",
+    "Загрузка файла: 100%",
     "Ожидает отправки",
   ]);
   expect(label("m1")).toBeNull();

@@ -86,7 +86,12 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
       if (file && file.size > mostBytes) throw new Error("Для черновика выберите файл до 100 МиБ");
       if (clip) checkClip(file, clip);
       const draft: StoryDraft = {
-        ...{ id, body, audience, allowComments, created: Date.now(), status: "draft" },
+        id,
+        body,
+        audience,
+        allowComments,
+        created: Date.now(),
+        status: "draft",
         blobPath: file && draftFilePath(id, await bytesDigest(await file.arrayBuffer())),
         name: file instanceof File ? file.name : "",
         mime: file ? file.type || (isStoryVideo(file) ? "video/unknown" : "") : "",

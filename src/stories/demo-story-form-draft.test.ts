@@ -26,7 +26,9 @@ async function open() {
   const restored = vi.fn();
   form.addEventListener("territory-restored", restored);
   const draft = await bindStoryFormDraft(form, status, {
-    ...{ owner: "anna", store, isCurrent: () => form.isConnected },
+    owner: "anna",
+    store,
+    isCurrent: () => form.isConnected,
     isQueued: async (id) => queued.includes(id),
   });
   async function type(values: Record<string, string>): Promise<void> {
@@ -49,7 +51,10 @@ test("an unfinished status of 4,000 characters comes back, for the audience that
 
   const second = await open();
   expect(["body", "city", "duration", "lat", "storyId"].map((of) => second.field(of).value)).toEqual([
-    ...[body, "Казань", "3", "55.8"],
+    body,
+    "Казань",
+    "3",
+    "55.8",
     first.field("storyId").value,
   ]);
   expect(second.status.textContent).toContain("Восстановлен текст и настройки Stories.");

@@ -67,7 +67,11 @@ function readStoryForm(value: unknown): StoryFormState {
 
 const versionName = ({ body, audience, country, city, district, radius, allow_comments }: StoryFormState): string =>
   [
-    ...[body, audience === "all" ? "Все" : "Контакты", country, city, district],
+    body,
+    audience === "all" ? "Все" : "Контакты",
+    country,
+    city,
+    district,
     radius && `Радиус ${radius} км`,
     allow_comments ? "Комментарии включены" : "Комментарии выключены",
   ]
@@ -105,8 +109,14 @@ export async function bindStoryFormDraft(
 
   try {
     kept = await keepFields<StoryFormState>(form, {
-      ...{ owner, store, maxLength, valuesOf, fillForm, isCurrent },
-      ...{ scope: "chat", target: "demo-story-form-v1" },
+      owner,
+      store,
+      maxLength,
+      valuesOf,
+      fillForm,
+      isCurrent,
+      scope: "chat",
+      target: "demo-story-form-v1",
       read: readStoryForm,
       isSent: ({ storyId = "" }) => isQueued(storyId),
       renew: (values) => ({ ...values, storyId: uuid() }),

@@ -32,7 +32,11 @@ const set = (name: string, value: string) => {
 };
 const open = () =>
   createDirectPublication({
-    ...{ api, notice, owner: "anna", form, isCurrent: () => form.isConnected },
+    api,
+    notice,
+    owner: "anna",
+    form,
+    isCurrent: () => form.isConnected,
     material: { get: () => material, needClip: async () => undefined, goOn },
   });
 const sent = () => api.mock.calls.map(([, body]) => body);

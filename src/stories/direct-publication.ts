@@ -46,7 +46,9 @@ function fieldsOf(form: HTMLFormElement): PostFields {
   const { lat, lng, allow_comments, ...texts } = Object.fromEntries(new FormData(form));
   return {
     ...(texts as unknown as PostFields),
-    ...{ lat: numberOf(lat), lng: numberOf(lng), allow_comments: allow_comments !== undefined },
+    lat: numberOf(lat),
+    lng: numberOf(lng),
+    allow_comments: allow_comments !== undefined,
   };
 }
 

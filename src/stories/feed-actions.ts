@@ -38,7 +38,11 @@ export function createPostActions(app: App) {
     const renew = () => ({ requestId: uuid() });
     const send = (request: { requestId: string }) => api("posts/repost", { post: id, ...request }, owner);
     const draft = await openFormDraft<{ requestId: string }>({
-      ...{ owner, scope: "chat", target: `repost:${id}`, maxLength: 200, renew },
+      owner,
+      scope: "chat",
+      target: `repost:${id}`,
+      maxLength: 200,
+      renew,
       read: (value) => (isRecord(value) && isId(value.requestId) ? { requestId: value.requestId } : renew()),
     }).catch(() => null);
     await (draft ? draft.submit(draft.value ?? renew(), send) : send(renew()));

@@ -73,7 +73,10 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
   };
   bindWritingLine(field, app.notice);
   const draft = await keepFields<CommentForm>(form, {
-    ...{ owner, scope: "chat", target: `post-comment:${id}`, maxLength: 3 * mostCharacters },
+    owner,
+    scope: "chat",
+    target: `post-comment:${id}`,
+    maxLength: 3 * mostCharacters,
     read: readForm,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: ({ requestId }) => {

@@ -121,7 +121,9 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
 
   const rest = createListRest({
     place: list.nextElementSibling as HTMLElement,
-    ...{ loading: loading("Загружаем публикации…"), read: publications.refresh, isCurrent },
+    loading: loading("Загружаем публикации…"),
+    read: publications.refresh,
+    isCurrent,
   });
 
   async function refresh(): Promise<boolean> {
@@ -132,7 +134,10 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   const form = root.querySelector<HTMLFormElement>("#searchForm");
   if (form)
     bindSearch(form, {
-      ...{ app, scope: route, owner, life },
+      app,
+      scope: route,
+      owner,
+      life,
       async redraw(wanted) {
         filter = wanted;
         fill(form.previousElementSibling as Element, searchSummary(route, filter));
@@ -156,7 +161,12 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
   }
 
   return {
-    ...{ route, owner, life, isCurrent, turn, refresh },
+    route,
+    owner,
+    life,
+    isCurrent,
+    turn,
+    refresh,
     turnPage: (isBack: boolean): Promise<void> =>
       turn({ offset: isBack ? Math.max(0, place.offset - pageSize) : (shown.next ?? place.offset) }),
 

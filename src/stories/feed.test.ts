@@ -8,8 +8,20 @@ import type { FeedPost } from "./feed-post";
 import type { FeedRoute } from "./feed-screens";
 
 const post = (id: string, more: Partial<FeedPost> = {}): FeedPost => ({
-  ...{ id, author: "boris", name: "Борис Ильин", city: "Казань", created: 1000, kind: "post", body: `Запись ${id}` },
-  ...{ likes: 2, liked: false, comments: 1, saved: false, allow_messages: true, allow_comments: true, ...more },
+  id,
+  author: "boris",
+  name: "Борис Ильин",
+  city: "Казань",
+  created: 1000,
+  kind: "post",
+  body: `Запись ${id}`,
+  likes: 2,
+  liked: false,
+  comments: 1,
+  saved: false,
+  allow_messages: true,
+  allow_comments: true,
+  ...more,
 });
 
 let life: Lifetime;

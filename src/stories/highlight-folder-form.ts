@@ -45,7 +45,13 @@ export async function bindFolderForm(form: HTMLFormElement, { owner, create, tel
   clear();
   form.hidden = false;
   const draft = keepFields<NewFolder>(form, {
-    ...{ owner, scope: "chat", target: "highlight-folder", maxLength: 1_000, read: readForm, valuesOf, fillForm },
+    owner,
+    scope: "chat",
+    target: "highlight-folder",
+    maxLength: 1_000,
+    read: readForm,
+    valuesOf,
+    fillForm,
     renew: (values) => ({ ...values, requestId: uuid() }),
     onRenewed: (values) => {
       field("requestId").value = values.requestId;

@@ -4,8 +4,16 @@ import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
 
 const status = (id: string, created: number, more: Partial<FeedPost> = {}): FeedPost => ({
-  ...{ id, created, kind: "story", author: "boris", name: "Борис Ильин", city: "Казань", body: `Статус ${id}` },
-  ...{ expires: Date.now() + 86_400_000, allow_messages: true, ...more },
+  id,
+  created,
+  kind: "story",
+  author: "boris",
+  name: "Борис Ильин",
+  city: "Казань",
+  body: `Статус ${id}`,
+  expires: Date.now() + 86_400_000,
+  allow_messages: true,
+  ...more,
 });
 const vera = { author: "vera", name: "Вера" };
 const own = { author: "anna", name: "Анна" };

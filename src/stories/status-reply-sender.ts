@@ -75,8 +75,14 @@ export function createStatusReplySender({
     const revision = await revisionOf(reply);
     await needCurrent();
     const { id, status } = await queue.enqueue({
-      ...{ owner, epoch, scope: "chat", target, chatName: post.name, revision },
-      ...{ body: `Ответ на статус\n${text}`, file: photo.file },
+      owner,
+      epoch,
+      scope: "chat",
+      target,
+      chatName: post.name,
+      revision,
+      body: `Ответ на статус\n${text}`,
+      file: photo.file,
     });
     if (status === "cancelled" || status === "cancel_requested")
       throw new Error("Этот ответ отменён. Измените текст или фото, чтобы отправить новый ответ.");

@@ -18,8 +18,14 @@ beforeEach(async () => {
   life = createLifetime();
   document.body.replaceChildren();
   post = {
-    ...{ id: "s1", author: "boris", name: "Борис", kind: "story", body: "Ладога" },
-    ...{ created: Date.now(), expires: Date.now() + 60_000, allow_messages: true },
+    id: "s1",
+    author: "boris",
+    name: "Борис",
+    kind: "story",
+    body: "Ладога",
+    created: Date.now(),
+    expires: Date.now() + 60_000,
+    allow_messages: true,
   };
 });
 afterEach(() => life.end());
@@ -36,7 +42,12 @@ function open() {
   const input = part<HTMLInputElement>("[name=reply]");
   const told = (text: string) => vi.waitFor(() => expect(part("[role=status]").textContent).toBe(text));
   return {
-    ...{ drafts, attachments, form, input, part, told },
+    drafts,
+    attachments,
+    form,
+    input,
+    part,
+    told,
     ready: () => vi.waitFor(() => expect(input.disabled).toBe(false)),
     type(text: string) {
       input.value = text;

@@ -116,7 +116,11 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     if (!dialog.contains(document.activeElement)) part("close").focus();
     life.listen(content, "error", () => content.replaceWith(elementOf(unavailable)));
     playStatus({
-      ...{ dialog, content, life, durationMs: photoDurationMs, onEnd: end },
+      dialog,
+      content,
+      life,
+      durationMs: photoDurationMs,
+      onEnd: end,
       onProgress: (percent) => {
         if (bar) bar.value = percent;
       },

@@ -50,9 +50,14 @@ export function readStorage(reply: unknown): StorageSummary {
   if (!isRecord(reply) || !Array.isArray(reply.files)) throw new Error("Не удалось прочитать хранилище.");
   const [used, limit, placement] = [reply.used, reply.limit, reply.placement].map(numberOf) as [number, number, number];
   const files = recordsOf(reply.files).map(({ id, mime, bytes, state, ...is }) => ({
-    ...{ id: textOf(id), mime: textOf(mime), bytes: numberOf(bytes), isLeaving: state === "deleting" },
-    ...{ archived: is.archived === true, highlighted: is.highlighted === true },
-    ...{ sponsor: is.sponsor === true, referenced: is.referenced === true },
+    id: textOf(id),
+    mime: textOf(mime),
+    bytes: numberOf(bytes),
+    isLeaving: state === "deleting",
+    archived: is.archived === true,
+    highlighted: is.highlighted === true,
+    sponsor: is.sponsor === true,
+    referenced: is.referenced === true,
   }));
   return { used, limit, placement, warning: numberOf(reply.warning), percent: numberOf(reply.percent), files };
 }
@@ -60,9 +65,15 @@ export function readStorage(reply: unknown): StorageSummary {
 export function readFolders(reply: unknown): readonly HighlightFolder[] {
   if (!Array.isArray(reply)) throw new Error("Не удалось прочитать папки.");
   return recordsOf(reply).map(({ id, title, visibility, owner, items }) => ({
-    ...{ id: textOf(id), title: textOf(title), isPublic: visibility === "public", owner: textOf(owner) },
+    id: textOf(id),
+    title: textOf(title),
+    isPublic: visibility === "public",
+    owner: textOf(owner),
     items: recordsOf(items).map((item) => ({
-      ...{ id: textOf(item.id), body: textOf(item.body), media: textOf(item.media), mime: textOf(item.mime) },
+      id: textOf(item.id),
+      body: textOf(item.body),
+      media: textOf(item.media),
+      mime: textOf(item.mime),
     })),
   }));
 }

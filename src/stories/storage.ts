@@ -47,8 +47,12 @@ function showSummary(storage: StorageSummary): void {
 
 /** There may be thousands. */
 const files = mountNearCards<StoredFile>({
-  ...{ root: part("#files > div"), scroller: document.documentElement, life },
-  ...{ attribute: "data-file", key: ({ id }) => id, card: fileCard },
+  root: part("#files > div"),
+  scroller: document.documentElement,
+  life,
+  attribute: "data-file",
+  key: ({ id }) => id,
+  card: fileCard,
 });
 
 /** The page was opened for it, and each list that comes moves it. */
@@ -83,7 +87,10 @@ async function start(): Promise<void> {
   const isCurrent = () => !document.body.hidden;
   let shown: Folders = [];
   const folders = createServerList<Folders>({
-    ...{ api, owner, isCurrent, read: readFolders },
+    api,
+    owner,
+    isCurrent,
+    read: readFolders,
     show(all) {
       shown = all;
       showFolders(all);
@@ -91,7 +98,11 @@ async function start(): Promise<void> {
     path: () => (author === null ? "highlights" : `highlights?${new URLSearchParams({ owner: author })}`),
   });
   const storage = createServerList<StorageSummary>({
-    ...{ api, owner, isCurrent, read: readStorage, show: showStorage },
+    api,
+    owner,
+    isCurrent,
+    read: readStorage,
+    show: showStorage,
     path: () => "storage",
   });
   /** What one does reaches the server in that order: a folder is there before something goes into it. */
@@ -145,7 +156,8 @@ async function start(): Promise<void> {
       const isSure = await ask({
         title: "Удалить папку?",
         text: "Её сторис больше никто не увидит, если их срок закончился. Файлы останутся в вашем личном архиве.",
-        ...{ yes: "Удалить папку", isHarmful: true },
+        yes: "Удалить папку",
+        isHarmful: true,
       });
       if (!isSure) return;
       await folders.change(
@@ -167,7 +179,8 @@ async function start(): Promise<void> {
       const isSure = await ask({
         title: "Удалить файл?",
         text: "Удалить файл с сервера? Восстановить его из этой страницы нельзя.",
-        ...{ yes: "Удалить файл", isHarmful: true },
+        yes: "Удалить файл",
+        isHarmful: true,
       });
       if (!isSure) return;
       await storage.change(

@@ -32,7 +32,12 @@ export function openSection(app: App) {
   async function queueStory(owner: string, form: HTMLFormElement, { file, clip }: Material, values: StoryFormState) {
     const { storyId: id = "", body, country, city, district, lat, lng, duration, allow_comments } = values;
     const draft = await demoStoryDrafts.save({
-      ...{ owner, id, body, file, clip, allowComments: allow_comments },
+      owner,
+      id,
+      body,
+      file,
+      clip,
+      allowComments: allow_comments,
       audience: storyAudiences.find((one) => one === values.audience),
       territory: { country, city, district, lat, lng, radius: storyRadius(form) },
     });
@@ -60,14 +65,16 @@ export function openSection(app: App) {
     bindStoryComposerTools(form);
     bindLocationFields(form, app);
     const material = bindPublicationMaterial(form, {
-      ...{ notice, isCurrent },
+      notice,
+      isCurrent,
       // the draft of the form has no file
       onChange: () => form.toggleAttribute("data-draft", !material.get().file),
     });
     // the choice of this device comes before the draft, or it would count as an edit; the setting of the account ends it
     (form.elements.namedItem("audience") as HTMLSelectElement).value = storyAudience(owner);
     const draft = bindStoryFormDraft(form, form.querySelector("[data-draft-status]") as HTMLElement, {
-      ...{ owner, isCurrent },
+      owner,
+      isCurrent,
       isQueued: async (id) => (await publisher.list(owner)).some((entry) => entry.id === id),
     });
     const privacy = draft.then(() =>

@@ -46,7 +46,12 @@ for (const step of ["verify", "prepare", "upload", "publish"] as const)
       expect(hooks[hook]).toHaveBeenCalledTimes(hook === step ? 2 : 1);
     expect(vi.mocked(hooks.upload).mock.lastCall?.[1]).toMatchObject({ uploadId: "s1", name: "clip.webm" });
     expect(vi.mocked(hooks.publish).mock.lastCall?.[0]).toMatchObject({
-      ...{ kind: "story", client_id: "s1", media: "file1", duration: 3, audience: "contacts", lat: null },
+      kind: "story",
+      client_id: "s1",
+      media: "file1",
+      duration: 3,
+      audience: "contacts",
+      lat: null,
     });
     expect(await Promise.all([filesLeft(), drafts.list("anna")])).toEqual([[], []]);
     await openQueue().send("anna", "s1");
@@ -169,7 +174,12 @@ test.each([
 test("a place takes texts and numbers, and leaves out what is empty", () => {
   const given = { country: " Россия ", city: null, lat: "55.75", lng: 37, radius: "" };
   expect(normalizeStoryTerritory(given)).toEqual({
-    ...{ country: "Россия", city: "", district: "", lat: 55.75, lng: 37, radius: null },
+    country: "Россия",
+    city: "",
+    district: "",
+    lat: 55.75,
+    lng: 37,
+    radius: null,
   });
 });
 

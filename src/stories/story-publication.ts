@@ -78,8 +78,14 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     const saved = (await drafts.list(owner)).find(({ id }) => id === draft.id);
     if (!saved || !sameData(saved, draft)) throw new Error("Сначала сохраните текущий материал в черновик");
     const entry: StoryQueueEntry = {
-      ...{ id: draft.id, draft, duration, status: "queued" },
-      ...{ preparedPath: null, media: null, error: null, expires: null },
+      id: draft.id,
+      draft,
+      duration,
+      status: "queued",
+      preparedPath: null,
+      media: null,
+      error: null,
+      expires: null,
     };
     const entries = await list.update(owner, epoch, (all) =>
       all.some(({ id }) => id === draft.id) ? undefined : [...all, entry],

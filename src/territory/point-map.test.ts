@@ -95,7 +95,10 @@ test("what is gone before the library comes gets no map; what comes back has its
 
 test("a map that nobody opened remembers what it will show", () => {
   const createMap = vi.fn((_: HTMLElement, __: PointMapOptions) => ({
-    ...{ clearPoint: vi.fn(), setPoint: vi.fn(), focus: vi.fn(), setRadius: vi.fn() },
+    clearPoint: vi.fn(),
+    setPoint: vi.fn(),
+    focus: vi.fn(),
+    setRadius: vi.fn(),
   }));
   const container = place();
   const map = lazyPointMap(container, { lat: 1, lng: 2, onPoint: vi.fn(), onError: vi.fn() }, { createMap });

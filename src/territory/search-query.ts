@@ -42,7 +42,8 @@ export function query(scope: string, filter: SearchFilter, profile: OwnProfile |
     country: limitingCountry(filter.country ?? ""),
     ...(isRound ? {} : { radius: "" }),
     ...(isRound && mode !== "combined" ? { country: "", city: "", district: "" } : {}),
-    ...{ lat: point ? String(point.lat) : "", lng: point ? String(point.lng) : "" },
+    lat: point ? String(point.lat) : "",
+    lng: point ? String(point.lng) : "",
   };
   return new URLSearchParams(Object.entries(fields).filter(([, value]) => value !== ""));
 }

@@ -104,13 +104,18 @@ export function createSearchScreen<Item extends { id: string }>(
     const root = form.nextElementSibling as HTMLElement;
     const isCurrent = () => !life.ended && form.isConnected && getOwner() === owner;
     const list = mountNearCards<Item>({
-      ...{ root, scroller: main, life, attribute: options.attribute },
+      root,
+      scroller: main,
+      life,
+      attribute: options.attribute,
       key: ({ id }) => id,
       card: (item) => options.card(item, owner),
       onEnd: readOn,
     });
     const rest = createListRest({
-      ...{ place: root.nextElementSibling as HTMLElement, loading: loading(), isCurrent },
+      place: root.nextElementSibling as HTMLElement,
+      loading: loading(),
+      isCurrent,
       async read() {
         const items = await find(filter, isCurrent);
         if (items) show(items);
@@ -123,7 +128,10 @@ export function createSearchScreen<Item extends { id: string }>(
     }
 
     bindSearch(form, {
-      ...{ app, scope: route, owner, life },
+      app,
+      scope: route,
+      owner,
+      life,
       async redraw(wanted) {
         filter = wanted;
         return rest.refresh();

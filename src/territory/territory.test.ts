@@ -42,7 +42,9 @@ function open(markup: Markup) {
   bindTerritory(box);
   const field = (name: string) => form.querySelector(`[name="${name}"]`) as HTMLInputElement;
   return {
-    ...{ form, box, field },
+    form,
+    box,
+    field,
     values: (...fields: string[]) => fields.map((name) => field(name).value),
     type(name: string, text: string) {
       field(name).value = text;

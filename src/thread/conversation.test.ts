@@ -26,8 +26,17 @@ const several = (count: number) => Array.from({ length: count }, (_, index) => m
 
 /** A message as long as it waits on the device. */
 const queuedRow = ({ id, body, created }: ChatMessage, more: Partial<QueuedMessageRow> = {}): QueuedMessageRow => ({
-  ...{ id, body, created, sender: me, replyTo: null, media: null, media_mime: "", media_name: "" },
-  ...{ queued: true, queueStatus: "pending", localUrl: null },
+  id,
+  body,
+  created,
+  sender: me,
+  replyTo: null,
+  media: null,
+  media_mime: "",
+  media_name: "",
+  queued: true,
+  queueStatus: "pending",
+  localUrl: null,
   ...more,
 });
 

@@ -22,7 +22,10 @@ test("access that ends while the group is open takes everything protected off th
   const closeConversation = vi.fn();
   const openChat = vi.fn(async () => draw());
   const { ensureGroupThreadAccess, followRows, reopen } = createGroupThreadAccess({
-    ...{ app, access, closeConversation, openChat },
+    app,
+    access,
+    closeConversation,
+    openChat,
   });
 
   ensureGroupThreadAccess("me", "other");

@@ -49,16 +49,21 @@ const readCard = (card: Record<string, unknown>): AgreementCard => ({
   membership: textOf(card.membership),
   owner: textOf(card.owner),
   members: recordsOf(card.members).map(({ user, name, status }) => ({
-    ...{ user: textOf(user), name: textOf(name) },
+    user: textOf(user),
+    name: textOf(name),
     isInvited: status === "invited",
   })),
   messages: recordsOf(card.messages).map(({ name, created, body }) => ({
-    ...{ name: textOf(name), body: textOf(body) },
+    name: textOf(name),
+    body: textOf(body),
     created: Number(created),
   })),
   tasks: recordsOf(card.tasks).map(({ id, title, name, assignee, status }) => ({
-    ...{ id: textOf(id), title: textOf(title), name: textOf(name) },
-    ...{ assignee: textOf(assignee), status: textOf(status) },
+    id: textOf(id),
+    title: textOf(title),
+    name: textOf(name),
+    assignee: textOf(assignee),
+    status: textOf(status),
   })),
 });
 

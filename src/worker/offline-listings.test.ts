@@ -2,8 +2,18 @@ import { expect, test } from "vitest";
 import { searchOfflineListings } from "./offline-listings";
 
 const row = (id: string, more = {}) => ({
-  ...{ id, owner: "boris", status: "active", title: "", body: "", kind: "Продаю", category: "Товары", created: 1 },
-  ...{ country: "Россия", city: "Казань", district: "", audiences: [] },
+  id,
+  owner: "boris",
+  status: "active",
+  title: "",
+  body: "",
+  kind: "Продаю",
+  category: "Товары",
+  created: 1,
+  country: "Россия",
+  city: "Казань",
+  district: "",
+  audiences: [],
   ...more,
 });
 const rows = [

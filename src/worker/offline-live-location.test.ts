@@ -9,7 +9,14 @@ const place = { scope: "chat", target: "boris" };
 const point = { lat: 55.75, lng: 37.62, accuracy: 10 };
 const noPoint = { lat: null, lng: null, accuracy: null };
 const saved = (id: string, more: object = {}) => ({
-  ...{ id, owner: "anna", ...place, hours: 1, endsAt: now + 1, updated: now, active: true, stopped: false },
+  id,
+  owner: "anna",
+  ...place,
+  hours: 1,
+  endsAt: now + 1,
+  updated: now,
+  active: true,
+  stopped: false,
   ...point,
   ...more,
 });
