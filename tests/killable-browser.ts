@@ -7,6 +7,7 @@ import { type BrowserContext, chromium, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { withoutUnseen } from "../scripts/test-browser.mjs";
 import { endWithProcess } from "./end-with-process";
+import { watchFaults } from "./faults";
 
 /** A page in a window of its own: of several in one window all but one stand still. */
 export async function openWindow(context: BrowserContext): Promise<Page> {
@@ -48,6 +49,7 @@ export class KillableBrowser {
     const connect = (timeout: number) => chromium.connectOverCDP(endpoint, { timeout });
     const [context] = (await connect(10_000).catch(() => connect(30_000))).contexts();
     if (!context) throw new Error("no window");
+    watchFaults(context);
     return context;
   }
 

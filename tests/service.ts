@@ -3,13 +3,14 @@ import { readFileSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type BrowserContext, test as base, type Page } from "@playwright/test";
+import { type BrowserContext, test as base, expect, type Page } from "@playwright/test";
 import { chromiumPath } from "../scripts/machine.mjs";
 import { browserArgs } from "../scripts/test-browser.mjs";
 import { openService, type Service } from "../service/service";
 import { cookieName } from "../service/session";
 import { signIn } from "../service/testing";
 import { endWithProcess } from "./end-with-process";
+import { faults, watchFaults } from "./faults";
 import { KillableBrowser } from "./killable-browser";
 
 /** A real service with data of its own: it can be stopped, killed and started again where it was. */
@@ -103,7 +104,23 @@ export async function openApp(page: Page, service: Pick<TestService, "address">,
   await page.waitForSelector('[data-quilba-startup="ready"]', { state: "attached" });
 }
 
-export const test = base.extend<{ service: TestService; killable: KillableBrowser }>({
+export const test = base.extend<{ service: TestService; killable: KillableBrowser; faultless: undefined }>({
+  faultless: [
+    async ({ browser }, use) => {
+      const { newContext } = browser;
+      browser.newContext = async (...options) => {
+        const context = await newContext.apply(browser, options);
+        watchFaults(context);
+        return context;
+      };
+      faults.length = 0;
+      await use(undefined);
+      browser.newContext = newContext;
+      expect(faults).toEqual([]);
+    },
+    { auto: true },
+  ],
+
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names from the pattern
   service: async ({}, use) => {
     const service = await TestService.open();

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse, unheard } from "../kit/faults";
 import { elementOf, fill, html } from "../kit/html";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord } from "../kit/records";
@@ -36,11 +37,10 @@ export function openSection({ api, getOwner }: App): object {
     const owner = getOwner();
     if (!owner) return;
     const { isCurrent } = tickets.take();
-    const details = await api("account-details", undefined, owner).catch(() => null);
+    const details = await api("account-details", undefined, owner).catch(orElse(null));
     if (!isRecord(details) || !isCurrent()) return;
     showCaption(details.caption);
-    if (details.avatar === true && (isNewPhoto || !image.isConnected))
-      await showPhoto(owner, isCurrent).catch(() => undefined);
+    if (details.avatar === true && (isNewPhoto || !image.isConnected)) await showPhoto(owner, isCurrent).catch(unheard);
   }
 
   menu?.addEventListener("toggle", () => {

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
@@ -22,7 +23,7 @@ export function followAdultAge(
   async function ask(): Promise<void> {
     const { isCurrent } = tickets.take();
     const owner = getOwner();
-    const details = owner ? await api("account-details", undefined, owner).catch(() => null) : null;
+    const details = owner ? await api("account-details", undefined, owner).catch(orElse(null)) : null;
     if (life.ended || !isCurrent()) return;
     isAnswered = details !== null;
     show(isAdult(details));

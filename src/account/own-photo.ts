@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { onFileChosen } from "../kit/chosen-file";
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { editAvatar } from "./avatar-editor";
@@ -31,7 +32,8 @@ export function createOwnPhoto(app: App) {
         await save(owner, photo);
         window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "avatar" } }));
         app.notice("Фото профиля сохранено.");
-      } catch {
+      } catch (error) {
+        reportFault(error);
         app.notice("Фото не сохранено. Прежняя фотография остаётся.");
       } finally {
         entry.disabled = false;

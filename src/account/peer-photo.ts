@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 export interface PhotoLoadOptions {
   node: HTMLElement;
   peer: string;
@@ -38,7 +39,8 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
     try {
       await image.decode();
       if (!isCurrent()) throw new Error("late");
-    } catch {
+    } catch (error) {
+      reportFault(error);
       URL.revokeObjectURL(image.src);
       return;
     }
@@ -81,7 +83,8 @@ export function createPhotoLoad({ node, peer, owner, fetcher, known, photoless }
         if (!isCurrent() || photo.size > mostBytes) return;
         known.set(peer, photo);
         await show(photo, isCurrent);
-      } catch {
+      } catch (error) {
+        reportFault(error);
         // no network: tried again after the pause
       } finally {
         clearTimeout(timer);

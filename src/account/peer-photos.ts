@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { InboxRow } from "../model/chat-records";
 
 /** The photos of other people. Initials stand there from the start, so the code comes behind the first screen. */
@@ -9,7 +10,8 @@ export function createPeerPhotos(getOwner: () => string | null) {
     loading ??= import("./peer-avatars").then(({ createPeerAvatars }) => createPeerAvatars({ getOwner }));
     try {
       (await loading).refreshFromInbox(account, rows);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the next rows bring another try
       loading = undefined;
     }

@@ -3,6 +3,7 @@ import { createCopyText } from "../forms/copy-text";
 import { FieldError } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
+import { orElse } from "../kit/faults";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -138,7 +139,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     await write("profile", body);
     if (fields.dating_consent) await write("dating", { action: "enable", consent: true });
     // what was just saved counts more than a line that breaks after the saving
-    const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(() => null));
+    const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
     const saved = profileOf(stored) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
     window.dispatchEvent(new Event("quilba-account-context-changed"));

@@ -1,3 +1,4 @@
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf } from "../kit/records";
 import {
   type ProfileAccountType,
@@ -68,14 +69,15 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
   function announce(kind: ProfileSaved["kind"]): void {
     try {
       onSaved({ owner, kind });
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // it is saved all the same
     }
   }
 
   async function loadPhoto(): Promise<void> {
     const version = photoVersion;
-    const photo = await options.readAvatar(owner).catch(() => null);
+    const photo = await options.readAvatar(owner).catch(orElse(null));
     if (!isOpen() || version !== photoVersion) return;
     set(photo ? { photo } : { message: "Фото не загрузилось. Данные профиля доступны." });
   }
@@ -102,7 +104,8 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         const details = loadDetails();
         reading = details;
         if (await details) await loadPhoto();
-      } catch {
+      } catch (error) {
+        reportFault(error);
         set({ message: "Не удалось загрузить сведения. Нажмите «Повторить»." });
       } finally {
         set({ loading: false });
@@ -111,7 +114,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
 
     /** Resolves when caption and type are there, or don't come. */
     async detailsRead(): Promise<void> {
-      await reading.catch(() => undefined);
+      await reading.catch(unheard);
     },
 
     /** True only when caption and type are saved. */
@@ -127,7 +130,7 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         return false;
       }
       set({ captionBusy: true, message: "Сохраняем сведения…" });
-      const reply = await options.saveCaption(owner, caption, accountType).catch(() => null);
+      const reply = await options.saveCaption(owner, caption, accountType).catch(orElse(null));
       const isDone = isOpen() && isSaved(reply);
       if (isDone) set({ caption, accountType, message: "Тип аккаунта и сведения сохранены.", captionBusy: false });
       else set({ message: "Сведения не сохранены. Текст оставлен в форме.", captionBusy: false });
@@ -154,7 +157,8 @@ export function createProfileIdentityController(options: ProfileIdentityOptions)
         set({ photo, message: "Фото профиля сохранено." });
         announce("avatar");
         return true;
-      } catch {
+      } catch (error) {
+        reportFault(error);
         set({ message: "Фото не сохранено. Прежняя фотография остаётся." });
         return false;
       } finally {

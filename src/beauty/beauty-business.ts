@@ -1,6 +1,7 @@
 import type { Api } from "../app/app";
 import { loadFirst } from "../frame/list-page";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { type BeautyPage, startBeautyPage } from "./beauty-page";
@@ -76,7 +77,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       if (place !== wanted) return;
       if (wanted && statusOf(error) === 403) {
         seen.delete(wanted);
-        await leave().catch(() => undefined);
+        await leave().catch(unheard);
         page.status(messageOf(error), true);
       } else place = shown?.place ?? "";
       throw error;

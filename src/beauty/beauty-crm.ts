@@ -2,6 +2,7 @@ import type { Api } from "../app/app";
 import { drawFields, emptyFields } from "../forms/form-fields";
 import { showListFailure } from "../forms/list-failure";
 import { hasEditedForm } from "../kit/edited-forms";
+import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { localDay } from "../kit/local-time";
@@ -84,7 +85,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       const binding = formDrafts.forForm(form);
       const prior = binding?.context.prior;
       if (binding && record && prior && record.version > prior.version && isOwnChange(form, record))
-        void binding.follow(record).catch(() => undefined);
+        void binding.follow(record).catch(unheard);
       if (binding) continue;
       if (record) {
         const fields = fieldsOfPayload(record.payload);
@@ -123,10 +124,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     editing = null;
     // what is being saved is still needed
     if (!form || form.inert) return;
-    void formDrafts
-      .forForm(form)
-      ?.flush()
-      .catch(() => undefined);
+    void formDrafts.forForm(form)?.flush().catch(unheard);
     emptyFields(form);
   }
 
@@ -341,7 +339,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   });
 
   setInterval(() => {
-    if (isOtherDay() || isOtherMonth()) reload().catch(() => undefined);
+    if (isOtherDay() || isOtherMonth()) reload().catch(unheard);
   }, lookMs);
 
   showPlace();

@@ -4,6 +4,7 @@ import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
 import { isEditedField } from "../kit/edited-forms";
+import { unheard } from "../kit/faults";
 import { elementOf, fill, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
@@ -279,7 +280,7 @@ export function createBeautyFormBinding({
     form.addEventListener("input", edited);
     form.addEventListener("change", edited);
     // at once: what is begun when the page goes never gets through its sealing
-    const keepTyped = createRounds(() => flush().catch(() => undefined));
+    const keepTyped = createRounds(() => flush().catch(unheard));
     function edited(): void {
       isTouched = true;
       unsaved.add(binding);
@@ -293,7 +294,7 @@ export function createBeautyFormBinding({
   }
 
   const flushAll = () => {
-    for (const binding of unsaved) binding.flush().catch(() => undefined);
+    for (const binding of unsaved) binding.flush().catch(unheard);
   };
   // a phone kills pages that nobody sees
   document.addEventListener("visibilitychange", () => document.hidden && flushAll());

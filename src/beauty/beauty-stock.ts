@@ -1,4 +1,5 @@
 import { loadFirst } from "../frame/list-page";
+import { unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { messageOf, statusOf } from "../kit/records";
 import { claimDeviceOfForm } from "../store/device-claim";
@@ -27,7 +28,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       business,
       tell: page.status,
       send: (body) => post("stock-move", body),
-      onSentElsewhere: () => void stock.refresh().catch(() => undefined),
+      onSentElsewhere: () => void stock.refresh().catch(unheard),
     });
     try {
       await claimDeviceOfForm(offlineStore, owner, () => form.isConnected);

@@ -1,4 +1,5 @@
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { elementOf, html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import { keepSame } from "../kit/same-data";
@@ -124,7 +125,7 @@ export function createVisits(page: BookingPage): BookingScreen {
     await api("beauty/visit-action", { id, action });
     await settle(id, { status });
     // without a network nobody must go to a visit that he has cancelled
-    list.refresh().catch(() => undefined);
+    list.refresh().catch(unheard);
   }
 
   page.buttons({

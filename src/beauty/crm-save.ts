@@ -1,6 +1,7 @@
 import { emptyFields, readFields } from "../forms/form-fields";
 import { foldForm } from "../forms/kept-content";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
@@ -91,7 +92,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       }
       await send(record);
     } catch (error) {
-      if (error instanceof ApiError && error.code === "request-taken") await binding.renew().catch(() => undefined);
+      if (error instanceof ApiError && error.code === "request-taken") await binding.renew().catch(unheard);
       else if (statusOf(error) === 409 && form.isConnected && isSamePlace())
         throw new ApiError(
           `${messageOf(error, "Конфликт сохранения")} Ввод остаётся в форме. Проверьте актуальную запись перед повторным сохранением. Не закрывайте форму до проверки.`,
@@ -100,7 +101,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       throw error;
     }
     // a draft that the device can't forget now is recognised by its id
-    await binding.confirmed(token).catch(() => undefined);
+    await binding.confirmed(token).catch(unheard);
     emptyFields(form);
     foldForm(form);
     if (!isSamePlace()) return undefined;
@@ -121,10 +122,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       const { form } = button;
       if (!form) return;
       // its draft stays, and comes back when the record is opened again
-      void formDrafts
-        .forForm(form)
-        ?.flush()
-        .catch(() => undefined);
+      void formDrafts.forForm(form)?.flush().catch(unheard);
       emptyFields(form);
       edit(null);
     },

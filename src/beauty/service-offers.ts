@@ -1,6 +1,7 @@
 import { openMemberChat } from "../contacts/member-chat";
 import { sendingFailure } from "../forms/form-draft";
 import { ask } from "../kit/dialogs";
+import { orElse, unheard } from "../kit/faults";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
@@ -61,7 +62,7 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   /** After a lost answer: whoever is booked and doesn't know it would take a second hour. */
   async function isBooked(service: string, start: number): Promise<boolean> {
     const master = services.find(({ id }) => id === service)?.owner;
-    const reply = await api("beauty/visits", undefined, owner, { serverFirst: true }).catch(() => null);
+    const reply = await api("beauty/visits", undefined, owner, { serverFirst: true }).catch(orElse(null));
     return readVisits(reply).some(
       (visit) =>
         visit.client === owner && visit.master === master && visit.start === start && visit.status === "confirmed",
@@ -85,7 +86,7 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
         await api("beauty/book", { id: uuid(), slot });
       } catch (error) {
         // somebody else may have been faster
-        void readTimes(service).catch(() => undefined);
+        void readTimes(service).catch(unheard);
         if (sendingFailure(error) !== "unknown" || !(await isBooked(service, start))) throw error;
       }
       times.delete(service);

@@ -1,5 +1,6 @@
 import { emptyFields, fieldsOf, fillFields, readFields } from "../forms/form-fields";
 import { foldForm } from "../forms/kept-content";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -87,7 +88,7 @@ export function bindMovementForm(
         epoch = (await outbox.draft(owner, business)).epoch;
         return save();
       })
-      .catch(() => false)
+      .catch(orElse(false))
       .then((isSaved) => {
         if (!isSaved) tell("Черновик пока не сохранён на устройстве. Не закрывайте экран.", true);
         return isSaved;
@@ -113,7 +114,7 @@ export function bindMovementForm(
       return await outbox.prepare(owner, business, movement);
     } catch (error) {
       // the movement of another window comes first: it takes the place of a text that is safe
-      const slot = await outbox.read(owner, business).catch(() => null);
+      const slot = await outbox.read(owner, business).catch(orElse(null));
       if (slot?.status === "pending" && (await saves)) await restore();
       throw error;
     }
@@ -144,14 +145,14 @@ export function bindMovementForm(
         reply = await send({ id, ...body });
       } catch (error) {
         const code = error instanceof ApiError ? error.code : undefined;
-        const isFinal = await outbox.rejected(owner, business, id, at, code).catch(() => false);
+        const isFinal = await outbox.rejected(owner, business, id, at, code).catch(orElse(false));
         if (isFinal) {
           revision = undefined;
           lock(null);
         } else button.textContent = "Повторить сохранённое движение";
         throw error;
       }
-      if (!(await outbox.acknowledge(owner, business, id, at).catch(() => false))) {
+      if (!(await outbox.acknowledge(owner, business, id, at).catch(orElse(false)))) {
         button.textContent = "Повторить сохранённое движение";
         throw new Error(
           "Движение сохранено сервером. Локальное подтверждение не записалось; повтор использует прежний номер.",
@@ -159,7 +160,7 @@ export function bindMovementForm(
       }
       emptyFields(form);
       foldForm(form);
-      await restore().catch(() => undefined);
+      await restore().catch(unheard);
       return isRecord(reply) && reply.negative === true
         ? `Списание сохранено. Остаток отрицательный: ${reply.balance}`
         : "Движение сохранено";

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
@@ -39,7 +40,7 @@ export function openSection({ api, getOwner }: App): object {
   });
 
   /** Without an answer it goes on saying what it said. */
-  const refreshCalendarNotice = () => void refresh().catch(() => undefined);
+  const refreshCalendarNotice = () => void refresh().catch(unheard);
 
   refreshCalendarNotice();
   setInterval(refreshCalendarNotice, minuteMs);

@@ -5,6 +5,7 @@ import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
 import { cutText } from "../kit/cut-text";
 import { isEditedField } from "../kit/edited-forms";
+import { unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import { elementOf, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -161,7 +162,7 @@ export function openCalendarPage(app: App, place = 0) {
   }
   const again = createRounds(refresh);
   // what stands there can still be read
-  const follow = () => void again().catch(() => undefined);
+  const follow = () => void again().catch(unheard);
   // a note that has waited for the network may have a date
   for (const event of ["quilba-calendar-changed", notesChanged]) life.listen(window, event, follow);
   life.listen(document, "visibilitychange", () => document.hidden || follow());

@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { openDialog } from "../kit/dialogs";
+import { reportFault, unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isCallInProgress } from "../kit/media-in-use";
@@ -36,7 +37,8 @@ async function openSettings(): Promise<string> {
     return (await openAppPermissionSettings()) === "browser"
       ? "Откройте разрешения сайта в настройках браузера. Если вы используете Android-приложение, его системный модуль не определился."
       : "В настройках QUILBA откройте «Разрешения» → «Микрофон» и «Камера».";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return "Не удалось открыть настройки Android. Зажмите иконку QUILBA → О приложении → Разрешения.";
   }
 }
@@ -44,7 +46,7 @@ async function openSettings(): Promise<string> {
 /** Moves the meter with the microphone; nothing is played back. */
 async function measure(stream: MediaStream, meter: HTMLMeterElement, test: Lifetime): Promise<void> {
   const context = new AudioContext();
-  test.own(() => void context.close().catch(() => undefined));
+  test.own(() => void context.close().catch(unheard));
   await withDeadline(startMs, () => context.resume(), late("Звук не включился. Повторите проверку микрофона."));
   if (test.ended) return;
   const ear = new AnalyserNode(context, { fftSize: 256 });

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { CallJob } from "./call-job";
 
 export interface CallPreviewOptions {
@@ -37,7 +38,8 @@ export function attachCallPreview({ job, element, isCurrent }: CallPreviewOption
     if (!isShown()) return;
     try {
       await element.play();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (isShown()) element.hidden = true;
     }
   });

@@ -1,4 +1,5 @@
 import type { Api, ApiCallOptions } from "../app/app";
+import { orElse } from "../kit/faults";
 import type { CalledEntry, CalledMatch, PublicPerson } from "./call-contacts";
 import type { CallMode } from "./call-records";
 
@@ -77,7 +78,7 @@ export async function loadCallPageData({ api, owner, isCurrent, onData }: CallPa
 
   /** On a slow line the device answers first; the server may know more by now. */
   async function replaceCopy(source: CallSource): Promise<void> {
-    const list = await readCallSource(api, owner, source, { serverFirst: true }).catch(() => null);
+    const list = await readCallSource(api, owner, source, { serverFirst: true }).catch(orElse(null));
     if (list) show(source, { [source]: list });
   }
 

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { reportFault } from "../kit/faults";
 import type { MediaKind } from "../media/media-access";
 import type { permissionHelp } from "../media/permission-help";
 import type { CallJob } from "./call-job";
@@ -22,7 +23,8 @@ export function createCallPermissionHelp({
     try {
       const help = await withDeadline(timeoutMs, loadHelp, () => new Error("Подсказка не загрузилась"));
       if (isCurrent(job)) help.permissionHelp(kind, failure);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (isCurrent(job)) notice("Настройки телефона → Приложения → QUILBA → Разрешения → Микрофон.");
     }
   };

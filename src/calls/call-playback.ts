@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse } from "../kit/faults";
 import type { CallJob } from "./call-job";
 
 /** Starts what is heard. A web view may refuse that until the person presses something. */
@@ -31,10 +32,7 @@ export function bindCallPlayback({ job, button, element, isCurrent, timeoutMs = 
     if (!isCurrent() || job.playbackPending) return;
     job.playbackPending = true;
     show();
-    const isHeard = await playCallMedia(element, { timeoutMs }).then(
-      () => true,
-      () => false,
-    );
+    const isHeard = await playCallMedia(element, { timeoutMs }).then(() => true, orElse(false));
     job.playbackPending = false;
     if (!isCurrent()) return;
     job.playbackBlocked = !isHeard;

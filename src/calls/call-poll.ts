@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
 import { isPageOffline } from "../offline/connectivity";
 import type { CallCore } from "./call-core";
@@ -55,7 +56,8 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
       if (!active(job)) return;
       await pc.setRemoteDescription(answer);
       job.answer = true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (!active(job)) return;
       notice("Не удалось установить звук и видео. Повторите звонок.");
       await finish();
@@ -116,7 +118,7 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     const canShow = core.videoSupported?.(job) ?? true;
     const { videoUpgrade: asked } = record;
     if (!canShow && asked?.status === "pending" && asked.from !== job.owner) {
-      void api("calls", { action: "video_reject", id: job.id, upgrade: asked.id }, job.owner).catch(() => undefined);
+      void api("calls", { action: "video_reject", id: job.id, upgrade: asked.id }, job.owner).catch(unheard);
       return;
     }
     if (!canShow && !job.videoUpgrade) return;

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { CallJob } from "./call-job";
 import { playCallMedia } from "./call-playback";
 
@@ -41,7 +42,8 @@ export function receiveCallTrack({
     if (!isPlayed()) return;
     try {
       await playCallMedia(element, playbackOptions);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (isPlayed()) onPlaybackBlocked();
     }
   });

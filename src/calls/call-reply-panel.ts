@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { CallReplyReceipt } from "./call-reply-sender";
@@ -51,7 +52,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     if (!receipt.queued) throw new Error("Ответ пока не сохранён");
     isQueued = true;
     // it goes out also when the call has ended meanwhile
-    void (async () => onQueued?.(receipt))().catch(() => undefined);
+    void (async () => onQueued?.(receipt))().catch(unheard);
   }
 
   async function send(): Promise<void> {

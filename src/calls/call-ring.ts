@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { createCallSectionSounds } from "../sounds/call-section-sounds";
 import type { SoundEngine } from "../sounds/notification-sounds";
 import type { SectionSoundManager } from "../sounds/section-sounds";
@@ -14,7 +15,8 @@ export interface CallRingOptions {
 function attempt(step: () => void): void {
   try {
     step();
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // it stays silent
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import type { CallJob } from "./call-job";
 
 export interface CallRelease {
@@ -10,8 +11,9 @@ export interface CallRelease {
 /** Nothing that fails may keep the microphone open. */
 function attempt(step: () => unknown): void {
   try {
-    Promise.resolve(step()).catch(() => undefined);
-  } catch {
+    Promise.resolve(step()).catch(unheard);
+  } catch (error) {
+    reportFault(error);
     // the next step doesn't depend on it
   }
 }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { releaseStream } from "../media/camera";
 import type { CallJob } from "./call-job";
@@ -69,7 +70,7 @@ export async function replaceCallTrack({
       );
     } catch (error) {
       // nobody can call it back: what comes of it later is undone
-      if (isNamed(error, "TimeoutError")) onLate(sent.then(putBack).catch(() => undefined));
+      if (isNamed(error, "TimeoutError")) onLate(sent.then(putBack).catch(unheard));
       throw error;
     }
   }

@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
 import type { CallJob, CallVideoPhase } from "./call-job";
 import type { CallDescription, CallRecord, CallVideoUpgrade } from "./call-records";
@@ -120,7 +121,8 @@ export function createCallVideoController({
   async function tellPhone(operation: Operation, phase: CallVideoPhase): Promise<void> {
     try {
       await nativeVideoPhase(operation.id, phase);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       throw new NativeRefusal();
     }
   }
@@ -135,13 +137,13 @@ export function createCallVideoController({
   async function rollBack(operation: Operation): Promise<void> {
     if (current === operation) current = null;
     await operation.media?.rollback();
-    if (operation.nativeAttempted) await tellPhone(operation, "abort").catch(() => undefined);
+    if (operation.nativeAttempted) await tellPhone(operation, "abort").catch(unheard);
   }
 
   async function giveUp(operation: Operation, text: string): Promise<void> {
     await rollBack(operation);
     onStatus(text);
-    await post(operation, "video_abort").catch(() => undefined);
+    await post(operation, "video_abort").catch(unheard);
   }
 
   async function restoreAudio(operation: Operation): Promise<void> {
@@ -213,7 +215,8 @@ export function createCallVideoController({
     try {
       await operation.media?.fallback();
       await recoverAudio(operation);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       onStatus("Видео недоступно. Восстанавливаем аудио…");
     }
   }
@@ -327,7 +330,7 @@ export function createCallVideoController({
       if (!current || current.serverCommitted) return false;
       const operation = current;
       await rollBack(operation);
-      await post(operation, "video_abort").catch(() => undefined);
+      await post(operation, "video_abort").catch(unheard);
       return true;
     },
 

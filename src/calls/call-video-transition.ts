@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { releaseStream } from "../media/camera";
 import { waitForCallIce } from "./call-ice";
@@ -90,9 +91,9 @@ export function createCallVideoTransition({
     if (sender) pc.removeTrack(sender);
     if (!isAgreeing) return;
     const isOffering = pc.signalingState === "have-local-offer";
-    if (isOffering) await pc.setLocalDescription({ type: "rollback" }).catch(() => undefined);
+    if (isOffering) await pc.setLocalDescription({ type: "rollback" }).catch(unheard);
     else if (pc.signalingState === "have-remote-offer")
-      await pc.setRemoteDescription({ type: "rollback" }).catch(() => undefined);
+      await pc.setRemoteDescription({ type: "rollback" }).catch(unheard);
   }
 
   async function attempt<Result>(work: () => Promise<Result>): Promise<Result> {

@@ -4,6 +4,7 @@ import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
 import { createStandingScreens, type StandingPage } from "../forms/standing-screens";
 import { openDialog } from "../kit/dialogs";
+import { reportFault } from "../kit/faults";
 import { initials, shortDateTime } from "../kit/formats";
 import { elementOf, fill, html, type Markup } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -173,7 +174,8 @@ export function openSection(app: App) {
         known = { ...known, history: items, errors: { ...known.errors, history: undefined } };
         drawHistory(known);
         drawPeople(known);
-      } catch {
+      } catch (error) {
+        reportFault(error);
         if (isCurrent()) history.ariaLabel = "Не удалось обновить историю. Показаны ранее загруженные звонки.";
       } finally {
         isRefreshing = false;

@@ -1,6 +1,7 @@
 import type { Api, State } from "../app/app";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -108,7 +109,7 @@ export function setupCalls({
     });
     screen.close();
     if (!job?.id) return;
-    if (send) await tellEnd(job).catch(() => undefined);
+    if (send) await tellEnd(job).catch(unheard);
     // it is one of the recent ones now
     window.dispatchEvent(new Event("quilba-call-over"));
   }

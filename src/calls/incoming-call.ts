@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { messageOf, statusOf } from "../kit/records";
 import { confirmCallAccept } from "./call-accept-recovery";
@@ -44,7 +45,8 @@ export function createIncomingCall(core: CallCore) {
       if (!active(job)) return false;
       await finish(false);
       return true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (!active(job)) return false;
       notice("Отклонение не подтверждено. Проверьте связь и повторите.");
       phase(job, "Входящий звонок · не удалось подтвердить отклонение");
@@ -79,7 +81,7 @@ export function createIncomingCall(core: CallCore) {
 
     // both questions at once: on a slow line the other one waits for each of them
     const asked = core.settings(owner);
-    asked.catch(() => undefined);
+    asked.catch(unheard);
     let record: CallRecord;
     try {
       record = await readIncomingCall((_path, _body, account) => core.readSignal(account ?? owner), owner, id, mode);
@@ -120,7 +122,8 @@ export function createIncomingCall(core: CallCore) {
           return reject(job);
         },
       });
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // this call can't be answered in words
       opener.remove();
     }

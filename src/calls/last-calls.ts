@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { isRecord, recordsOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
@@ -20,7 +21,7 @@ export function createLastCalls({ api, getOwner }: Pick<App, "api" | "getOwner">
     if (isNews) onChange();
   });
   // what fails is tried again at the next occasion
-  const follow = () => void refresh().catch(() => undefined);
+  const follow = () => void refresh().catch(unheard);
   for (const event of ["focus", "online", "quilba-account-context-changed", "quilba-call-over", "quilba-missed-calls"])
     window.addEventListener(event, follow);
   follow();

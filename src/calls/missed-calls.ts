@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { reportFault, unheard } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import { bindMissedCallCallbacks } from "./missed-call-callbacks";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot, refreshMs } from "./missed-call-state";
@@ -79,7 +80,8 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
         const ids = listed.filter(({ peer }) => peer === person).map(({ id }) => id);
         await calls.markVisibleRead(person, ids);
       }
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the server still counts them as unread
     } finally {
       isMarking = false;
@@ -95,7 +97,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
   async function refreshMissedCalls(): Promise<void> {
     calls.setOwner(getOwner());
     if (document.hidden || !getOwner()) return;
-    await calls.refresh().catch(() => undefined);
+    await calls.refresh().catch(unheard);
     look();
   }
 
@@ -121,7 +123,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     /** The calls to show in the conversation that is just being drawn; `peer` is null when it has several members. */
     inConversation(peer: string | null): readonly MissedCall[] {
       openPeer = peer;
-      if (calls.setPeer(peer)) calls.refreshPeer().catch(() => undefined);
+      if (calls.setPeer(peer)) calls.refreshPeer().catch(unheard);
       look();
       const { owner, items } = calls.get();
       return owner === getOwner() ? items : [];

@@ -1,4 +1,5 @@
 import type { Api } from "../app/app";
+import { unheard } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isRecord } from "../kit/records";
@@ -90,7 +91,7 @@ export function createNativeCallActions({
     async read({ isCurrent }: { isCurrent: () => boolean }): Promise<Taken | null> {
       if (!isCurrent()) return null;
       if (reading) {
-        await reading.catch(() => undefined);
+        await reading.catch(unheard);
         return null;
       }
       reading = take(isCurrent);

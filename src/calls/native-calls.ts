@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { createActiveCallLease } from "./active-call-service";
@@ -29,7 +30,7 @@ export function joinPhone(device: QuilbaDevice, engine: CallEngineCore): CallExt
     job.presencePending = true;
     try {
       if (!(await lease.bindPresence(job)) || !active(job) || !job.presenceProtocol) return;
-      const reply = await api("calls", { action: "presence", id, heartbeat: 1 }, owner).catch(() => null);
+      const reply = await api("calls", { action: "presence", id, heartbeat: 1 }, owner).catch(orElse(null));
       const isRunning = isRecord(reply) && reply.id === id && ["ringing", "active"].includes(String(reply.status));
       job.presencePromoted = isRunning && active(job) && lease.presenceConfirmed(job);
       if (!job.presencePromoted) job.presenceRetryAt = Date.now() + retryMs;

@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import type { CallCore } from "./call-core";
 import type { CallJob } from "./call-job";
@@ -27,7 +28,7 @@ export function createOutgoingCall(core: CallCore) {
     } catch (error) {
       const status = statusOf(error);
       if (status > 0 && status < 500) throw error;
-      const calls = callsOf(await core.readSignal(owner).catch(() => null));
+      const calls = callsOf(await core.readSignal(owner).catch(orElse(null)));
       const own = calls.find(({ caller, offer }) => caller === owner && offer?.sdp === body.offer.sdp);
       if (!own) throw error;
       return own.id;
@@ -47,7 +48,7 @@ export function createOutgoingCall(core: CallCore) {
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
     if (!active(job)) {
       // given up meanwhile: the other side must not go on ringing
-      await api("calls", { action: "end", id }, job.owner).catch(() => undefined);
+      await api("calls", { action: "end", id }, job.owner).catch(unheard);
       if (getJob() === job) await finish(false);
       return;
     }

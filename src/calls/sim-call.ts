@@ -1,6 +1,7 @@
 import { readPhoneNames } from "../contacts/phone-names";
 import { withDeadline } from "../kit/deadline";
 import { openDialog } from "../kit/dialogs";
+import { orElse } from "../kit/faults";
 import { html } from "../kit/html";
 import { loadSnapshots } from "../store/offline-store";
 import { callContacts } from "./call-contacts";
@@ -35,6 +36,6 @@ function showSimOffer(phone: string | null): void {
 export async function offerSimCall(owner: string, peer: string, isCurrent: () => boolean): Promise<void> {
   const look = () => readOfflineSimPhone(owner, peer, isCurrent);
   const phone =
-    keptSimPhone(owner, peer) ?? (await withDeadline(lookUpMs, look, () => new Error("too late")).catch(() => null));
+    keptSimPhone(owner, peer) ?? (await withDeadline(lookUpMs, look, () => new Error("too late")).catch(orElse(null)));
   if (isCurrent() && !document.querySelector(".sim-call-offer")) showSimOffer(phone);
 }

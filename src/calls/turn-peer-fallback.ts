@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isAbort, statusOf } from "../kit/records";
 import type { CallConfig } from "./call-records";
 import { createTurnRoutePlan, type TurnRoutePlan } from "./turn-route-plan";
@@ -98,7 +99,8 @@ export async function prepareTurnPeer({
       } finally {
         pc.close();
       }
-    } catch {
+    } catch (error) {
+      reportFault(error);
       throw new Error("Не удалось завершить предыдущее соединение");
     }
   }

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { openPreparedHistories } from "../chats/prepared-histories";
+import { unheard } from "../kit/faults";
 import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -93,7 +94,7 @@ export async function allStarred(app: App, chat?: InboxRow): Promise<void> {
     const isMeant = (row: unknown) => isInboxRow(row) && row.scope === chat?.scope && row.id === chat.id;
     const found = await collectStarredHistory({
       inbox: chat && Array.isArray(rows) ? [rows.find(isMeant) ?? chat] : rows,
-      readPrepared: await openPreparedHistories(owner).catch(() => undefined),
+      readPrepared: await openPreparedHistories(owner).catch(unheard),
       readThread: (path) => app.api(path, undefined, owner, { serverFirst: true }),
       isCurrent,
       onProgress(progress) {

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { fileViewerPage } from "../media/message-download-route";
@@ -43,7 +44,8 @@ const small = (text: string): string => text.toLocaleLowerCase("ru");
 function readable(url: string): string {
   try {
     return decodeURI(url);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return url;
   }
 }

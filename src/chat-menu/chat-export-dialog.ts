@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { orElse } from "../kit/faults";
 import { html } from "../kit/html";
 import { isAbort, messageOf } from "../kit/records";
 import { saveBlob } from "../media/save-blob";
@@ -37,7 +38,7 @@ export async function prepareChatExport(app: App, thread: OpenThread): Promise<v
     status.className = isFailure ? "form-error error" : "";
   };
 
-  const messages = await readWhole(app, thread, isCurrent).catch(() => null);
+  const messages = await readWhole(app, thread, isCurrent).catch(orElse(null));
   if (!isCurrent()) return;
   box.ariaBusy = null;
   if (!messages) return tell("Не удалось загрузить всю историю. Проверьте связь и повторите экспорт.", true);

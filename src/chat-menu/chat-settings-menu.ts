@@ -1,6 +1,7 @@
 import { demoFavoriteChats } from "../chats/demo-favorite-chats";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog, type IsCurrent, type ThreadDialog } from "../chats/thread-dialog";
+import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "../model/chat-records";
 import type { ChatSettingsOptions } from "./chat-settings";
@@ -72,7 +73,7 @@ export async function chatSettings(options: ChatSettingsOptions, thread: OpenThr
       if (!thread.isOpen()) return;
       if (action === "theme") thread.pane.dataset.theme = String(value);
       // the line above the messages tells how long they last
-      if (action === "ttl") options.refresh(thread).catch(() => undefined);
+      if (action === "ttl") options.refresh(thread).catch(unheard);
     },
   };
   const entry = chatSettingsPages.first.entries.find((one) => one.action === action);

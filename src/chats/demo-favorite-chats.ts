@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
 import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
@@ -27,10 +28,7 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
   let known: { account: string; marks: Marks; isOld?: true } | null = null;
 
   const opens = (account: string): Promise<boolean> =>
-    store.loadSnapshot(account, path).then(
-      () => true,
-      () => false,
-    );
+    store.loadSnapshot(account, path).then(() => true, orElse(false));
 
   return {
     /** To be awaited before `apply`. What can't be read counts as nothing: the list then shows the server's marks. */
@@ -41,7 +39,8 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
         const snapshot = await store.loadSnapshot(account, path);
         // a device that is closed to this account says nothing of its marks
         if (snapshot || owner === account) known = { account, marks: readMarks(snapshot?.value) };
-      } catch {
+      } catch (error) {
+        reportFault(error);
         // tried again with the next answer
       }
     },

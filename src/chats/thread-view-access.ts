@@ -1,4 +1,5 @@
 import { type AccessWatchOptions, watchTopicAccess } from "../groups/watch-access";
+import { orElse } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { requestJson } from "../kit/request-json";
 import type { ChatScope } from "../model/chat-address";
@@ -20,7 +21,7 @@ export interface ThreadViewAccessOptions extends Omit<AccessWatchOptions, "check
 /** What the server itself says of the access; null when it refuses, or can't be reached. */
 async function readAccess(owner: string, address: string): Promise<Headers | null> {
   const headers = { ...networkFirst, "x-quilba-account": owner };
-  const reply = await requestJson(`${address}&window=1`, { headers }, { timeoutMs: 8000 }).catch(() => null);
+  const reply = await requestJson(`${address}&window=1`, { headers }, { timeoutMs: 8000 }).catch(orElse(null));
   return reply?.response.ok && !isSavedCopy(reply.response) ? reply.response.headers : null;
 }
 

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
@@ -64,7 +65,7 @@ export function createAttachmentChoice({ app, selection, recordings }: Attachmen
           );
         return isSaved;
       } catch (error) {
-        await saved.catch(() => undefined);
+        await saved.catch(unheard);
         const hasCopy = await recordings.findVoice(thread, { isOver: true });
         const hint = hasCopy ? "Запись доступна в восстановлении." : "Не закрывайте приложение до проверки записи.";
         if (isWanted()) app.notice(`${messageOf(error)} ${hint}`);

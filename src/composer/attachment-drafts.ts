@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog } from "../chats/thread-dialog";
 import { ask } from "../kit/dialogs";
+import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { AttachmentArchive } from "../store/attachment-archive";
@@ -85,7 +86,8 @@ export const createAttachmentDrafts =
 
     try {
       await draw();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (!isCurrent()) return;
       close();
       app.notice("Не удалось открыть сохранённые вложения");

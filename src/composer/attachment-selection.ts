@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf, statusOf } from "../kit/records";
 import type { AttachmentArchive } from "../store/attachment-archive";
@@ -68,7 +69,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
     const needsRoom = statusOf(error) === 507;
     if (needsRoom || statusOf(error) === 429) return { state: "refused", text: messageOf(error), needsRoom };
     const isChanged = isUnreadable(error);
-    const hasEarlier = isChanged && (await files.revision(thread).catch(() => null)) !== null;
+    const hasEarlier = isChanged && (await files.revision(thread).catch(orElse(null))) !== null;
     if (get(thread) === attachment && app.getOwner() === thread.owner) {
       if (hasEarlier) void giveBack(thread, attachment);
       app.notice(isChanged ? fileChanged : "Вложение пока не сохранено на устройстве. Не закрывайте экран.");
@@ -88,7 +89,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       draw();
     };
     async function write(): Promise<FileStorage> {
-      await after?.catch(() => undefined);
+      await after?.catch(unheard);
       if (!(file instanceof File)) throw new Error("only the server has it");
       const epoch = await claimDeviceOfPage(device, app, thread.owner);
       const storing = {
@@ -288,7 +289,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       set(thread, null);
       const refused = queued.catch(() => set(thread, attachment));
       hold(thread, attachment, refused);
-      queued.catch(() => follow(thread)).catch(() => undefined);
+      queued.catch(() => follow(thread)).catch(unheard);
     },
 
     /** The message of an earlier version that had this file has arrived. */

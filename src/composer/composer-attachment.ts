@@ -1,5 +1,6 @@
 import type { OpenThread } from "../chats/open-thread";
 import { onFileChosen } from "../kit/chosen-file";
+import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf } from "../kit/records";
 import { attachmentDraftPath, largeDraftsPath, readAttachmentDraft } from "../store/attachment-records";
@@ -66,13 +67,10 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
 
   async function bringBack(thread: OpenThread): Promise<void> {
     // fails only when the code doesn't come
-    const restored = load().then((loaded) => loaded.restore(thread).catch(() => undefined));
-    const file = keepsFile(thread).then(
-      (isThere) => (isThere ? restored : undefined),
-      () => undefined,
-    );
+    const restored = load().then((loaded) => loaded.restore(thread).catch(unheard));
+    const file = keepsFile(thread).then((isThere) => (isThere ? restored : undefined), unheard);
     returning.set(thread, file);
-    file.then(() => returning.delete(thread)).catch(() => undefined);
+    file.then(() => returning.delete(thread)).catch(unheard);
     await restored;
   }
 
@@ -148,7 +146,7 @@ export function createComposerAttachments(options: AttachmentPartsOptions) {
 
     /** Brings back what the device keeps of this conversation's files. */
     async restore(thread: OpenThread): Promise<void> {
-      await bringBack(thread).catch(() => undefined);
+      await bringBack(thread).catch(unheard);
     },
 
     /**

@@ -1,4 +1,5 @@
 import type { OpenThread } from "../chats/open-thread";
+import { unheard } from "../kit/faults";
 import { itemOf, readLargeDrafts } from "../large-files/large-draft-record";
 import type { LargeAttachmentService, StoringOptions } from "../large-files/large-files";
 import type { AttachmentArchive } from "../store/attachment-archive";
@@ -75,7 +76,7 @@ export function createComposerFiles({ device, files, archive, getLargeFiles }: C
       if (isLarge) {
         await (await getLargeFiles(owner)).draft.save(scope, target, file, revision, storing);
         // where that fails, it stays behind this one
-        await archiveSmall(thread, epoch).catch(() => undefined);
+        await archiveSmall(thread, epoch).catch(unheard);
         return true;
       }
       if (!(await files.save(owner, scope, target, file, revision, epoch, archiveId))) return false;

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { reportFault } from "../kit/faults";
 
 /** The server's copy of what is being written, for other devices: after a pause, and never of a text that was replaced. */
 export function createDraftServerCopy(app: App, pauseMs = 600) {
@@ -13,7 +14,8 @@ export function createDraftServerCopy(app: App, pauseMs = 600) {
     try {
       await app.api("chat-options", { ...address, action: "draft", value: text, revision }, owner);
       if (!text && isCurrent()) draft.copied = null;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (text && isCurrent()) app.notice("Черновик сохранён на устройстве. Синхронизация после подключения.");
     }
   }

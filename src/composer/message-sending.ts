@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import type { OutgoingMessage } from "../outbox/outgoing-message";
@@ -99,7 +100,7 @@ export function createMessageSending(options: MessageSendingOptions) {
     };
     draw(thread);
     // who reads further up or searches would miss what he has just written, and write it again
-    options.showNewest(thread).catch(() => undefined);
+    options.showNewest(thread).catch(unheard);
     renderChatList();
     try {
       await queued;

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { orElse, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
 import type { LegacyOutboxSend, MessageOutbox } from "../outbox/message-outbox";
@@ -36,7 +37,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
 
     /** Offers to check it, once and for all. */
     async show(thread: OpenThread): Promise<void> {
-      const pending = await read(thread).catch(() => null);
+      const pending = await read(thread).catch(orElse(null));
       if (!thread.isOpen() || pending?.status !== "pending") return;
       fill(
         thread.part("legacyPendingNotice"),
@@ -60,7 +61,7 @@ export function createPendingSends({ app, device, drafts, attachments, sentDraft
       thread.part("legacyPendingNotice").replaceChildren();
       if (draft.revision !== pending.revision) return;
       drafts.clear(thread);
-      await app.api("chat-options", { ...address, action: "draft", value: "" }, owner).catch(() => undefined);
+      await app.api("chat-options", { ...address, action: "draft", value: "" }, owner).catch(unheard);
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { OpenThread } from "../chats/open-thread";
 import { ask } from "../kit/dialogs";
+import { orElse } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { type CaptureRecoveryHandle, isBeingRecorded } from "../media/capture-recovery";
 import type { RecoveredVideo, videoCaptureRecovery } from "../media/video-capture-recovery";
@@ -36,14 +37,14 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
   /** `isOver`: no window records any more, though the last recording is still on its way into the composer. */
   async function findVoice(thread: OpenThread, { isOver = false } = {}): Promise<boolean> {
     const copy = voice.read(...placeOf(thread)).then((found) => (isOver ? found : whenInterrupted(found)));
-    thread.recovered.voice = await copy.catch(() => null);
+    thread.recovered.voice = await copy.catch(orElse(null));
     draw();
     return thread.recovered.voice !== null;
   }
 
   async function findVideo(thread: OpenThread): Promise<void> {
     const copy = video.read(...placeOf(thread)).then(whenInterrupted);
-    thread.recovered.video = await copy.catch(() => null);
+    thread.recovered.video = await copy.catch(orElse(null));
     draw();
   }
 
@@ -126,7 +127,7 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
         restore(thread, "video", "Заменить выбранное вложение восстановленной видеозаписью?", async (file) => {
           const { prepareForMessage } = await onDemand(import("../media/prepare-for-message"));
           // what nobody can measure may still be worth seeing
-          const prepared = await prepareForMessage(file, thread.isOpen).catch(() => null);
+          const prepared = await prepareForMessage(file, thread.isOpen).catch(orElse(null));
           return prepared?.file ?? file;
         }),
 

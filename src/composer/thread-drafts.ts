@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread, ThreadDraft } from "../chats/open-thread";
+import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { messageOf } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
@@ -156,10 +157,7 @@ export function createThreadDrafts({ app, drafts, getRow }: ThreadDraftsOptions)
     clear(thread: OpenThread, queued: Promise<unknown> = Promise.resolve()): SentDraft {
       const { draft } = thread;
       const { text, revision, reply, saved, conflict } = draft;
-      const isTaken = queued.then(
-        () => true,
-        () => false,
-      );
+      const isTaken = queued.then(() => true, orElse(false));
       draft.leaving = isTaken;
       draft.saved = isTaken;
       draft.text = "";

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse, reportFault } from "../kit/faults";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -117,9 +118,10 @@ export async function openContactCard({
     if (result === "cached" && copy) paint(copy.profile, { status: `${copy.label} ${unconfirmed}` });
     if (result === "unavailable")
       paint(null, { status: "Не удалось загрузить данные. Сохранённой карточки пока нет." });
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // a browser that keeps nothing shows what the server says
-    const reply = await request().catch(() => null);
+    const reply = await request().catch(orElse(null));
     const profile = publicContactSnapshot(reply, peer);
     paint(profile, profile ? {} : { status: "Не удалось обновить данные. Попробуйте открыть карточку снова." });
   }

@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { reportFault } from "../kit/faults";
 import { statusOf } from "../kit/records";
 import type { AddressBookContact } from "./address-book";
 import type { ImportRow } from "./contact-vcard-import";
@@ -28,7 +29,8 @@ export const canBeReached = ({ phone, email }: Pick<ImportRow, "phone" | "email"
 function numberKey(phone: string, countryCode: string): string {
   try {
     return formatPhoneInput(phone, countryCode).slice(1);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return phone.replace(/\D/g, "");
   }
 }

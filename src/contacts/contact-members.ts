@@ -1,4 +1,5 @@
 import type { PageAccount } from "../frame/page-account";
+import { orElse, reportFault } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { readMatches } from "./address-book";
@@ -21,7 +22,8 @@ export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "a
     people ??= api("people");
     try {
       return await people;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       people = undefined;
       return [];
     }
@@ -30,11 +32,10 @@ export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "a
   async function readMembers(): Promise<Pick<MemberCheck, "checked" | "matches">> {
     try {
       return { checked: true, matches: readMatches(await readFresh(path, owner)) };
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // an old copy still names members; that somebody is none, it can't tell
-      const matches = await api(path)
-        .then(readMatches)
-        .catch(() => []);
+      const matches = await api(path).then(readMatches).catch(orElse([]));
       return { checked: false, matches };
     }
   }

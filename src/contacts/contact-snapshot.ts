@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 
@@ -91,7 +92,7 @@ export async function loadContactSnapshot({
     isNewest() && isCurrent() && (await store.offlineEpoch()) === epoch && isNewest() && isCurrent();
 
   if (!(await holds())) return "stale";
-  const record = (await store.loadSnapshot(owner, path).catch(() => null))?.value;
+  const record = (await store.loadSnapshot(owner, path).catch(orElse(null)))?.value;
   if (!(await holds())) return "stale";
   const saved = isRecord(record) ? publicContactSnapshot(record.profile, peer) : null;
   if (saved) onValue(saved, { kind: "cached", saved: updatedOf(record) });
@@ -112,11 +113,11 @@ export async function loadContactSnapshot({
     // a device without room shows the card all the same
     await store
       .updateSnapshot(owner, path, (old) => ((updatedOf(old) ?? 0) > updated ? undefined : fresh), epoch)
-      .catch(() => null);
+      .catch(orElse(null));
     return "fresh";
   }
   if (!denials.has(status)) return saved ? "cached" : "unavailable";
-  await store.removeSnapshot(owner, path, epoch).catch(() => undefined);
+  await store.removeSnapshot(owner, path, epoch).catch(unheard);
   if (await holds()) onValue(null, { kind: "denied" });
   return "denied";
 }

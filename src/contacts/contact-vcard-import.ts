@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { AddressBookContact } from "./address-book";
 
 /**
@@ -26,7 +27,8 @@ function joinLines(card: string): string[] {
 function decoderFor(parameters: string): TextDecoder {
   try {
     return new TextDecoder(/;CHARSET="?([^;:"]+)/i.exec(parameters)?.[1] ?? "utf-8");
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return new TextDecoder();
   }
 }

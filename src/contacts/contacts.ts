@@ -2,6 +2,7 @@ import { openPublicContactProfile } from "../account/demo-public-profile";
 import { openPageAccount } from "../frame/page-account";
 import { withDeadline } from "../kit/deadline";
 import { ask } from "../kit/dialogs";
+import { orElse, unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
@@ -116,10 +117,10 @@ async function start(): Promise<void> {
       const isNew = contacts.every(({ id }) => id !== saved.id);
       showContacts(isNew ? [...contacts, saved] : contacts.map((old) => (old.id === saved.id ? saved : old)));
       // it is saved and shown: when the list can't be read again, nothing is missing
-      load().catch(() => undefined);
+      load().catch(unheard);
       // a device that stores nothing now holds up nobody
       const settled = async () => (await draft)?.flush();
-      await withDeadline(1_000, settled, () => new Error("too late")).catch(() => undefined);
+      await withDeadline(1_000, settled, () => new Error("too late")).catch(unheard);
     },
   });
 
@@ -152,7 +153,7 @@ async function start(): Promise<void> {
         form.forget(contact.id);
         showContacts(contacts.filter(({ id }) => id !== contact.id));
         tell("Контакт удалён.");
-        load().catch(() => undefined);
+        load().catch(unheard);
       }),
     invite: ({ id }) =>
       run(() =>
@@ -198,7 +199,7 @@ async function start(): Promise<void> {
 
   window.quilbaBack = async () => location.replace("/app#chats");
   window.addEventListener("quilba-online", () => {
-    if (!readAt) load().catch(() => undefined);
+    if (!readAt) load().catch(unheard);
   });
   // Back can revive the page just as it was left, with an old list, and for an account whose session has ended since
   window.addEventListener("pageshow", ({ persisted }) => {
@@ -206,7 +207,7 @@ async function start(): Promise<void> {
   });
   await reload();
   // without their code the initials stay
-  const photos = await import("../account/peer-avatars").catch(() => null);
+  const photos = await import("../account/peer-avatars").catch(orElse(null));
   photos?.createPeerAvatars({ getOwner: () => owner, selector: ":is(.member, [data-member]) > [data-peer-avatar]" });
 }
 

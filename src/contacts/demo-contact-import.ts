@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import type { AddressBookContact } from "./address-book";
 import type { ImportRow } from "./contact-vcard-import";
@@ -24,7 +25,8 @@ export const newContactId = () => `demo-contact-${uuid()}`;
 function readNumber(phone: string, countryCode: string | undefined): string {
   try {
     return formatPhoneInput(phone, countryCode);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return phone;
   }
 }

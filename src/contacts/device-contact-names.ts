@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse, unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { sameData } from "../kit/same-data";
@@ -68,7 +69,7 @@ async function readNames({
     return (await savePhonebook(device, started, contacts))?.contacts ?? contacts;
   }
 
-  const fresh = refresh ? await readAnew().catch(() => null) : null;
+  const fresh = refresh ? await readAnew().catch(orElse(null)) : null;
   const { book, members } = await loadPhonebookWithMembers(device);
   const ids = members?.items.flatMap(({ phones, member }) =>
     member && isMemberId(member.id) ? [[phones, member.id] as const] : [],
@@ -82,7 +83,7 @@ async function readNames({
  * It never fails: without an answer everybody has the name that he gave himself.
  */
 export async function readDeviceContactNames(options: DeviceNamesOptions): Promise<DeviceContactAlias[]> {
-  return readNames(options).catch(() => []);
+  return readNames(options).catch(orElse([]));
 }
 
 type ReadNames = (options: Pick<DeviceNamesOptions, "owner" | "isCurrent">) => Promise<DeviceContactAlias[]>;
@@ -134,12 +135,12 @@ export function createDeviceContactNameStore({
     if (!owner || document.hidden) return show(null);
     if (owner !== known.owner) show(owner);
     const isCurrent = () => !life.ended && run.isCurrent() && !document.hidden;
-    const names = await read({ owner, isCurrent }).catch(() => []);
+    const names = await read({ owner, isCurrent }).catch(orElse([]));
     if (!isCurrent()) return;
     show(owner, names);
     if (!readFresh || clock() - (freshAt.get(owner) ?? -Infinity) < minRefreshMs) return;
     freshAt.set(owner, clock());
-    const fresh = await readFresh({ owner, isCurrent }).catch(() => null);
+    const fresh = await readFresh({ owner, isCurrent }).catch(orElse(null));
     if (fresh && isCurrent()) show(owner, fresh);
   }
 
@@ -151,7 +152,7 @@ export function createDeviceContactNameStore({
 
   async function listenToPhone(): Promise<void> {
     const listener = await plugin?.addListener?.("contactsChanged", follow);
-    life.own(() => void listener?.remove().catch(() => undefined));
+    life.own(() => void listener?.remove().catch(unheard));
   }
 
   for (const event of ["focus", "pageshow", "quilba-online"]) life.listen(events, event, refresh);
@@ -162,7 +163,7 @@ export function createDeviceContactNameStore({
     show(null);
   });
   // the shell's event tells the same
-  listenToPhone().catch(() => undefined);
+  listenToPhone().catch(unheard);
 
   return {
     refresh,

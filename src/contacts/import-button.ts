@@ -1,6 +1,7 @@
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { onFileChosen } from "../kit/chosen-file";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { elementsOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
@@ -81,7 +82,7 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
       main.ariaBusy = null;
       tell(result);
       // what was saved is saved, also when the list can't be read again
-      load().catch(() => undefined);
+      load().catch(unheard);
     } finally {
       main.ariaBusy = null;
       button.disabled = false;

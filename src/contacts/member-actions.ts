@@ -1,4 +1,5 @@
 import type { CallMode } from "../calls/call-records";
+import { unheard } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { createContactCalls } from "./contact-calls";
@@ -16,7 +17,7 @@ export function createMemberActions(page: ContactsPage): ContactActions {
   const calls = createContactCalls(page, messages);
   const sendVideo = createVideoSending(page, messages);
   // somebody may call while the page is open; without the code of calls a press asks for it again
-  calls.ready().catch(() => undefined);
+  calls.ready().catch(unheard);
 
   const forMember =
     (act: (member: AddressBookMatch, name: string) => unknown) =>

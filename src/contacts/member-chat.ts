@@ -1,10 +1,11 @@
 import type { PageAccount } from "../frame/page-account";
+import { orElse } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import { failureText, readFailed } from "../kit/request-json";
 import { createScreenResume } from "../kit/screen-resume";
 
 async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): Promise<string | undefined> {
-  const rows = await api("inbox").catch(() => []);
+  const rows = await api("inbox").catch(orElse([]));
   const isMeant = (row: Record<string, unknown>) => row.scope === "chat" && row.peer === peer && !row.context;
   const chat = Array.isArray(rows) ? rows.filter(isRecord).find(isMeant) : undefined;
   return typeof chat?.id === "string" ? chat.id : undefined;

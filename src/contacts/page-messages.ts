@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createLargeAttachmentSupport } from "../large-files/large-attachment-support";
 import { registerBackgroundMessages } from "../outbox/background-message-sync";
 import { keptText, waitsForNetwork } from "../outbox/kept-text";
@@ -51,7 +52,7 @@ export function createPageMessages(owner: string) {
     hasPending: async () => (await queue.read(owner)).some(isWaiting),
     isSending: controller.isSending,
   });
-  navigator.serviceWorker?.addEventListener("message", () => look().catch(() => undefined));
+  navigator.serviceWorker?.addEventListener("message", () => look().catch(unheard));
 
   function sendNow(): void {
     recovery.endPause();

@@ -1,4 +1,5 @@
 import { type CountryCallingCode, parsePhoneNumberWithError } from "libphonenumber-js/min";
+import { reportFault } from "../kit/faults";
 import { readFullPhone, tidyPhone } from "../kit/phone-number";
 
 /** Reads a number without a plus sign as people of that country write it. */
@@ -7,7 +8,8 @@ function readNational(text: string, code: string): string {
     // the metadata's own check of lengths: the smallest set of it is enough
     const number = parsePhoneNumberWithError(text, { defaultCallingCode: code as CountryCallingCode, extract: false });
     if (!number.ext && number.isPossible()) return number.number;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // no number at all
   }
   throw new Error("Проверьте номер и выбранный код страны");

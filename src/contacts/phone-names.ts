@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { DeviceContactAlias } from "./device-contact-names";
 
 /** The members whom the phone's own book knows. Only inside the Android app is there one, and code that reads it. */
@@ -6,7 +7,8 @@ export async function readPhoneNames(owner: string, isCurrent: () => boolean): P
   try {
     const { readDeviceContactNames } = await import("./device-contact-names");
     return await readDeviceContactNames({ owner, isCurrent });
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return [];
   }
 }

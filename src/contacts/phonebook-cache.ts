@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { loadPhonebook, openPhonebookDevice, type PhonebookStore, savePhonebook } from "./phonebook-device";
@@ -63,7 +64,7 @@ export async function readPhonebookWithCache({
   ).finally(() => {
     isSettled = true;
   });
-  const opening = inTime(() => openPhonebookDevice(loadStore)).catch(() => null);
+  const opening = inTime(() => openPhonebookDevice(loadStore)).catch(orElse(null));
 
   async function readCopy(): Promise<readonly unknown[] | null> {
     if ((await readPermission()) !== "granted") return null;
@@ -85,7 +86,7 @@ export async function readPhonebookWithCache({
   }
 
   // the book is shown without the copy, too
-  if (onPreview) preview(onPreview).catch(() => undefined);
+  if (onPreview) preview(onPreview).catch(unheard);
   try {
     const result = readAnswer(await reading);
     if (!plugin.checkPermissions) return result;
@@ -93,10 +94,10 @@ export async function readPhonebookWithCache({
     const isPartOfIt = permission === "limited" && result.permission === "limited" && !result.complete;
     if (permission !== "granted" && !isPartOfIt)
       throw new Error("Доступ к контактам изменился. Обновите список или проверьте разрешение в настройках телефона.");
-    if (result.complete && permission === "granted") save(result.contacts).catch(() => undefined);
+    if (result.complete && permission === "granted") save(result.contacts).catch(unheard);
     return result;
   } catch (error) {
-    const contacts = await inTime(readCopy).catch(() => null);
+    const contacts = await inTime(readCopy).catch(orElse(null));
     if (!contacts) throw error;
     return { contacts, complete: false, cached: true, readFailed: true };
   }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse, unheard } from "../kit/faults";
 import * as offlineStore from "../store/offline-store";
 import type { PhonebookMatch } from "./phonebook-batches";
 import {
@@ -40,7 +41,7 @@ export function phonebookMemberSignature({ phones }: { phones: readonly string[]
 /** What the device gives within a moment. Null: nothing, or too late. */
 async function soon<Result>(work: Promise<Result>): Promise<Result | null> {
   const late = () => new Error("too late");
-  return withDeadline(previewMs, () => work, late).catch(() => null);
+  return withDeadline(previewMs, () => work, late).catch(orElse(null));
 }
 
 /** Finds the members among the entries. Those that the last lookup had found are there at once. */
@@ -65,13 +66,13 @@ export async function matchPhonebookWithCache({
     return !isCancelled;
   }
 
-  const opening = openPhonebookDevice(loadStore).catch(() => null);
+  const opening = openPhonebookDevice(loadStore).catch(orElse(null));
   async function readKnown(): Promise<{ owner: string; cache: PhonebookMemberCache } | null> {
     const device = await opening;
     const cache = device && (await loadMembers(device));
     return cache && isCurrent() && (await device.isCurrent()) ? { owner: device.identity.owner, cache } : null;
   }
-  const reading = readKnown().catch(() => null);
+  const reading = readKnown().catch(orElse(null));
 
   /** The whole answer, when the last lookup is young and knew every number. */
   async function readKept(): Promise<PhonebookMatch[] | null> {
@@ -122,7 +123,7 @@ export async function matchPhonebookWithCache({
     });
     isOver = true;
     // the list shows them already
-    save(matches).catch(() => undefined);
+    save(matches).catch(unheard);
     return matches;
   } catch (error) {
     // without a network the members that the device knows are still worth a moment

@@ -1,4 +1,5 @@
 import { openPageAccount, type PageAccount } from "../frame/page-account";
+import { unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
@@ -65,7 +66,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   // the page leaves with its account, also when nothing is asked of the server; and somebody may call while it is open
   getAccount()
     .then((account) => createContactCalls({ ...account, tell }).ready())
-    .catch(() => undefined);
+    .catch(unheard);
   for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
   // a style that asks what lies in the list would be worked out again with each of its rows
   part("#main").classList.add("of-phone");
@@ -100,7 +101,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
       life.own(watchPhonebookChanges({ plugin, onChange: view.reload }));
       // who could not be checked is checked now
       life.listen(window, "online", async () => {
-        await reachServer().catch(() => undefined);
+        await reachServer().catch(unheard);
         await view.reload();
       });
     },

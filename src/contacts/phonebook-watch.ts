@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 
 export interface PhonebookWatchOptions {
@@ -35,7 +36,7 @@ export function watchPhonebookChanges({
 
   async function listenToPhone(): Promise<void> {
     const listener = await plugin.addListener?.("contactsChanged", schedule);
-    life.own(() => void listener?.remove().catch(() => undefined));
+    life.own(() => void listener?.remove().catch(unheard));
   }
 
   life.listen(events, "focus", schedule);
@@ -46,6 +47,6 @@ export function watchPhonebookChanges({
     clearTimeout(timer);
   });
   // the other signs are enough
-  listenToPhone().catch(() => undefined);
+  listenToPhone().catch(unheard);
   return life.end;
 }

@@ -1,5 +1,6 @@
 import { isAdultAccount } from "../account/adult-age";
 import { withDeadline } from "../kit/deadline";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { isRefusal } from "./dating-draft-copy";
@@ -44,7 +45,7 @@ async function findStatus(
     return readStatus(await (canGoOn && !isPatient ? withDeadline(patienceMs, request, late) : request()));
   } catch (error) {
     if (isRefusal(error)) throw error;
-    const now = await opening.drafts.inspect(opening.owner).catch(() => null);
+    const now = await opening.drafts.inspect(opening.owner).catch(orElse(null));
     if (!now?.exists) throw error;
     if (now.protectionPending) throw new Error("Для завершения смены защиты подключитесь к интернету");
     opening.goOffline();
@@ -54,7 +55,7 @@ async function findStatus(
 
 /** The server has let this account in: from now on the device opens it without a network, too. */
 async function keepAccess({ app, owner }: DatingOpening, epoch: number): Promise<void> {
-  const now = await offlineStore.activateOfflineOwner(owner, epoch, true).catch(() => undefined);
+  const now = await offlineStore.activateOfflineOwner(owner, epoch, true).catch(unheard);
   // a device that has no room keeps nobody from the server
   if (now === undefined) return;
   if (now === null) throw new Error("Аккаунт изменился. Откройте знакомства заново");
@@ -82,7 +83,7 @@ export async function findAccess(opening: DatingOpening, isPatient: boolean): Pr
   const { owner, drafts } = opening;
   // a sign-out in another window meanwhile must count
   const epoch = await offlineStore.offlineEpoch();
-  const seen = await drafts.inspect(owner).catch(() => null);
+  const seen = await drafts.inspect(owner).catch(orElse(null));
   const status = await findStatus(opening, seen, isPatient);
   if (opening.offlineMode || !opening.isCurrent()) return status;
   await keepAccess(opening, epoch);
@@ -95,7 +96,7 @@ export async function isAdult({ app, owner, drafts }: DatingOpening): Promise<bo
   try {
     return await isAdultAccount(app, owner);
   } catch (error) {
-    const draft = isRefusal(error) ? null : await drafts.inspect(owner).catch(() => null);
+    const draft = isRefusal(error) ? null : await drafts.inspect(owner).catch(orElse(null));
     // whoever has a draft here was let in by the server
     if (draft?.exists) return true;
     throw error;

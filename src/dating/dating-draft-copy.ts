@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { accountChanged } from "../store/device-record";
@@ -91,7 +92,8 @@ export function createDraftCopy(opening: DatingOpening) {
     if (!opening.localError) {
       try {
         return await persist(value);
-      } catch {
+      } catch (error) {
+        reportFault(error);
         // another window may have been faster
       }
     }
@@ -136,7 +138,7 @@ export function createDraftCopy(opening: DatingOpening) {
     isSaving: () => localSaving !== null,
 
     /** Waits for a save that is on its way; whether it fails is told elsewhere. */
-    settle: async (): Promise<void> => localSaving?.catch(() => undefined),
+    settle: async (): Promise<void> => localSaving?.catch(unheard),
 
     /** Opens the draft with a PIN that the server has accepted, or, without `server`, with one that has to prove itself. */
     async open(pin: string, server: DatingFields | null): Promise<DatingFields | null> {
@@ -200,7 +202,7 @@ export function createDraftCopy(opening: DatingOpening) {
         throw error;
       }
       opening.localChanged = !sameData(readForm() ?? value, value);
-      await confirm(value).catch(() => undefined);
+      await confirm(value).catch(unheard);
     },
   };
 }

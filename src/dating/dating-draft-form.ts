@@ -1,4 +1,5 @@
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import { attachSuggestions } from "../territory/territory-suggestions";
 import { type DatingFields, readDatingFields } from "./dating-draft-records";
@@ -103,6 +104,6 @@ export function showDraft(opening: DatingOpening, fields: DatingFields, isDiffer
     opening.localChanged = true;
     const text = copy.readForm();
     // the status line tells a failure
-    if (text) copy.persist(text).catch(() => undefined);
+    if (text) copy.persist(text).catch(unheard);
   });
 }

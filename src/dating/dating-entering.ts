@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { sameData } from "../kit/same-data";
 import { isRefusal } from "./dating-draft-copy";
 import { showDraft } from "./dating-draft-form";
@@ -11,7 +12,7 @@ async function readServer(opening: DatingOpening, pin: string): Promise<DatingFi
     return readDatingFields(await opening.request({ action: "open", pin }));
   } catch (error) {
     if (isRefusal(error)) throw error;
-    const draft = await opening.drafts.inspect(opening.owner).catch(() => null);
+    const draft = await opening.drafts.inspect(opening.owner).catch(orElse(null));
     const isUsable = draft?.exists && !draft.protectionPending && draft.protected === opening.protectedMode;
     if (!isUsable) throw error;
     opening.goOffline();
@@ -48,8 +49,5 @@ export async function enter(opening: DatingOpening, pin: string): Promise<void> 
 
   if (opening.localError) return;
   // the line of the form tells a failure
-  await copy.persist(fields).then(
-    () => server && copy.confirm(server),
-    () => undefined,
-  );
+  await copy.persist(fields).then(() => server && copy.confirm(server), unheard);
 }

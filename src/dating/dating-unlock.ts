@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import type { DatingOpening } from "./dating-opening";
 import { pinField } from "./dating-parts";
@@ -11,12 +12,7 @@ export const reconnectButton = ({ offlineMode }: DatingOpening): Markup =>
 export async function reconnect(opening: DatingOpening): Promise<void> {
   const { copy } = opening;
   const text = copy.readForm();
-  const isKept = text
-    ? await copy.store(text).then(
-        () => true,
-        () => false,
-      )
-    : !opening.localError;
+  const isKept = text ? await copy.store(text).then(() => true, orElse(false)) : !opening.localError;
   await opening.request({ action: "status" });
   // a device that keeps nothing must not keep anybody offline
   await opening.reopen(isKept ? null : (copy.readForm() ?? opening.draft ?? text));
@@ -54,7 +50,7 @@ export function lock(opening: DatingOpening): void {
   const { app, copy, localChanged } = opening;
   if (!opening.isCurrent()) return;
   const text = copy.readForm();
-  if (text) copy.persist(text).catch(() => undefined);
+  if (text) copy.persist(text).catch(unheard);
   // where a PIN is just being chosen, nothing is to be hidden
   if (!opening.protectedMode || app.main.querySelector("#datingSetup")) return;
   if (text && localChanged) opening.draft = text;

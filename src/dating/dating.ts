@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -87,7 +88,7 @@ export function openSection(app: App) {
   async function showFirst(current: DatingOpening, life: Lifetime, isPatient: boolean): Promise<void> {
     const access = findAccess(current, isPatient);
     // who is too young hears it from this page, not from the server
-    access.catch(() => undefined);
+    access.catch(unheard);
     if (!(await isAdult(current))) return showAge(current, life);
     const { enabled, has_pin, pin_required } = await access;
     if (!current.isCurrent()) return;
@@ -132,7 +133,7 @@ export function openSection(app: App) {
   app.departures.push(leave);
   document.addEventListener("visibilitychange", hide);
   // what can't be read now is told by the next save
-  window.addEventListener("focus", () => opening?.copy.follow().catch(() => undefined));
+  window.addEventListener("focus", () => opening?.copy.follow().catch(unheard));
 
   return {
     screens: {

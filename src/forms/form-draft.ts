@@ -1,4 +1,5 @@
 import { createChain } from "../kit/chain";
+import { reportFault, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { ApiError, type Fetcher } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
@@ -111,7 +112,8 @@ export async function openFormDraft<Value extends object>({
   function readable(draft: TextDraft): Value | null {
     try {
       return parsed(draft);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return null;
     }
   }
@@ -137,7 +139,7 @@ export async function openFormDraft<Value extends object>({
       return work();
     });
     newest = changing;
-    changing.catch(() => undefined);
+    changing.catch(unheard);
     return changing;
   }
 
@@ -168,7 +170,7 @@ export async function openFormDraft<Value extends object>({
   /** The form goes on, even where the device can't note it. */
   async function thaw(value: Value): Promise<Value> {
     const next = frozen(value, false);
-    await change(() => write(next)).catch(() => undefined);
+    await change(() => write(next)).catch(unheard);
     return next;
   }
 
@@ -261,7 +263,7 @@ export async function openFormDraft<Value extends object>({
         if (failure === "refused") await thaw(kept.value ?? sent);
         throw error;
       }
-      await newest.catch(() => undefined);
+      await newest.catch(unheard);
       if (kept.value && kept.body !== JSON.stringify(sent)) onRenewed(await thaw(renew(kept.value)));
       else
         await queue(async () => {

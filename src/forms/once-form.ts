@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { sendingFailure } from "./form-draft";
@@ -58,7 +59,7 @@ export function createOnceForms(owner: string, room: string) {
         },
         // a device that keeps nothing still makes things
         onSaved: () => undefined,
-      }).catch(() => null);
+      }).catch(orElse(null));
       drafts.set(form, draft);
     },
 

@@ -1,4 +1,5 @@
 import type { Api } from "../app/app";
+import { unheard } from "../kit/faults";
 
 /**
  * Something of the service that its reader also changes, as it stands on his screen. What he does is seen at once, and taken
@@ -78,7 +79,7 @@ export function createServerList<Data>({
       const isKnown = known?.path === path();
       const underWay = isKnown ? [] : own.changes.flatMap(({ writing = [] }) => writing);
       const isCopy = await ask(isKnown && !known?.isCopy);
-      const askAgain = () => ask(true).catch(() => undefined);
+      const askAgain = () => ask(true).catch(unheard);
       if (isCopy) void askAgain();
       // what was begun on another screen may belong into this one
       if (underWay.length > 0) void Promise.allSettled(underWay).then(() => isCurrent() && askAgain());

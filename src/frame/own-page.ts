@@ -2,6 +2,7 @@ import { createKeptContent, foldForm, foldOpenForm } from "../forms/kept-content
 import { createOnceForms } from "../forms/once-form";
 import { createServerList, type ServerList, type ServerListOptions } from "../forms/server-list";
 import { watchEditedForms } from "../kit/edited-forms";
+import { unheard } from "../kit/faults";
 import type { Markup } from "../kit/html";
 import { createLifetime, endWithPage, type Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf } from "../kit/records";
@@ -97,7 +98,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
   };
 
   /** What stands on the screen holds, and what was told too: a failure here is no news. */
-  const follow = () => void reload().catch(() => undefined);
+  const follow = () => void reload().catch(unheard);
 
   async function guarded(action: () => Promise<unknown>, textOf = messageOf): Promise<boolean> {
     status("");

@@ -1,5 +1,6 @@
 import type { Api } from "../app/app";
 import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { orElse, unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { statusOf } from "../kit/records";
 import { createAccountDeparture } from "../offline/account-departure";
@@ -19,13 +20,13 @@ export interface PageAccount {
 /** The account that the page was opened for. The page ends with it: no name of it is left for whoever comes next. */
 export async function openPageAccount(): Promise<PageAccount> {
   // who uses the device is signed in; if not any more, the server refuses the first read
-  const known = await offlineStore.offlineOwner().catch(() => null);
+  const known = await offlineStore.offlineOwner().catch(orElse(null));
   const request = createAccountApi({ fetcher: demoOfflineRequest, known });
   const worker = navigator.serviceWorker?.controller;
   const id = known ?? (await request.identity()).id;
   const departure = createAccountDeparture({ getOwner: () => id });
   // The worker opens the device for the account that the server names. Until there is one, the page does.
-  if (known === null && !worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
+  if (known === null && !worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(orElse(null));
 
   document.addEventListener("visibilitychange", departure.check);
   for (const event of ["focus", "pageshow"]) window.addEventListener(event, departure.check);
@@ -43,12 +44,9 @@ export async function openPageAccount(): Promise<PageAccount> {
   });
   async function openWay(): Promise<void> {
     if (!isHeldUp && !isPageOffline()) return;
-    await readFresh("me", id, { timeoutMs: 3_000 }).then(
-      () => {
-        isHeldUp = false;
-      },
-      () => undefined,
-    );
+    await readFresh("me", id, { timeoutMs: 3_000 }).then(() => {
+      isHeldUp = false;
+    }, unheard);
   }
 
   const api: Api = async (path, body, _, options) => {

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { localDay } from "../kit/local-time";
 import { isRecord } from "../kit/records";
@@ -82,7 +83,8 @@ export function renderMagic(root: HTMLElement, now: () => number = Date.now): vo
         const value = isRecord(saved) ? saved[name] : null;
         if (typeof value === "string") fields[name].value = value;
       }
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // unreadable, or no storage: the form begins empty
     }
     if (!fields.period.value) fields.period.value = "today";

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { fill, html } from "../kit/html";
 import { loadStyle } from "../kit/load-style";
@@ -33,7 +34,7 @@ async function readPolls({ address, identity }: PostView, pollId: string | null)
   const reply = await ask({ scope: "group", target: address.group });
   const polls = Array.isArray(reply) ? reply.filter(isChatPoll) : [];
   if (!pollId || polls.some(({ id }) => id === pollId)) return polls;
-  const linked = await ask({ id: pollId }).catch(() => null);
+  const linked = await ask({ id: pollId }).catch(orElse(null));
   return isChatPoll(linked) ? [...polls, linked] : polls;
 }
 

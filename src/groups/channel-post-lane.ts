@@ -1,4 +1,5 @@
 import { bindWritingLine } from "../forms/writing-line";
+import { orElse } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
@@ -135,7 +136,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       if (isNewest()) field.value = "";
       view.say(sent);
       // it stands there, also when the list doesn't come
-      const page = await readNext().catch(() => null);
+      const page = await readNext().catch(orElse(null));
       if (!page || !view.isCurrent()) return;
       showNewest(page);
       list.firstElementChild?.scrollIntoView({ block: "center" });

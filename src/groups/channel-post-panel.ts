@@ -1,6 +1,7 @@
 import type { PageApp } from "../app/app";
 import { watchThreadViewAccess } from "../chats/thread-view-access";
 import type { Panel } from "../forms/panel";
+import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
@@ -94,7 +95,7 @@ export async function mountChannelPostActions({
 
   const stamp = stampHeaders(address.group, options.access);
   // with a full disk the decision before this one holds
-  await access.confirm(owner, capture, identity.epoch, stamp).catch(() => undefined);
+  await access.confirm(owner, capture, identity.epoch, stamp).catch(unheard);
   if (!isCurrent()) return life.end();
   const watch = watchThreadViewAccess({
     ...thread,
@@ -185,7 +186,7 @@ export async function mountChannelPostActions({
       if (isShown()) tell(text, isFault);
     };
     // what was typed just before is on the device when something else takes its place
-    await typed.catch(() => undefined);
+    await typed.catch(unheard);
     if (!isShown()) return;
     say("");
     draw(key);
@@ -203,12 +204,9 @@ export async function mountChannelPostActions({
         keep(saving) {
           typed = saving;
           isUnsaved = true;
-          saving.then(
-            () => {
-              if (typed === saving) isUnsaved = false;
-            },
-            () => undefined,
-          );
+          saving.then(() => {
+            if (typed === saving) isUnsaved = false;
+          }, unheard);
         },
       });
     } catch (error) {

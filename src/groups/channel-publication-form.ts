@@ -2,6 +2,7 @@ import { NotSentError, sendingFailure } from "../forms/form-draft";
 import type { Panel } from "../forms/panel";
 import { showStatus } from "../forms/status-line";
 import { versionList } from "../forms/version-list";
+import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
@@ -49,7 +50,7 @@ export async function mountChannelPublicationForm(
   let current = draft.value ?? newPublicationDraft();
   let isBusy = false;
   let isPublished = false;
-  const sweep = () => void removeLostFiles(store, owner).catch(() => undefined);
+  const sweep = () => void removeLostFiles(store, owner).catch(unheard);
   sweep();
 
   fill(root, publicationForm(current, polls));
@@ -91,7 +92,7 @@ export async function mountChannelPublicationForm(
 
   async function tellTrouble(error: unknown, before = ""): Promise<void> {
     tell("state", before + messageOf(error), true);
-    if (error instanceof DraftConflictError) await showVersions().catch(() => undefined);
+    if (error instanceof DraftConflictError) await showVersions().catch(unheard);
   }
 
   /** Of quick typing only the newest text is written. */

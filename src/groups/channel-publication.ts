@@ -1,4 +1,5 @@
 import { NotSentError, sendingFailure } from "../forms/form-draft";
+import { orElse, unheard } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -189,7 +190,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     } catch (error) {
       if (entry.stage === "done" || sendingFailure(error) === "unknown") throw error;
       if (entry.stage === "options") {
-        const reply = await post(owner, entry.group, entry.message).catch(() => null);
+        const reply = await post(owner, entry.group, entry.message).catch(orElse(null));
         return (await finish(entry, {
           isGone: reply?.isGone === true,
           refusal: messageOf(error),
@@ -211,7 +212,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     for (let other = runs.get(name); other; other = runs.get(name)) {
       if (other.by === options) return other.outcome;
       // its publisher is closed, which may stop it halfway
-      await other.outcome.catch(() => undefined);
+      await other.outcome.catch(unheard);
     }
     const outcome = run(owner, epoch, key).finally(() => runs.delete(name));
     runs.set(name, { by: options, outcome });

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { isEditedField } from "../kit/edited-forms";
+import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord, messageOf, statusOf } from "../kit/records";
@@ -112,7 +113,7 @@ function createCards(
       const ids = announced.map(({ id }) => id).filter((id) => isNews || !its.asked.has(id));
       if (ids.length === 0) continue;
       its.changed.clear();
-      const cards = await kind.read((path) => ask(path, online), address, ids).catch(() => null);
+      const cards = await kind.read((path) => ask(path, online), address, ids).catch(orElse(null));
       if (!thread.isOpen()) return;
       // asked again with the next page
       if (!cards) continue;

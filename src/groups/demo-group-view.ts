@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { FormVersion } from "../forms/form-draft";
 import { versionList } from "../forms/version-list";
+import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
@@ -161,7 +162,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
   }
 
   async function draw(): Promise<void> {
-    await compose?.flush().catch(() => undefined);
+    await compose?.flush().catch(unheard);
     const page = group.membership === "accepted" ? await read() : null;
     if (!isCurrent()) return;
     fill(root, pageOf(group, page));

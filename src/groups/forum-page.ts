@@ -3,6 +3,7 @@ import { sendingFailure } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { openPanel } from "../forms/panel";
+import { unheard } from "../kit/faults";
 import { date } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
@@ -137,7 +138,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     // the same answer comes as the same object
     if (life.ended || reply === shown) return;
     // from this answer on the device itself knows when the time is over; one that keeps nothing does without
-    if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(() => undefined);
+    if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(unheard);
     shown = reply;
     drawTopics(readTopics(reply), "Здесь пока нет сообщений");
   }

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
+import { orElse } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 
@@ -66,7 +67,7 @@ export async function openGroupRequests(app: App, owner: string, group: string):
       if (panel.isCurrent()) app.notice(messageOf(error));
     }
     // after a failure, too: another device may have been faster
-    const rows = await load().catch(() => null);
+    const rows = await load().catch(orElse(null));
     if (rows && panel.isCurrent()) show(rows);
     for (const one of buttons) one.disabled = false;
   });

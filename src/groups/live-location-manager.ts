@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { statusOf } from "../kit/records";
 import { accountChanged } from "../store/device-record";
 import { isStopAsked, type LiveLocationSession } from "../store/live-sessions";
@@ -125,10 +126,7 @@ export function createLiveLocationManager({
   async function stopEntry(identity: OfflineIdentity, id: string): Promise<void> {
     const { owner, epoch } = identity;
     const wasHere = tracker.pause(id);
-    const isMarked = await ledger.markStop(owner, id, epoch).then(
-      () => true,
-      () => false,
-    );
+    const isMarked = await ledger.markStop(owner, id, epoch).then(() => true, orElse(false));
     check(identity);
     try {
       await api(locationsPath, { action: "stop", id }, owner);
@@ -187,7 +185,7 @@ export function createLiveLocationManager({
       if (!gone.has(statusOf(error)))
         return tell({ status: "waiting", error: "Восстановление трансляции ожидает подключения" });
       await ledger.markStop(owner, id, epoch);
-      await stopEntry(identity, id).catch(() => undefined);
+      await stopEntry(identity, id).catch(unheard);
     }
   }
 

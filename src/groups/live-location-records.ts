@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { ChatAddress } from "../model/chat-address";
 import { liveSessionsPath, readLiveSessions, showSharing } from "../store/live-sessions";
@@ -38,7 +39,7 @@ export const isSharing = (value: unknown): value is LiveLocationSharing =>
 
 /** A stop that was pressed on this device holds here, whatever the server still answers. */
 export async function withOwnStops(sharings: LiveLocationSharing[]): Promise<ShownSharing[]> {
-  const owner = await offlineOwner().catch(() => null);
+  const owner = await offlineOwner().catch(orElse(null));
   if (!owner || !sharings.some((sharing) => sharing.owner === owner && sharing.active)) return sharings;
   const record = await loadSnapshot(owner, liveSessionsPath);
   const sessions = new Map(readLiveSessions(record?.value).map((session) => [session.id, session]));

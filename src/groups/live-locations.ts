@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-sessions";
 import { loadSnapshot } from "../store/offline-store";
@@ -19,7 +20,7 @@ export function openSection(app: App) {
   }
 
   // another window may have shared it, and be closed by now
-  for (const event of ["online", "focus"]) window.addEventListener(event, () => resume().catch(() => undefined));
-  resume().catch(() => undefined);
+  for (const event of ["online", "focus"]) window.addEventListener(event, () => resume().catch(unheard));
+  resume().catch(unheard);
   return { actions: { shareLiveLocation: async () => (await load()).openDialog() } };
 }

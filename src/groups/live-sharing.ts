@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { sendingFailure } from "../forms/form-draft";
 import { withDeadline } from "../kit/deadline";
+import { reportFault, unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { uuid } from "../kit/ids";
 import type { ChatAddress } from "../model/chat-address";
@@ -91,9 +92,10 @@ function createLiveSharing(app: App) {
   async function restore(): Promise<void> {
     try {
       const identity = await ensure();
-      if (navigator.onLine) await manager.restore(identity.owner, identity.epoch).catch(() => undefined);
+      if (navigator.onLine) await manager.restore(identity.owner, identity.epoch).catch(unheard);
       await wait(identity);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the account is leaving: the next page looks again
     }
   }
@@ -124,7 +126,7 @@ function createLiveSharing(app: App) {
       const identity = await ensure();
       const { owner, epoch } = identity;
       // another device may have begun it
-      await ledger.remember(owner, sharing, epoch).catch(() => undefined);
+      await ledger.remember(owner, sharing, epoch).catch(unheard);
       const failure = await manager.stop(sharing.id, owner, epoch).then(
         () => null,
         (error: unknown) => ({ error }),

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import type { ChannelPostActions } from "../model/chat-records";
@@ -85,7 +86,8 @@ function readEntry(value: unknown): ChannelPublicationEntry | null {
       filePath: textOf(filePath) || null,
       fileName: textOf(value.fileName),
     };
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

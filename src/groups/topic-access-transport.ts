@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
@@ -142,7 +143,7 @@ export function createTopicAccessTransport({
   async function allows({ leases, id, read }: Place, epoch: number): Promise<boolean> {
     const state = await leases.look(owner, id, epoch);
     if (state !== "clock changed") return state === "open";
-    await request(read).catch(() => undefined);
+    await request(read).catch(unheard);
     return leases.allowed(owner, id, epoch);
   }
 

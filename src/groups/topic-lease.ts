@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
@@ -72,7 +73,7 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
       const change = (newest: unknown) =>
         readLease(newest)?.token === lease.token ? { ...lease, ...news } : undefined;
       // a full disk closes nothing
-      await store.updateSnapshot(owner, path, change, epoch).catch(() => undefined);
+      await store.updateSnapshot(owner, path, change, epoch).catch(unheard);
     }
     if (isOver) return "ended";
     return clockChanged ? "clock changed" : "open";

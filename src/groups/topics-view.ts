@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { isRecord, messageOf } from "../kit/records";
@@ -88,7 +89,7 @@ export function mountTopics({
     const read = async (id?: string) => (id ? readTopicMessages(ask, group.id, id) : []);
     // on a slow line everything comes at once
     const [messages, materials] = [read(topic), read(parent)];
-    for (const reading of [messages, materials]) reading.catch(() => undefined);
+    for (const reading of [messages, materials]) reading.catch(unheard);
     const topics = await readTopics(ask, group.id);
     const drawn: DrawnPage = topic
       ? await topicPage(page, { topics, place: { ...place, topic }, messages, materials })

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 
 export interface AccessWatchOptions {
@@ -32,9 +33,7 @@ export function watchTopicAccess({
     if (life.ended || isChecking) return;
     if (!isCurrent()) return close();
     isChecking = true;
-    const isAllowed = await Promise.resolve()
-      .then(check)
-      .catch(() => false);
+    const isAllowed = await Promise.resolve().then(check).catch(orElse(false));
     isChecking = false;
     if (life.ended) return;
     if (!isCurrent()) return close();

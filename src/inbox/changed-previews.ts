@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 
 /**
  * A message that its author deletes for everybody, or changes, shows so in the chat list at once. The device's copy of its
@@ -17,7 +18,7 @@ export function followChangedPreviews(
       if (isNew || old.preview === preview || isOpen(id)) continue;
       const page = new URLSearchParams({ scope, target: id, window: "1" });
       // the next preparation for offline use finds it, too
-      api(`thread?${page}`, undefined, getOwner()).catch(() => undefined);
+      api(`thread?${page}`, undefined, getOwner()).catch(unheard);
     }
   });
 }

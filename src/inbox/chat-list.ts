@@ -3,6 +3,7 @@ import type { ButtonActions } from "../app/button-actions";
 import { chatRowView, isSameChatRow, renderInboxRow } from "../chats/chat-row";
 import { type InboxFilter, inboxFilters, orderInbox } from "../chats/inbox-order";
 import { startOfWeek } from "../chats/inbox-when";
+import { unheard } from "../kit/faults";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { messageOf, statusOf } from "../kit/records";
@@ -58,7 +59,7 @@ export function createChatList(options: ChatListOptions) {
     drawnAt = now();
     // the app's icon can wait until the list is drawn, and so can a look into the queue
     setTimeout(updateUnreadBadge, 0, state.chats);
-    if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(() => undefined));
+    if (main.querySelector("#inboxList")) setTimeout(() => showWaitingChats().catch(unheard));
     drawRows();
   }
 
@@ -136,7 +137,7 @@ export function createChatList(options: ChatListOptions) {
     // a new account begins with its profile
     if (state.me?.profile) void offerMediaPermissions();
     // the list is there already: a failure of its refresh is the next poll's business
-    if (isKnown) reload().catch(() => undefined);
+    if (isKnown) reload().catch(unheard);
     if (state.chat) await openChat(state.chat);
   }
 

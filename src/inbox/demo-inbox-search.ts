@@ -1,5 +1,6 @@
 import { preparedAtOnce, type ReadPrepared } from "../chats/prepared-histories";
 import { createReadHistories, type ReadHistories, type SearchedMessage } from "../chats/read-histories";
+import { orElse } from "../kit/faults";
 import { historiesAtOnce, historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
 import { sideBySide } from "../kit/side-by-side";
@@ -131,7 +132,7 @@ export async function searchInboxHistory({
   async function searchHere(some: readonly InboxRow[]): Promise<InboxRow[]> {
     const unknown = some.filter((chat) => !histories.find(chat));
     // a device that can't be read leaves all to the server
-    const prepared = unknown.length > 0 ? await readPrepared(unknown).catch(() => null) : null;
+    const prepared = unknown.length > 0 ? await readPrepared(unknown).catch(orElse(null)) : null;
     const left: InboxRow[] = [];
     for (const chat of some) {
       if (!isCurrent()) return [];

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { isRecord } from "../kit/records";
 import { type GroupInvite, inboxInvitations } from "./inbox-screen";
@@ -21,7 +22,7 @@ export function createGroupInvitations(app: App, reload: () => Promise<void>) {
     /** The list does without them when they do not come. */
     async load(): Promise<void> {
       const owner = app.getOwner();
-      const reply = await app.api("group-invite").catch(() => null);
+      const reply = await app.api("group-invite").catch(orElse(null));
       if (owner !== app.getOwner() || !Array.isArray(reply)) return;
       invites = reply.filter(isInvite);
       draw();

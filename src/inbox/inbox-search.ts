@@ -5,6 +5,7 @@ import type { InboxFilter } from "../chats/inbox-order";
 import { openPreparedHistories } from "../chats/prepared-histories";
 import { createReadHistories } from "../chats/read-histories";
 import { cutText } from "../kit/cut-text";
+import { unheard } from "../kit/faults";
 import { initials, shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
@@ -185,7 +186,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
       pauseBefore = redrawMs;
     }
     async function searchMessages(): Promise<void> {
-      const readPrepared = await openPreparedHistories(owner).catch(() => undefined);
+      const readPrepared = await openPreparedHistories(owner).catch(unheard);
       const result = await searchInboxHistory({
         readPrepared,
         chats: [...state.chats],
@@ -200,7 +201,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     }
 
     searchCatalog().catch(() => update({ catalogSearching: false, catalogError: true }));
-    searchPeople().catch(() => undefined);
+    searchPeople().catch(unheard);
     searchMessages().catch((error: unknown) => update({ searching: false, error: messageOf(error) }));
   }
 

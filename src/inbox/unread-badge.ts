@@ -1,4 +1,5 @@
 import { createChain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import type { InboxRow } from "../model/chat-records";
 import { type MissedCalls, notificationBadgeCount } from "./notification-badge-count";
 
@@ -32,6 +33,6 @@ export function createUnreadBadge(options: UnreadBadgeOptions) {
     shown = { count, at: now() };
     await inTurn(async () => {
       if (getOwner() === owner) await show(count);
-    }).catch(() => undefined);
+    }).catch(unheard);
   };
 }

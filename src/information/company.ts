@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
@@ -23,7 +24,8 @@ async function fillBeautyPrices(place: Element, life: Lifetime): Promise<void> {
   try {
     const { beautyPricingSummary } = await import("../forms/beauty-pricing-summary");
     if (!life.ended) fill(place, beautyPricingSummary());
-  } catch {
+  } catch (error) {
+    reportFault(error);
     if (life.ended) return;
     fill(
       place,

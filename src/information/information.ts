@@ -1,5 +1,6 @@
 import { followAdultAge } from "../account/adult-age";
 import type { App } from "../app/app";
+import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head, loading } from "../kit/screen-parts";
@@ -71,7 +72,8 @@ function followConnections({ api }: App, list: Element, life: Lifetime): void {
         html`${capabilities.map(([title, text]) => html`<article class="card"><h3>${title}</h3><p>${text}</p></article>`)}`,
       );
       isAnswered = true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       show(
         html`<article class="card"><p role="status">Что подключено, видно только при связи с сервером.</p>
           <div class="card-actions"><button class="secondary" type="button">Повторить</button></div></article>`,

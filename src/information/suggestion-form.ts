@@ -1,5 +1,6 @@
 import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
@@ -145,7 +146,8 @@ export async function mountSuggestionForm({
     if (!isLatest(0)) return;
     showVersions(view);
     if (view) fillIn(view);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     if (isLatest(0))
       status.textContent = "Черновик не удалось восстановить. Можно написать пожелание и открыть письмо.";
   }

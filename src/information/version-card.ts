@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 
 /** The card about versions on the overview. What it has to say depends on the device, and comes later. */
@@ -19,7 +20,8 @@ export async function fillVersionCard({ main, takeTicket }: App): Promise<void> 
   try {
     const { mountAppVersionCard } = await import("../install/app-version-card");
     if (isCurrent()) await mountAppVersionCard(card, { isCurrent });
-  } catch {
+  } catch (error) {
+    reportFault(error);
     const installed = card.querySelector("[data-installed-version]");
     if (installed && isCurrent())
       installed.textContent = "Не удалось определить установленную версию. Откройте сведения о версии по ссылке ниже.";

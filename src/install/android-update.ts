@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { askDevice } from "../kit/native-device";
 import { messageOf } from "../kit/records";
 import { renderReleaseState } from "../offline/release-state";
@@ -95,7 +96,7 @@ export async function prepareAndroidUpdate(options: UpdatePageOptions = {}): Pro
   }
 
   async function renew(release: MobileRelease): Promise<void> {
-    const next = await readRelease().catch(() => null);
+    const next = await readRelease().catch(orElse(null));
     if (next && !isSamePackage(next, release)) await prepareAndroidUpdate(options);
   }
 

@@ -1,4 +1,5 @@
 import { dismiss, openDialog } from "../kit/dialogs";
+import { orElse } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { isInsideApp, shellVersion } from "../kit/native-device";
@@ -176,7 +177,7 @@ export function showAppUpdateDialog(
   dialog.addEventListener("close", life.end);
   /** The package may have failed because the server has another one by now. */
   async function renew(): Promise<void> {
-    const next = await readOfferedRelease().catch(() => null);
+    const next = await readOfferedRelease().catch(orElse(null));
     const isOffer = isPackagePath(next?.url) && isSha256(next.sha256);
     if (!isOffer || isSamePackage(next, wanted) || life.ended || action.ariaDisabled === "true") return;
     dialog.close();

@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { shellVersion } from "../kit/native-device";
 import {
   isPackagePath,
@@ -124,7 +125,8 @@ async function checkInterface({ navigator }: Window): Promise<string> {
     return registration.waiting
       ? "Новый интерфейс готов. Завершите запись и сохраните черновики, затем закройте и снова откройте QUILBA."
       : "Проверка интерфейса выполнена. Новый интерфейс может подготовиться в фоне; отдельный APK не устанавливается.";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return "Не удалось проверить интерфейс. Повторите после восстановления связи.";
   }
 }
@@ -185,6 +187,6 @@ export async function mountAppVersionCard(root: HTMLElement, options: VersionCar
   }
 
   show({ installed: describeInstalled(place, build), available: "Проверяем доступную версию…" });
-  const release = await readRelease().catch(() => null);
+  const release = await readRelease().catch(orElse(null));
   if (isCurrent()) show(describeRelease(place, build, release));
 }

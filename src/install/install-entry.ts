@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { readAndroidRelease } from "./android-release-read";
 import { isNativeApp, putAway } from "./native-app";
@@ -20,4 +21,4 @@ if (isNativeApp())
     const navigation = link.closest<HTMLElement>('nav[aria-label="Установка приложения"]');
     if (navigation) putAway(navigation);
   }
-else offerPackage().catch(() => undefined);
+else offerPackage().catch(unheard);

@@ -1,4 +1,5 @@
 import { encode } from "uqr";
+import { reportFault } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { isAbort } from "../kit/records";
 
@@ -37,7 +38,8 @@ export function mountInvitation(): void {
     try {
       await navigator.clipboard.writeText(address);
       tell("Ссылка скопирована. Отправьте её другу.");
-    } catch {
+    } catch (error) {
+      reportFault(error);
       field.select();
       tell("Выделенная ссылка готова для копирования.");
     }

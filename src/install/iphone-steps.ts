@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementsOf, html } from "../kit/html";
 
 export interface IphoneStepsOptions {
@@ -32,7 +33,8 @@ export function renderIosSteps({ button, status, help }: IphoneStepsOptions): vo
     try {
       await navigator.clipboard.writeText(field.value);
       status.textContent = "Адрес скопирован. Откройте Safari и вставьте его в адресную строку.";
-    } catch {
+    } catch (error) {
+      reportFault(error);
       field.focus();
       field.select();
       status.textContent = "Адрес выделен. Нажмите «Скопировать», затем вставьте его в Safari.";

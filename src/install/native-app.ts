@@ -1,3 +1,5 @@
+import { reportFault } from "../kit/faults";
+
 /** Where there is nothing left to install. */
 
 interface Place {
@@ -15,7 +17,8 @@ export const isNativeApp = ({ navigator, QuilbaDevice, QuilbaPlugins }: Place = 
 export function isInstalledWebApp({ matchMedia, navigator }: Window = window): boolean {
   try {
     return matchMedia("(display-mode: standalone)").matches || Reflect.get(navigator, "standalone") === true;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return false;
   }
 }

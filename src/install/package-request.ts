@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import type { MobileRelease } from "./android-release-read";
 import { androidUpdateAction, nativeUpdateInstallerAvailable } from "./android-settings";
@@ -23,7 +24,8 @@ function createMark(sha256: string, storage?: RequestStore) {
   const attempt = <Result>(work: (store: RequestStore) => Result) => {
     try {
       return work(storage ?? sessionStorage);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return undefined;
     }
   };

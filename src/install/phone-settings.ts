@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
@@ -96,7 +97,8 @@ export function installPhoneNotificationSettings(options: PhoneSettingsOptions =
     try {
       if (isAllowed() && device.openNotificationSettings) device.openNotificationSettings();
       else device.requestNotifications?.();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       refresh();
     }
   };

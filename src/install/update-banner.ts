@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { askDevice, isInsideApp } from "../kit/native-device";
@@ -122,7 +123,8 @@ export function installUpdateBanner({
     try {
       const offered = await readRelease();
       if (!life.ended) offer(offered);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the next return to the page, or the next minute, asks again
     } finally {
       isChecking = false;

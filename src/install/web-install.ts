@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { showInstallHelp } from "./install-help";
 
 /** The browser's own question, held back until somebody wants it. It can be asked once. */
@@ -42,7 +43,8 @@ export function bindWebInstall({ button, status, help, isOffered }: WebInstallOp
       if (outcome !== "accepted") return explain();
       status.textContent = "Установка подтверждена. Найдите QUILBA на главном экране.";
       button.hidden = true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       explain();
     } finally {
       button.disabled = false;

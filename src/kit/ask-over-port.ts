@@ -1,4 +1,5 @@
 import { withDeadline } from "./deadline";
+import { reportFault } from "./faults";
 
 /** Asks a worker or a window, which answers on the port that comes with the question. Null without an answer in time. */
 export async function askOverPort(
@@ -15,7 +16,8 @@ export async function askOverPort(
     });
   try {
     return await withDeadline(timeoutMs, ask, () => new Error("no answer"));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   } finally {
     port1.close();

@@ -1,3 +1,4 @@
+import { reportFault } from "./faults";
 /** On the voice button, or on the dialog of the camera. */
 export const recordingMark = '[data-recording="1"], [aria-label="Завершить запись"]';
 
@@ -7,7 +8,8 @@ const callMark = "dialog[open] [data-remote], [data-resume-call]";
 export function isCallInProgress(page = document, events: Window | null = page.defaultView): boolean {
   try {
     return page.querySelector(callMark) !== null || events?.quilbaCallInProgress?.() === true;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // better to wait for a call that has ended than to disturb one
     return true;
   }

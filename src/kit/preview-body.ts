@@ -1,3 +1,4 @@
+import { unheard } from "./faults";
 export const previewLimit = 15 * 1024 * 1024;
 
 /**
@@ -23,6 +24,6 @@ export async function readPreviewBody(
     check();
     return new Blob(parts, { type: response.headers.get("content-type") ?? "" });
   } finally {
-    reader?.cancel().catch(() => undefined);
+    reader?.cancel().catch(unheard);
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "./faults";
 import { elementOf, html } from "./html";
 import type { JsonReply } from "./request-json";
 
@@ -22,7 +23,8 @@ export function timingLabel(address: string, { method = "GET" }: RequestInit = {
   if (method.toUpperCase() !== "GET") return null;
   try {
     return labels.get(new URL(address, "http://page").pathname) ?? null;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }
@@ -75,7 +77,8 @@ export async function measureDemoRead(
         status: reply?.response.status ?? "ошибка",
         cached: reply?.response.headers.has("x-quilba-offline") ?? false,
       });
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // a list that cannot be shown disturbs no request
     }
   };

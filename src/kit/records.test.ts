@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { messageOf } from "./records";
 
 function errorOf(work: () => unknown): unknown {
@@ -9,6 +9,8 @@ function errorOf(work: () => unknown): unknown {
   }
 }
 const absent = undefined as unknown as { id: string };
+
+afterEach(() => void vi.restoreAllMocks());
 
 test.each([
   [new Error("Чат не найден"), "Чат не найден"],
@@ -22,5 +24,7 @@ test.each([
   [new Error("Invalid hash length"), "Чат не открылся."],
   ["Чат не найден", "Чат не открылся."],
 ])("%s is told as: %s", (error, expected) => {
+  const report = vi.spyOn(window, "reportError").mockImplementation(() => undefined);
   expect(messageOf(error, "Чат не открылся.")).toBe(expected);
+  expect(report.mock.calls).toEqual(error instanceof TypeError ? [[error]] : []);
 });

@@ -1,3 +1,4 @@
+import { reportFault } from "./faults";
 /** For the readers at the door: data from the server, the device store and other windows enters as `unknown`. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
@@ -23,7 +24,9 @@ export function messageOf(error: unknown, fallback = "Не удалось вып
     return isOutOfRoom(error)
       ? "На устройстве закончилось место. Освободите память и повторите."
       : "Устройство не смогло выполнить действие. Повторите.";
-  return error instanceof Error && isSentence(error) ? error.message : fallback;
+  if (error instanceof Error && isSentence(error)) return error.message;
+  reportFault(error);
+  return fallback;
 }
 
 /** Called off: by the person, or by who had begun it. */
@@ -38,7 +41,8 @@ export function readList(value: unknown): unknown[] {
   try {
     const list: unknown = JSON.parse(textOf(value));
     return Array.isArray(list) ? list : [];
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return [];
   }
 }

@@ -1,5 +1,6 @@
 import { withDeadline } from "./deadline";
 import { demoOfflineRequest } from "./demo-offline-request";
+import { reportFault } from "./faults";
 import { measureDemoRead } from "./read-timing";
 import { messageOf, statusOf } from "./records";
 
@@ -54,7 +55,8 @@ export async function requestJson(
     if (response.status === 304) return { response, data: undefined };
     try {
       return { response, data: (await response.json()) as unknown };
-    } catch {
+    } catch (error) {
+      reportFault(error);
       throw new Error("Сервер временно недоступен. Попробуйте позже.");
     }
   };

@@ -1,3 +1,4 @@
+import { reportFault } from "./faults";
 import { isRecord } from "./records";
 
 /** Which screen an account had open on this device: navigation only, nothing of what stood on it. */
@@ -27,7 +28,8 @@ export function createScreenResume({ storage, getOwner, getScreen, routes }: Scr
       const saved: unknown = JSON.parse(place().getItem(keyOf(owner)) ?? "null");
       if (!isRecord(saved) || typeof saved.route !== "string" || !routes.has(saved.route)) return null;
       return { route: saved.route, chat: conversation(saved.chat) };
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return null;
     }
   }
@@ -42,7 +44,8 @@ export function createScreenResume({ storage, getOwner, getScreen, routes }: Scr
       try {
         place().setItem(keyOf(owner), JSON.stringify({ route, chat }));
         return true;
-      } catch {
+      } catch (error) {
+        reportFault(error);
         return false;
       }
     },

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import type { ChatScope } from "../model/chat-address";
 import { externalFileMetadata, largeFileKey } from "../outbox/large-file-binding";
 import { largeDraftsPath } from "../store/attachment-records";
@@ -125,7 +126,7 @@ export function createLargeAttachmentDraft(options: LargeAttachmentDraftOptions)
           // what there is of it would only take room
           await withdraw(id)
             .then(() => repository.cleanupCancelled(id, confirmed))
-            .catch(() => undefined);
+            .catch(unheard);
           throw error;
         }
       });

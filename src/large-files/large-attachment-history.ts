@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import {
   type ExternalFileMetadata,
   externalFileMetadata,
@@ -71,7 +72,7 @@ export function createLargeAttachmentHistory(options: LargeAttachmentHistoryOpti
   async function letGo(id: string, entry: QueuedMessage): Promise<void> {
     await repository.releaseFile(id, historyReference(entry.id));
     // what fails here is found again: files that nothing names are looked for
-    await repository.cleanupPublishedCache(id, { confirm: true }).catch(() => undefined);
+    await repository.cleanupPublishedCache(id, { confirm: true }).catch(unheard);
   }
 
   return {

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import {
   type ExternalFileMetadata,
   externalFileMetadata,
@@ -45,7 +46,7 @@ export function createLargeAttachmentQueue(options: LargeAttachmentQueueOptions)
     if (files[id]?.references.length) return retained;
     const upload = uploads.get(id);
     upload?.stopping.abort(new DOMException("Отмена отправки", "AbortError"));
-    await upload?.arrival.catch(() => undefined);
+    await upload?.arrival.catch(unheard);
     try {
       const answer = await uploader.cancel(id, confirmed);
       if ("alreadyPublished" in answer)

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import { queueReference } from "../outbox/large-file-binding";
 import type { MessageQueueController } from "../outbox/message-queue-controller";
@@ -57,9 +58,9 @@ export function createLargeAttachmentService(options: LargeAttachmentServiceOpti
   const uploader = createResumableUploader({ ...options, ...repository });
   const history = createLargeAttachmentHistory({ store, repository, ...identity });
   const sweep = async () => {
-    await history.removeUnseen().catch(() => undefined);
+    await history.removeUnseen().catch(unheard);
     const holders = createHolders(store, identity);
-    await sweepLargeFiles({ owner, repository, uploader, holders }).catch(() => undefined);
+    await sweepLargeFiles({ owner, repository, uploader, holders }).catch(unheard);
   };
 
   let swept = sweep();

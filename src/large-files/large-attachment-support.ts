@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import type { Fetcher } from "../kit/request-json";
 import type { UploadProgress } from "../outbox/large-attachment-progress";
@@ -51,7 +52,7 @@ export function createLargeAttachmentSupport(options: LargeAttachmentSupportOpti
         const { history, letGo } = await forOwner(owner);
         if (entry.status !== "cancelled") return history.releaseQueueReference(entry, proofPath);
         // the server may have to be told, which nobody waits for
-        letGo(entry).catch(() => undefined);
+        letGo(entry).catch(unheard);
         return true;
       },
     }),

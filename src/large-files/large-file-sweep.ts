@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import type { EncryptedUploadRepository, FileSlot, ResumableUploader } from "./large-files";
 
 /**
@@ -66,13 +67,11 @@ export async function sweepLargeFiles(options: SweepOptions): Promise<void> {
   if (Object.keys(slots).length === 0) return;
   const needed = new Map<string, ReadonlySet<string>>();
   for (const [holder, ask] of Object.entries(holders)) {
-    const references = await ask().catch(() => null);
+    const references = await ask().catch(orElse(null));
     if (references) needed.set(holder, new Set(references));
   }
   const { released, removed } = planSweep(slots, needed, now());
-  for (const { id, reference } of released) await repository.releaseFile(id, reference).catch(() => undefined);
+  for (const { id, reference } of released) await repository.releaseFile(id, reference).catch(unheard);
   for (const id of removed)
-    await locks
-      .request(storingLock(id), { ifAvailable: true }, async (isFree) => isFree && remove(id))
-      .catch(() => undefined);
+    await locks.request(storingLock(id), { ifAvailable: true }, async (isFree) => isFree && remove(id)).catch(unheard);
 }

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { addToDigest, startDigest } from "./hash-blob";
 import {
   manifestPath,
@@ -86,7 +87,7 @@ export function createLargeFileWriting(
           signal?.throwIfAborted();
           sealing = sealNext(part, bytes, sha256);
           // heard when the next part has been read
-          sealing.catch(() => undefined);
+          sealing.catch(unheard);
         }
       } finally {
         // nothing is written any more when somebody else may begin

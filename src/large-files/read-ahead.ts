@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { bytesDigest } from "../kit/text-digest";
 import type { UploadSource } from "../outbox/upload-source";
 
@@ -26,7 +27,7 @@ export function createReadAhead(source: UploadSource) {
     const end = Math.min(start + step, source.size);
     const piece = prepare(start, end);
     // told to whoever asks for it
-    piece.catch(() => undefined);
+    piece.catch(unheard);
     return { start, end, piece };
   }
 

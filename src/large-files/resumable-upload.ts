@@ -1,4 +1,5 @@
 import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, statusOf } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
@@ -150,7 +151,7 @@ export function createResumableUploader({
       await kept;
       kept = keep();
       // heard when the next piece has arrived
-      kept.catch(() => undefined);
+      kept.catch(unheard);
     }
     await kept;
     return { job, stage };

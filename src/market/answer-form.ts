@@ -2,6 +2,7 @@ import { watchCutText } from "../forms/cut-text-notice";
 import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import type { Panel } from "../forms/panel";
+import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf, textOf } from "../kit/records";
 
@@ -62,7 +63,7 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
     fillForm,
     isCurrent: () => panel.isCurrent() && form.isConnected,
     onSaved: (failure) => failure && notice(messageOf(failure)),
-  }).catch(() => null);
+  }).catch(orElse(null));
 
   createFormRun(notice)(`#${form.id}`, async () => {
     const draft = await keeping;

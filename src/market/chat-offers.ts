@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
@@ -39,7 +40,7 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
     // somebody may have gone on while it came
     if (app.state.route === "market") await app.press({ listing: id });
   }
-  const rows = await load().catch(() => []);
+  const rows = await load().catch(orElse([]));
   const card = mountChatPromotions({
     element,
     rows,

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { recordsOf, textOf } from "../kit/records";
 import type { Listing } from "../model/listing";
@@ -129,7 +130,8 @@ export function mountChatPromotions({
     try {
       const next = await load();
       if (isThere()) take(next);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // what is shown stays
     } finally {
       isRefreshing = false;

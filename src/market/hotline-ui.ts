@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { openDialog } from "../kit/dialogs";
+import { orElse } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { money } from "../kit/money";
@@ -130,5 +131,5 @@ export async function openHotline({ api, press, notice }: App, root: HTMLElement
   const banner = mountHotline({ root, open, offer: showHotlineTerms });
   life.own(banner.dispose);
   // without an answer it offers its place
-  banner.update(await api("listings/hotline").catch(() => []));
+  banner.update(await api("listings/hotline").catch(orElse([])));
 }

@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { createServerList } from "../forms/server-list";
 import { createChain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { awaitPhotos } from "../kit/late-photos";
 import { messageOf } from "../kit/records";
@@ -32,8 +33,7 @@ async function findListing({ api }: App, owner: string, id: string): Promise<Lis
   const screen = shownListings(owner);
   const known = screen?.listings().find((listing) => listing.id === id);
   const found = await readListing(api, owner, id);
-  if (known && (known.price !== found?.price || known.title !== found.title))
-    void screen?.refresh().catch(() => undefined);
+  if (known && (known.price !== found?.price || known.title !== found.title)) void screen?.refresh().catch(unheard);
   if (!found) throw new Error("Объявление снято с публикации или недоступно");
   return found;
 }
@@ -73,7 +73,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   fill(root, aboutListing(listing, { isOwner, isMarket }));
 
   /** What was done is done, also when nobody can tell what others have done meanwhile. */
-  const refresh = () => activity.refresh().catch(() => undefined);
+  const refresh = () => activity.refresh().catch(unheard);
   const see = (apply: (old: ListingActivity) => ListingActivity) => activity.change(apply, async () => undefined);
   const bound = new WeakSet<HTMLFormElement>();
 
@@ -112,9 +112,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   if (isMarket) {
     const reopen = async () => {
       if (app.getOwner() !== owner) return;
-      void shownListings(owner)
-        ?.refresh()
-        .catch(() => undefined);
+      void shownListings(owner)?.refresh().catch(unheard);
       // the form is done with, whether the listing can be read or not
       panel.dialog.close();
       await listingDetail(app, id).catch((error: unknown) => notice(messageOf(error)));
@@ -132,7 +130,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
       await (screen ? screen.change(apply, write) : write());
     } catch (error) {
       // it may have arrived all the same
-      void screen?.refresh().catch(() => undefined);
+      void screen?.refresh().catch(unheard);
       throw error;
     }
   }
@@ -161,9 +159,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
           throw error;
         }
         panel.close();
-        await shownListings(owner)
-          ?.refresh()
-          .catch(() => undefined);
+        await shownListings(owner)?.refresh().catch(unheard);
       }),
     replyAction: (action, { dataset: { reply } }) =>
       inTurn(async () => {

@@ -6,6 +6,7 @@ import { contactFields } from "../forms/contact-fields";
 import { sendingFailure } from "../forms/form-draft";
 import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
+import { orElse, unheard } from "../kit/faults";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
@@ -158,10 +159,7 @@ export function openSection(app: App) {
       lock(true);
       try {
         const reply = await publish();
-        const isForgotten = await draft.published().then(
-          () => true,
-          () => false,
-        );
+        const isForgotten = await draft.published().then(() => true, orElse(false));
         if (app.getOwner() !== owner) return;
         panel.close();
         const isAd = isRecord(reply) && reply.status === "pending_ad";
@@ -172,7 +170,7 @@ export function openSection(app: App) {
         // a list tells its own failure
         void shownListings(owner)
           ?.refresh(isAd ? { mine: "1" } : {})
-          .catch(() => undefined);
+          .catch(unheard);
       } catch (error) {
         // it stands already, as it was before the last changes: what is sent next is another one
         if (sendingFailure(error) === "taken") renewRequest(form);

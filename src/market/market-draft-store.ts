@@ -1,4 +1,5 @@
 import { createChain } from "../kit/chain";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isOutOfRoom, isRecord, recordsOf, textOf } from "../kit/records";
 import { createDraftList, type ListedDraft, withoutDraft } from "../store/draft-list";
@@ -78,7 +79,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
 
   /** One that can't be deleted now goes when a form opens. */
   async function removePhotos(owner: string, paths: readonly string[], epoch: number): Promise<void> {
-    for (const path of paths) await store.removeSnapshot(owner, path, epoch).catch(() => undefined);
+    for (const path of paths) await store.removeSnapshot(owner, path, epoch).catch(unheard);
   }
 
   /**
@@ -142,7 +143,7 @@ export function createMarketDraftStore(store: DraftDevice = offlineStore) {
       queue(async () => {
         const files: File[] = [];
         for (const { path, name, lastModified } of photos) {
-          const bytes = (await store.loadSnapshot(owner, path).catch(() => null))?.value;
+          const bytes = (await store.loadSnapshot(owner, path).catch(orElse(null)))?.value;
           if (!(bytes instanceof Blob)) continue;
           const file = new File([bytes], name, { type: bytes.type, lastModified });
           known.set(file, path);

@@ -1,6 +1,7 @@
 import { type FormFields, fieldsOf, fillFields, isBox, readFields } from "../forms/form-fields";
 import { openVersions } from "../forms/offer-versions";
 import { createChain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -166,7 +167,7 @@ export function bindMarketDraft({
 
   async function open(): Promise<void> {
     await claimed;
-    await drafts.removeLostPhotos(owner).catch(() => undefined);
+    await drafts.removeLostPhotos(owner).catch(unheard);
     const others = await findOthers();
     if (others.length > 0 && !isEdited) tell("Есть сохранённый черновик на этом устройстве");
   }

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { mountNearCards } from "../forms/near-cards";
+import { unheard } from "../kit/faults";
 import { elementOf, fill, type Markup } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
@@ -140,7 +141,7 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
       if (!isCurrent()) return;
       notice(messageOf(error));
       // it may have arrived all the same
-      listings.page.refresh().catch(() => undefined);
+      listings.page.refresh().catch(unheard);
     } finally {
       liking.delete(id);
     }

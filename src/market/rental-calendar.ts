@@ -3,6 +3,7 @@ import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
+import { orElse, unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { money } from "../kit/money";
@@ -180,7 +181,7 @@ export async function rentalCalendar(
     isCurrent: () => app.getOwner() === owner,
     // whoever sends them hears it when the device can't keep them
     onSaved: () => undefined,
-  }).catch(() => null);
+  }).catch(orElse(null));
 
   if (panel.isCurrent()) {
     createFormRun(app.notice)("#rentalForm", async () => {
@@ -196,7 +197,7 @@ export async function rentalCalendar(
       } catch (error) {
         // others may have taken these nights, or they cost something else by now
         month = start.slice(0, 7);
-        void refresh().catch(() => undefined);
+        void refresh().catch(unheard);
         throw error;
       } finally {
         for (const day of days) day.readOnly = false;
@@ -204,7 +205,7 @@ export async function rentalCalendar(
       choose({ requestId: uuid(), start: "", end: "" }, false);
       onBooked();
       // it is sent, also when the calendar doesn't come
-      await refresh().catch(() => undefined);
+      await refresh().catch(unheard);
       const stay = availability.bookings.find((one) => one.start === start && one.end === end);
       if (stay && panel.isCurrent()) list.reveal(stay);
     });

@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { failureText } from "../kit/request-json";
 import { createBookings, type OwnBookings } from "./bookings-page";
 import { type RentalCalendar, type RentalObject, rentalCalendar } from "./rental-calendar";
@@ -50,10 +51,7 @@ export function openSection(app: App) {
           id,
           month: dataset.month,
           findObject: () => findObject(owner, id),
-          onBooked: () =>
-            void bookingsOf(owner)
-              .refresh()
-              .catch(() => undefined),
+          onBooked: () => void bookingsOf(owner).refresh().catch(unheard),
         });
       },
 

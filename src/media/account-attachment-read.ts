@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { previewLimit, readPreviewBody } from "../kit/preview-body";
 import { isRecord } from "../kit/records";
@@ -93,7 +94,7 @@ export async function confirmAttachmentAccess(
   const signal = AbortSignal.timeout(8_000);
   const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers, signal };
   const response = await fetcher(url, options).catch(failAsLost);
-  response.body?.cancel().catch(() => undefined);
+  response.body?.cancel().catch(unheard);
   requireServerAnswer(response);
   if (!response.ok) throw new Error(noAccess);
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 /**
  * A file sealed by a password of its own. The archive begins with a header of 36 bytes, "QUILBA01", salt and IV; the
  * sealed bytes and their tag follow. The header is sealed with them: whoever changes it gets nothing back.
@@ -46,7 +47,8 @@ export async function decryptArchive(archive: Bytes, password: string): Promise<
   try {
     const seal = await openSeal(archive.subarray(0, headerBytes), password);
     return new Uint8Array(await crypto.subtle.decrypt(...seal, archive.subarray(headerBytes)));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     throw new Error("Не удалось восстановить: неверный пароль или повреждённый архив");
   }
 }

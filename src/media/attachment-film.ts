@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import type { AttachmentCameraOptions } from "./attachment-camera";
 import { releaseStream } from "./camera";
@@ -43,9 +44,10 @@ export function createAttachmentFilm({
         return tell("Видео превышает15МиБ. Сохранившаяся часть доступна для восстановления.");
       if (!target.isCurrent()) return;
       if (!(await target.attach(film))) throw new Error("the composer has not taken it");
-      await copy.discard().catch(() => undefined);
+      await copy.discard().catch(unheard);
       dialog.close();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       const failed = "Не удалось прикрепить видео. Запись остаётся здесь — повторите попытку.";
       tell(button.textContent === again ? "Сохранить видео пока не удалось. Повторите попытку." : failed);
       button.textContent = again;
@@ -94,7 +96,7 @@ export function createAttachmentFilm({
       running.end();
       releaseStream(stream);
       delete dialog.dataset.recording;
-      await copy.finish().catch(() => undefined);
+      await copy.finish().catch(unheard);
     }
     announceCopy();
     await deliver(film, copy, button);

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { fileChanged } from "../store/kept-file";
 import { inspectMedia, MEDIA_BYTES, MediaLimits } from "./media-policy";
 
@@ -17,7 +18,7 @@ export async function requiresStagedAttachment(
   check();
   if (file.size > MEDIA_BYTES) return true;
   if (!file.type.startsWith("video/") && !/\.(mp4|mov|m4v|webm)$/i.test(file.name)) return false;
-  const bytes = await file.arrayBuffer().catch(() => null);
+  const bytes = await file.arrayBuffer().catch(orElse(null));
   check();
   if (bytes?.byteLength !== file.size) throw refusal(fileChanged);
   const media = inspectMedia(bytes);

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { releaseStream } from "./camera";
 
@@ -34,7 +35,8 @@ export function bindAttachmentCaptureLifecycle({
     try {
       recorder.stop();
       onRecordingStopped();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       onError();
     } finally {
       releaseStream(stream);

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 
@@ -14,7 +15,8 @@ function refusalIn({ contentDocument }: HTMLIFrameElement): string {
     const text = contentDocument?.querySelector("pre")?.textContent ?? contentDocument?.body.textContent;
     const reply: unknown = JSON.parse(text ?? "");
     if (isRecord(reply) && typeof reply.error === "string" && reply.error) return reply.error;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // a page of the browser itself, or of a proxy
   }
   return readFailed;

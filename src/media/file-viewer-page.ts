@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { previewLimit } from "../kit/preview-body";
@@ -105,7 +106,7 @@ export function startFileViewer({
     isMissing = false;
     stage.wait();
     try {
-      const copy = await readSaved(address).catch(() => null);
+      const copy = await readSaved(address).catch(orElse(null));
       if (copy?.file.size) await openCopy(opening, address, copy);
       else await download(opening, address).catch((error: unknown) => offerParts(opening, address, error));
     } catch (error) {
@@ -119,7 +120,7 @@ export function startFileViewer({
       await requireAttachmentOwner(owner, { fetcher });
     } catch (error) {
       if (!isTemporarilyUnavailable(error) || !url) throw error;
-      const kept = stage.shown()?.parts ? await openParts(url, owner) : await readSaved(url, owner).catch(() => null);
+      const kept = stage.shown()?.parts ? await openParts(url, owner) : await readSaved(url, owner).catch(orElse(null));
       if (!kept) throw error;
     }
   }

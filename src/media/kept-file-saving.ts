@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import { isAbort, messageOf } from "../kit/records";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
@@ -26,7 +27,7 @@ export async function saveKeptFile(
   life.own(() => ended.abort());
   // asked once; every piece waits for the answer
   const confirmed = confirm();
-  confirmed.catch(() => undefined);
+  confirmed.catch(unheard);
   try {
     const { saved } = await exportLargeSource(source, mediaExportName(source.name, source.type), {
       signal: AbortSignal.any([signal, ended.signal]),

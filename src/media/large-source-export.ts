@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { isUploadSource, type UploadSource } from "../outbox/upload-source";
 import { type NativeSave, type NativeSaveOptions, saveCancelled, saveNativeDocument } from "./native-document-save";
@@ -81,7 +82,7 @@ export async function exportLargeSource(
       }
       await stream.close();
     } catch (error) {
-      await stream.abort().catch(() => undefined);
+      await stream.abort().catch(unheard);
       throw error;
     }
     return { method: "picker", saved: true };

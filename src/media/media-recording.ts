@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import type { CaptureRecoveryHandle } from "./capture-recovery";
 import { MEDIA_BYTES } from "./media-policy";
 
@@ -31,7 +32,7 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
   async function copy(): Promise<void> {
     if (!recovery || !isWanted || size <= headerBytes || size > MEDIA_BYTES) return;
     copiedAt = performance.now();
-    const isSaved = await recovery.checkpoint(file()).catch(() => false);
+    const isSaved = await recovery.checkpoint(file()).catch(orElse(false));
     if (!isSaved) onUnsaved();
   }
 

@@ -1,5 +1,6 @@
 import { base64 } from "../kit/base64";
 import { createChain } from "../kit/chain";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { type MessageSharePayload, mostSharedBytes, tooLargeToShare } from "./message-external-share";
 
@@ -52,11 +53,7 @@ export function createNativeMessageShare({
   const check = () => {
     if (!isCurrent()) throw new Error("Переписка изменилась");
   };
-  const remove = (path: string) =>
-    filesystem.deleteFile({ path }).then(
-      () => true,
-      () => false,
-    );
+  const remove = (path: string) => filesystem.deleteFile({ path }).then(() => true, orElse(false));
 
   const isExpired = (name: string) => {
     const written = /^(\d{13})-[A-Za-z0-9-]+-/.exec(name)?.[1];
@@ -72,7 +69,7 @@ export function createNativeMessageShare({
   /** What is left in the folder when everything old has gone. */
   async function takeStock(): Promise<{ bytes: number; count: number }> {
     // it is there already
-    await filesystem.mkdir({ path: folder }).catch(() => undefined);
+    await filesystem.mkdir({ path: folder }).catch(unheard);
     const { files } = await filesystem.readdir({ path: folder });
     const left = { bytes: 0, count: 0 };
     for (const { name, type, size } of files) {

@@ -1,3 +1,5 @@
+import { reportFault } from "../kit/faults";
+
 const mark = "quilba-media-onboarding";
 
 /** Asks a new owner of the Android app for the microphone and the camera, once on each phone. */
@@ -12,7 +14,8 @@ export async function offerMediaPermissions(): Promise<void> {
     ]);
     localStorage.setItem(mark, "shown");
     if (!isGranted("микрофону и камере", readMediaAccess())) permissionHelp("микрофону и камере");
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // a device that can't remember it would be asked each time
   }
 }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { keepScreenOn } from "./keep-screen-on";
 import { MEDIA_BYTES } from "./media-policy";
@@ -40,7 +41,7 @@ function openStream(video: HTMLVideoElement, life: Lifetime): { stream: MediaStr
     for (const track of stream.getTracks()) track.stop();
   });
   const context = new AudioContext();
-  life.own(() => void context.close().catch(() => undefined));
+  life.own(() => void context.close().catch(unheard));
   const sound = context.createMediaStreamDestination();
   context.createMediaElementSource(video).connect(sound);
   for (const track of sound.stream.getAudioTracks()) stream.addTrack(track);

@@ -1,4 +1,5 @@
 import { ask } from "../kit/dialogs";
+import { reportFault } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { containerOf, enforceMedia, MEDIA_BYTES, MediaLimits, tooLarge } from "./media-policy";
 import { openVideo, unplayable } from "./open-video";
@@ -58,7 +59,8 @@ async function takeWhole(file: File, limit: number, seconds: number): Promise<Fi
     const media = enforceMedia(bytes, limit);
     const content = webmWithDuration(bytes, seconds) ?? file;
     return media && new File([content], file.name, { type: media.mime, lastModified: file.lastModified });
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -157,7 +158,7 @@ export function createViewerStage() {
       download.hidden = !isDownloadable;
       if (textBefore !== null) tell(textBefore);
       textBefore = null;
-      for (const player of playing) player.play().catch(() => undefined);
+      for (const player of playing) player.play().catch(unheard);
       playing = [];
     },
 

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse, reportFault } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { createCamera, isRefusal } from "./camera";
@@ -151,7 +152,8 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     await saved;
     try {
       await (isSafe || fate === "drop" ? copy?.discard() : copy?.finish());
-    } catch {
+    } catch (error) {
+      reportFault(error);
       notify("Не удалось обновить голосовой черновик.");
     }
   }
@@ -168,7 +170,8 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     let isSafe = false;
     try {
       isSafe = isCurrent() && (await deliver(file, saved)) === true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       notify("Проверьте сохранение голосового черновика перед закрытием приложения.");
     }
     button.ariaDisabled = null;
@@ -178,7 +181,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   async function explain(error: unknown): Promise<void> {
     notify(failureText(error));
     if (!isRefusal(error)) return;
-    const help = await import("./permission-help").catch(() => null);
+    const help = await import("./permission-help").catch(orElse(null));
     if (isCurrent()) help?.permissionHelp("микрофону", error);
   }
 

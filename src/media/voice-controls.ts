@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { MediaLimits } from "./media-policy";
@@ -41,7 +42,8 @@ export function showVoiceControls(options: VoiceControlsOptions): void {
         recorder.pause();
         recorder.requestData();
       }
-    } catch {
+    } catch (error) {
+      reportFault(error);
       notify("Не удалось изменить состояние записи. Нажмите «Готово», чтобы сохранить её.");
     }
     show();
@@ -56,5 +58,5 @@ export function showVoiceControls(options: VoiceControlsOptions): void {
   life.own(() => clearInterval(timer));
   show();
   // without the line one can record as well
-  showVoiceLevel({ stream, box: status, isPaused, life }).catch(() => undefined);
+  showVoiceLevel({ stream, box: status, isPaused, life }).catch(unheard);
 }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { reportFault, unheard } from "../kit/faults";
 import { ElementCursor, ebml } from "./ebml";
 import { MEDIA_BYTES, MediaLimits } from "./media-policy";
 import { wakeSound } from "./wake-sound";
@@ -104,7 +105,8 @@ export function webmWithDuration(bytes: Uint8Array, seconds: number): Uint8Array
     const size = makeSizeField(end - data + duration.length, data - sizeAt);
     const result = join([bytes.subarray(0, sizeAt), size, bytes.subarray(data, end), duration, bytes.subarray(end)]);
     return result.length <= MEDIA_BYTES ? result : null;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }
@@ -132,9 +134,10 @@ export async function finalizeVoiceDuration(
     };
     const bytes = await withDeadline(timeoutMs, measure, () => new Error("decoding takes too long"));
     return bytes ? new File([bytes], file.name, { type: file.type, lastModified: file.lastModified }) : file;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return file;
   } finally {
-    context?.close().catch(() => undefined);
+    context?.close().catch(unheard);
   }
 }

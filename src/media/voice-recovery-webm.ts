@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { ElementCursor, ebml } from "./ebml";
 import { inspectMedia, MEDIA_BYTES } from "./media-policy";
 import { finalizeVoiceDuration } from "./voice-duration";
@@ -9,7 +10,8 @@ const mostElements = 100_000;
 function isWholeVoice(bytes: Uint8Array): boolean {
   try {
     return inspectMedia(bytes)?.mime === "audio/webm";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return false;
   }
 }

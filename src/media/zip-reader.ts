@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 /**
  * Reads ZIP packages that strangers have packed. Their directory is taken as it is; what an entry really unpacks to is
  * known only while it streams, so whoever reads it says where to stop.
@@ -76,9 +77,10 @@ export async function readZipText(entry: ZipEntry, most: number): Promise<string
       read += text.decode(part.value, { stream: true });
     }
     return read + text.decode();
-  } catch {
+  } catch (error) {
+    reportFault(error);
     throw damaged();
   } finally {
-    reader.cancel().catch(() => undefined);
+    reader.cancel().catch(unheard);
   }
 }

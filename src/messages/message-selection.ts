@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { messageOf, statusOf } from "../kit/records";
 import { type ForwardAttemptStore, UncertainForward } from "./forward-attempt-store";
 
@@ -90,7 +91,7 @@ export function createMessageSelection({ journal }: { journal?: ForwardAttemptSt
         throw new UncertainForward(messageOf(error), { cause: error });
       }
       // a record that stays here asks for one look too many, and hides no reason
-      await settle().catch(() => undefined);
+      await settle().catch(unheard);
       throw error;
     }
     await settle();

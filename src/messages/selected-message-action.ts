@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { createThreadDialog } from "../chats/thread-dialog";
+import { unheard } from "../kit/faults";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { openForwardDialog } from "./forward-dialog";
@@ -75,7 +76,7 @@ export function createSelectedMessageAction(options: SelectedMessageActionOption
     else drawSelectionToolbar(thread);
     if (change) changeMessages(thread, processed, change);
     // the next poll tries again
-    else await refresh(thread).catch(() => undefined);
+    else await refresh(thread).catch(unheard);
   }
 
   function confirm(thread: OpenThread, action: "delete" | "hide"): void {

@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { reportFault } from "../kit/faults";
 import { isCallInProgress } from "../kit/media-in-use";
 import { isRecord, textOf } from "../kit/records";
 
@@ -175,7 +176,8 @@ export function bindDictation(
     try {
       recognition.start();
       job.timer = setTimeout(() => recognition.stop(), longestMs);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       rest();
       tell("Не удалось включить распознавание.");
     }

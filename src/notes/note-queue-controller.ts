@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import { captureIdentity, isCurrentIdentity } from "../store/device-record";
@@ -55,7 +56,7 @@ export function createNoteQueueController({
     const transport = transportFactory({ owner });
     const [delivery] = await Promise.allSettled([queue.sync(owner, transport)]);
     // what can't be settled now is settled after the next run
-    await queue.reconcile(owner, transport.readNotes).catch(() => undefined);
+    await queue.reconcile(owner, transport.readNotes).catch(unheard);
     await follow(owner);
     if (delivery.status === "rejected") throw delivery.reason;
     return { ...delivery.value, sent: delivery.value.sent + (before?.sent ?? 0) };
@@ -75,7 +76,8 @@ export function createNoteQueueController({
       const identity = await captureIdentity(store, owner);
       if (!token || identity?.epoch !== epoch) throw new Error("Черновик или аккаунт изменился");
       const entry = await queue.prepare(owner, token, body);
-      const isCleared = (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(() => false));
+      const isCleared =
+        (await isCurrentIdentity(store, identity)) && (await acknowledge(submitted).catch(orElse(false)));
       await follow(owner);
       return { entry, cleanupPending: !isCleared };
     },

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
 import { openNoteEditor } from "./note-editor";
@@ -24,7 +25,7 @@ export function createNotebookActions(app: App) {
    */
   async function findSettled(page: NotebookPage, id: string): Promise<Note | null> {
     if (openChangeOf(id, page.operations())?.status === "pending") {
-      await queuedNotes.sync(page.owner).catch(() => undefined);
+      await queuedNotes.sync(page.owner).catch(unheard);
       await page.readOperations();
     }
     if (openChangeOf(id, page.operations()))
@@ -41,7 +42,7 @@ export function createNotebookActions(app: App) {
   ): Promise<void> {
     const next = { ...note, revision: note.revision + 1 };
     const { server } = page.lists.notesOf(note.notebook, page.choice.view);
-    const refresh = () => void server.refresh().catch(() => undefined);
+    const refresh = () => void server.refresh().catch(unheard);
     try {
       await server.change(
         (notes) =>
@@ -87,13 +88,13 @@ export function createNotebookActions(app: App) {
       queue: queuedNotes,
       onQueued(chosen) {
         // the screen hears of what arrives
-        queuedNotes.sync(page.owner).catch(() => undefined);
+        queuedNotes.sync(page.owner).catch(unheard);
         if (!page.isCurrent()) return;
         // a new note stands in no archive, and is nobody's favourite yet
         if (!note) page.choice.onlyFavorites = false;
         const view = note ? page.choice.view : "active";
         // he was just told that it is safe: that the list couldn't be read anew says nothing about it
-        page.turn({ topic: chosen, view }).catch(() => undefined);
+        page.turn({ topic: chosen, view }).catch(unheard);
       },
     });
   }
@@ -112,7 +113,7 @@ export function createNotebookActions(app: App) {
       async () => undefined,
     );
     // without a network the device opens the list that it has read last: what is written there must not be gone
-    page.lists.topics.refresh().catch(() => undefined);
+    page.lists.topics.refresh().catch(unheard);
     return saved;
   }
 
@@ -163,7 +164,7 @@ export function createNotebookActions(app: App) {
       await queuedNotes.queue.copyConflict(page.owner, operationOf(button));
       await page.readOperations();
       if (page.isCurrent()) notice("Отдельная копия сохранена в очереди. Серверная версия не изменена.");
-      queuedNotes.sync(page.owner).catch(() => undefined);
+      queuedNotes.sync(page.owner).catch(unheard);
     },
     async dismiss(page, button) {
       const isMeant = await ask({
@@ -195,7 +196,7 @@ export function createNotebookActions(app: App) {
         await writeTopic(page, { id: "", title: "Важное" }, { system: "important" });
       } catch (error) {
         // at least the others are there
-        if (page.lists.notebooks()) await page.turn({}).catch(() => undefined);
+        if (page.lists.notebooks()) await page.turn({}).catch(unheard);
         failPlainly(error);
       }
     },

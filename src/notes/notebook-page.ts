@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { showListFailure } from "../forms/list-failure";
+import { unheard } from "../kit/faults";
 import { elementOf } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime } from "../kit/lifetime";
@@ -80,7 +81,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     if (shown !== drawnTopic) {
       drawnTopic = shown;
       turning = refresh(readNotes);
-      turning.catch(() => undefined);
+      turning.catch(unheard);
     }
     if (!notes || !place) return;
     main.scrollTop = place;
@@ -96,7 +97,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     operations = [...arrived, ...next.filter(({ operation }) => !arrived.some((one) => one.operation === operation))];
     if (isCurrent()) draw();
     if (arrived.length === 0) return;
-    await readNotes().catch(() => undefined);
+    await readNotes().catch(unheard);
     // something else may wait by now
     operations = await queuedNotes.queue.read(owner);
     if (isCurrent()) draw();
@@ -150,7 +151,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
   // also what another window has done, and what has arrived by itself
   life.listen(window, notesChanged, readOperations);
   // and what he has noted on another device; without a network what stands there can still be read
-  life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(() => undefined)));
+  life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(unheard)));
 
   return {
     owner,

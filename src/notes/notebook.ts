@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
+import { unheard } from "../kit/faults";
 import { createNotebookActions } from "./notebook-actions";
 import { createNotebookLists, type NotebookLists } from "./notebook-lists";
 import { type NotebookChoice, type NotebookPage, type NotebookPageOptions, openNotebookPage } from "./notebook-page";
@@ -62,7 +63,7 @@ export function openSection(app: App) {
         const notebook = dataset.notebook ?? "";
         const opened = await openActive({ topic: notebook });
         if (!id) return;
-        const note = opened?.list.find(id) ?? (await opened?.lists.findNew(notebook, id).catch(() => undefined));
+        const note = opened?.list.find(id) ?? (await opened?.lists.findNew(notebook, id).catch(unheard));
         if (opened?.isCurrent() && note) edit(opened, note);
       },
     },

@@ -1,4 +1,5 @@
 import { openDialog } from "../kit/dialogs";
+import { reportFault } from "../kit/faults";
 import { elementOf, fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { soundSectionLabels } from "../sounds/sound-sections";
@@ -74,7 +75,8 @@ function diagnosticLines(status: IncomingCallDisplayStatus): string[] {
 function readSafely(device: QuilbaDevice, section: string): IncomingCallDisplayStatus {
   try {
     return readDisplayStatus(device, section);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return {};
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { createTickets } from "../kit/ticket";
 import {
   type AuthorizedTarget,
@@ -79,7 +80,8 @@ export function createMessageNotificationController({
       }
       onDeferred(false);
       return true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (!isCurrent()) return false;
       onError(openingFailed);
       return defer();
@@ -92,7 +94,8 @@ export function createMessageNotificationController({
     let pending: ReturnType<typeof readPending>;
     try {
       pending = readPending(owner);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       onError("Не удалось прочитать уведомление.");
       return false;
     }

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { requestJson } from "../kit/request-json";
@@ -23,7 +24,7 @@ export async function refreshMessageNotification({
     cache: "no-store",
     headers: { ...networkFirst, "x-quilba-account": owner },
   };
-  const reply = await request("/api/me", options, { timeoutMs: 1500 }).catch(() => null);
+  const reply = await request("/api/me", options, { timeoutMs: 1500 }).catch(orElse(null));
   if (!isCurrent()) return refused;
   if (!reply) return unconfirmed;
   const { response, data } = reply;

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import type { CanSubscribe, NativePushResult } from "./native-push-registration";
 import { PushTokenError, type PushTokenReason } from "./native-push-token-error";
@@ -65,7 +66,8 @@ export function createNativePushAutoConnect({
   function isEligible(): boolean {
     try {
       return !isStopped && isVisible() && isAllowed();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return false;
     }
   }

@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { type CallSetupState, nativeCallSetupState } from "./native-call-setup-state";
 import type { CanSubscribe, NativePushResult } from "./native-push-registration";
 
@@ -70,7 +71,7 @@ export function createNativeCallSetupFlow({
 
   async function refresh(): Promise<CallSetupState | undefined> {
     const ticket = ++newest;
-    const owner = await readOwner().catch(() => null);
+    const owner = await readOwner().catch(orElse(null));
     if (!isCurrent(ticket)) return undefined;
     if (!owner)
       return tell({
@@ -125,7 +126,8 @@ export function createNativeCallSetupFlow({
         });
       setting.open(device);
       return tell({ step: state.step, waiting: true, text: "Подтвердите настройку в Android и вернитесь в QUILBA." });
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (!isCurrent(ticket)) return undefined;
       return tell({ step: "connection", text: "Подключение входящих не завершено. Повторите проверку." });
     }

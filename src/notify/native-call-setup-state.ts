@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { backgroundDiagnosticLines } from "./background-diagnostics";
 import { googleIsUpdating, readDisplayStatus } from "./call-display-status";
 
@@ -25,7 +26,8 @@ export function nativeCallSetupState(
 ): CallSetupState {
   try {
     return findMissing(device, registered);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return { step: "unknown", text: "Не удалось прочитать настройки входящих. Повторите проверку." };
   }
 }

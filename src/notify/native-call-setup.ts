@@ -1,4 +1,5 @@
 import { dismiss, openDialog } from "../kit/dialogs";
+import { orElse, reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { type CallSetupOptions, createNativeCallSetupFlow, isPermissionStep } from "./native-call-setup-flow";
@@ -64,7 +65,8 @@ export function mountNativeCallSetup({
     settings.onclick = () => {
       try {
         openSettings();
-      } catch {
+      } catch (error) {
+        reportFault(error);
         status.textContent =
           "Не удалось открыть настройки Android. Откройте сведения о приложении через значок QUILBA Демо.";
       }
@@ -99,7 +101,7 @@ export function mountNativeCallSetup({
     if (page.hidden || life.ended) return;
     const state = await flow.refresh();
     if (!state || !isPermissionStep(state)) return;
-    const owner = await options.readOwner().catch(() => null);
+    const owner = await options.readOwner().catch(orElse(null));
     // one question at a time: this one comes with the next return
     if (page.querySelector("dialog[open]:not(.call-setup)")) return;
     if (!owner || offered.has(owner) || life.ended) return;

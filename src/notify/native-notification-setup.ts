@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { type IncomingCallDisplayStatus, readDisplayStatus } from "./call-display-status";
 
 /** What was asked for, and what to do now; or nothing was missing. */
@@ -6,7 +7,8 @@ export type NotificationSetup = { handled: true; message: string } | { handled: 
 function readStatus(device: QuilbaDevice): IncomingCallDisplayStatus {
   try {
     return readDisplayStatus(device);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     throw new Error("Не удалось проверить настройки входящих. Повторите проверку.");
   }
 }

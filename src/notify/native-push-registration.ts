@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { reportFault } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { createLifetime } from "../kit/lifetime";
 import { askDevice } from "../kit/native-device";
@@ -60,7 +61,8 @@ function insist(condition: unknown, text: string): asserts condition {
 function googleStatus(device: QuilbaDevice): unknown {
   try {
     return readDisplayStatus(device).googlePlayServicesStatus;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return undefined;
   }
 }

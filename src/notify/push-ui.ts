@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { mountNetworkCheck } from "../offline/network-check";
@@ -70,7 +71,7 @@ export function openSection(app: App): object {
   target?.append(connect, ...(native ? [] : [elementOf(help)]), disconnect);
   mountCallScreenSettings({ target, readTransport });
   native?.start();
-  const clear = () => void clearOldNews(app.getOwner()).catch(() => undefined);
+  const clear = () => void clearOldNews(app.getOwner()).catch(unheard);
   clear();
   window.addEventListener("quilba-online", clear);
   window.addEventListener("quilba-inbox-changed", ({ detail: { after } }) => {

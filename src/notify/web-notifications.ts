@@ -1,5 +1,6 @@
 import { fromBase64 } from "../kit/base64";
 import { withDeadline } from "../kit/deadline";
+import { orElse } from "../kit/faults";
 import { shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { activeDemoPushRegistration, existingDemoPushRegistration } from "../push/demo-push-registration";
@@ -72,7 +73,7 @@ export function createWebNotifications(): Notifications {
       if (!config.enabled) throw new Error(unavailable);
       const registration = await activeDemoPushRegistration(navigator.serviceWorker);
       const make = () => subscribe(registration, config.publicKey);
-      const subscription = await withDeadline(subscribeMs, make, () => new Error("too late")).catch(() => null);
+      const subscription = await withDeadline(subscribeMs, make, () => new Error("too late")).catch(orElse(null));
       if (!subscription) throw new Error(unavailable);
       const save = (body: object) => webPushRequest(body, owner);
       const saved = await subscribeWebPushWithReminderProtocol({ registration, subscription, config, save });

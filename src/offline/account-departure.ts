@@ -1,5 +1,6 @@
 import { withDeadline } from "../kit/deadline";
 import { hasUnsavedForm } from "../kit/edited-forms";
+import { orElse, unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
@@ -46,7 +47,7 @@ export function createAccountDeparture({
     /** The session has ended. Without a network the next page would open the chats from the device. */
     async signedOut(): Promise<void> {
       document.body.hidden = true;
-      await withDeadline(1_000, closeDevice, () => new Error("too late")).catch(() => undefined);
+      await withDeadline(1_000, closeDevice, () => new Error("too late")).catch(unheard);
       depart();
     },
 
@@ -58,7 +59,7 @@ export function createAccountDeparture({
       if (isAsking) return;
       isAsking = true;
       const owner = getOwner();
-      const account = await readAccount().catch(() => null);
+      const account = await readAccount().catch(orElse(null));
       isAsking = false;
       const isOther = isRecord(account) && typeof account.id === "string" && account.id !== owner;
       if (isOther && getOwner() === owner && !hasUnsavedForm(document)) depart();

@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import * as offlineStore from "../store/offline-store";
 import {
   createNativeOfflineMedia,
@@ -55,7 +56,8 @@ export function bindNativeOfflineMedia({
     isPruning = true;
     try {
       if (resolver.hasActive()) await resolver.prune(await getOwner());
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the next round looks again
     } finally {
       isPruning = false;
@@ -85,7 +87,8 @@ export function bindNativeOfflineMedia({
     try {
       const owner = await getOwner();
       return !isDisposed && !isHidden && begun === generation && (await resolver.resolve(element, owner));
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return false;
     } finally {
       resolving.delete(element);
@@ -123,7 +126,7 @@ export function bindNativeOfflineMedia({
     isHidden = false;
     const waiting = parked;
     parked = [];
-    await resolver.resume(waiting).catch(() => undefined);
+    await resolver.resume(waiting).catch(unheard);
     watch();
     if (!isDisposed) scan();
   };

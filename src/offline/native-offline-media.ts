@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { offlineCacheKey, offlineMediaPath } from "../worker/offline-policy";
@@ -72,7 +73,8 @@ export function createNativeOfflineMedia({
     try {
       const url = new URL(address, origin);
       return address !== "" && url.origin === origin && offlineMediaPath(url.pathname) ? offlineCacheKey(url) : null;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return null;
     }
   }

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { followConnectivity } from "./connectivity";
 import { showReviewShell } from "./review-shell";
 import { createShellRegistration } from "./shell-registration";
@@ -33,10 +34,7 @@ function onceSettled(work: () => void): void {
 if (workers) {
   const registerShell = createShellRegistration({ workers, watchUpdates });
   // another window may have brought a new release while this page had no network
-  workers
-    .getRegistration()
-    .then(watchUpdates)
-    .catch(() => {});
+  workers.getRegistration().then(watchUpdates).catch(unheard);
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
   else onceSettled(registerShell);
@@ -50,7 +48,4 @@ showReviewShell();
 
 // in the Android shell the first page has no worker that would answer for its pictures
 if (window.QuilbaDevice && !workers?.controller)
-  import("./native-offline-media-ui").then(
-    ({ bindNativeOfflineMedia }) => bindNativeOfflineMedia(),
-    () => undefined,
-  );
+  import("./native-offline-media-ui").then(({ bindNativeOfflineMedia }) => bindNativeOfflineMedia(), unheard);

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { RecentMap } from "../kit/recent-map";
 import { withLargeCopies } from "../large-files/large-copies";
 import * as offlineStore from "../store/offline-store";
@@ -55,7 +56,8 @@ export async function prepareOfflineData({ canContinue, report }: PreparationRun
     report({ owner, ...result });
     if (result.complete) return "whole";
     return result.missingAttachments === undefined || result.paused ? "cut short" : "without some files";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     report({ owner, error: true });
     return "cut short";
   }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { networkFirst } from "../kit/fresh-read";
 import type { Fetcher } from "../kit/request-json";
 
@@ -54,7 +55,8 @@ export function createOfflineRecovery({
       // a refusal is an answer too; a copy made on the device is none
       const isAnswer = status >= 200 && status < 500 && !reply.has("x-quilba-offline");
       if (isAnswer && !signal.aborted && isOffline() && canCheck()) onReachable();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // no answer: the next check follows
     } finally {
       clearTimer(deadline);

@@ -1,3 +1,5 @@
+import { unheard } from "../kit/faults";
+
 const mebibyte = 1_048_576;
 
 export type MediaSpace =
@@ -19,7 +21,7 @@ export async function automaticMediaSpace({
   reserve = 20 * mebibyte,
   largestFile = 15 * mebibyte,
 }: MediaSpaceOptions = {}): Promise<MediaSpace> {
-  const { usage = Number.NaN, quota = Number.NaN } = (await estimate().catch(() => undefined)) ?? {};
+  const { usage = Number.NaN, quota = Number.NaN } = (await estimate().catch(unheard)) ?? {};
   if (!Number.isFinite(usage) || !Number.isFinite(quota) || usage < 0 || quota <= 0) return refused("unknown");
   if (usage + largestFile > maxUsage) return refused("automatic-limit");
   if (quota - usage - largestFile < Math.max(reserve, quota / 5)) return refused("low-space");

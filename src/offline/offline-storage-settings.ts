@@ -1,4 +1,5 @@
 import { openDialog } from "../kit/dialogs";
+import { reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -38,7 +39,8 @@ async function usageText(estimate: () => Promise<StorageEstimate | undefined>): 
     if (usage === undefined || !Number.isFinite(usage))
       return "Устройство не предоставило оценку объёма. Автоматическая загрузка новых вложений будет отложена.";
     return `Данные QUILBA на устройстве: примерно ${(usage / 1_048_576).toFixed(1)} МБ. Это оценка хранилища приложения.`;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return "Оценка объёма недоступна.";
   }
 }

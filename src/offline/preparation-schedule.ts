@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { isMediaInUse } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
 
@@ -67,7 +68,8 @@ export function schedulePreparation({
       const outcome = await prepareOfflineData({ canContinue: () => !isBusy(), report });
       dataset.offlinePreparation = outcome === "whole" ? "ready" : "retry";
       if (outcome !== "cut short") preparedAt = clock();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       dataset.offlinePreparation = "retry";
       report({ error: true });
     } finally {
@@ -85,7 +87,7 @@ export function schedulePreparation({
   async function prepareNow(wanted: unknown): Promise<void> {
     const owner = await load()
       .then(({ preparationOwner }) => preparationOwner())
-      .catch(() => null);
+      .catch(orElse(null));
     if (!owner || owner !== wanted) return;
     const canStart = workers.controller && !isRunning && !isOffline() && !isBusy();
     isOwed = isOffline();

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
@@ -44,7 +45,7 @@ export function createReviewRequests({
     const epoch = await store.offlineEpoch();
     const reply = await fetcher(address, options);
     if (reply.ok && url.pathname.startsWith("/api/") && !isSavedCopy(reply)) {
-      await saved.confirmNetworkReachable(epoch).catch(() => false);
+      await saved.confirmNetworkReachable(epoch).catch(orElse(false));
       if (!["GET", "HEAD"].includes(method) && (await store.offlineEpoch()) === epoch) {
         freshReadEpoch = epoch;
         freshReadRevision += 1;

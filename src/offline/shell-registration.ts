@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { isNativeOffline } from "./connectivity";
 
@@ -64,6 +65,6 @@ export function createShellRegistration({
   });
 
   return async () => {
-    if (isOnline() && !events.__quilbaNativeOffline) await register().catch(() => undefined);
+    if (isOnline() && !events.__quilbaNativeOffline) await register().catch(unheard);
   };
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 /** Whether the browser may throw away what the app keeps on the device. */
 export type StorageDurability = "persistent" | "temporary" | "unavailable";
 
@@ -22,7 +23,8 @@ export async function storageDurability(
     if (!manager.persist) return "unavailable";
     await manager.persist();
     return (await manager.persisted()) ? "persistent" : "temporary";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return "unavailable";
   }
 }

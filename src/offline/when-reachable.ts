@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import type { Fetcher } from "../kit/request-json";
 import { createOfflineRecovery } from "./offline-recovery";
@@ -17,7 +18,8 @@ export function whenReachable(life: Lifetime, work: () => unknown, { fetcher }: 
     isWaiting = false;
     try {
       await work();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       isWaiting = true;
       recovery.start();
     }

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 /**
  * Remembers what the server has accepted. Many messages share one write to the device, made while the next one is on
  * its way. A crash before it costs a repeat under the same id, which the server knows.
@@ -13,7 +14,7 @@ export function createAcceptedMessages(save: (ids: ReadonlySet<string>) => Promi
     timer = undefined;
     if (unsaved.size === 0) return;
     const saving = save(unsaved);
-    saving.catch(() => undefined); // told at the end
+    saving.catch(unheard); // told at the end
     saves.push(saving);
     unsaved = new Set();
   }

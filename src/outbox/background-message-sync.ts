@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse } from "../kit/faults";
 import { statusOf } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { createMessageQueueController, type MessageQueueController } from "./message-queue-controller";
@@ -48,5 +49,5 @@ export async function registerBackgroundMessages({
     await sync?.register(MESSAGE_SYNC_TAG);
     return sync !== undefined;
   };
-  return withDeadline(timeoutMs, register, () => new Error("no answer in time")).catch(() => false);
+  return withDeadline(timeoutMs, register, () => new Error("no answer in time")).catch(orElse(false));
 }

@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { createAttachmentDraftStore } from "../store/attachment-draft";
 import { accountChanged, isCurrentIdentity } from "../store/device-record";
@@ -81,7 +82,8 @@ export function createMessageQueueController({
     if (!(await isCurrent(change.owner, epoch))) return;
     try {
       await onChange?.(change);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // what the page makes of it changes nothing here
     }
   }
@@ -104,10 +106,7 @@ export function createMessageQueueController({
       // what has arrived is settled even when sending failed
       async onEnd(outcome) {
         const epoch = await store.offlineEpoch();
-        const cleanupPending = await settle(owner, epoch).then(
-          () => false,
-          () => true,
-        );
+        const cleanupPending = await settle(owner, epoch).then(() => false, orElse(true));
         await report(epoch, { type: "sync", owner, ...outcome, cleanupPending });
       },
     });
@@ -139,7 +138,8 @@ export function createMessageQueueController({
         await drafts.sentDraft(owner, scope, target, message.revision, epoch);
         // an adopted send may have nothing but the server's name for its file
         if (attachment && !isAdopted) await attachments.clear(owner, scope, target, attachment, epoch);
-      } catch {
+      } catch (error) {
+        reportFault(error);
         cleanupPending = true;
       }
       await report(epoch, { type: "queued", owner, entry, cleanupPending });

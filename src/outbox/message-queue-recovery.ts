@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { createRounds } from "../kit/rounds";
 import type { SyncChange } from "./message-queue-controller";
@@ -44,7 +45,7 @@ export function bindMessageQueueRecovery({
 
   async function attempt(): Promise<void> {
     // the queue keeps every message: the next round tries again
-    if (mayRun()) await send().catch(() => undefined);
+    if (mayRun()) await send().catch(unheard);
   }
 
   function endPause(): void {

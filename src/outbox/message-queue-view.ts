@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { createTickets } from "../kit/ticket";
 import type { ChatAddress } from "../model/chat-address";
 import { attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
@@ -102,7 +103,7 @@ export function createMessageQueueView({
       const rows: QueuedMessageRow[] = [];
       for (const entry of waiting) {
         if (!files?.has(entry.id) && !urls.has(entry.id) && (entry.blobPath || entry.legacy)) {
-          const file = await loadFile(owner, entry).catch(() => null);
+          const file = await loadFile(owner, entry).catch(orElse(null));
           if (!(await isCurrent())) return [];
           if (file instanceof Blob) urls.set(entry.id, URL.createObjectURL(file));
         }

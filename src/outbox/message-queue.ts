@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import { isCurrentIdentity, needIdentity } from "../store/device-record";
@@ -128,8 +129,7 @@ export function createMessageQueue(options: MessageQueueOptions = {}) {
       return stored;
     } finally {
       // another window was faster, or the message was refused: nothing refers to these bytes
-      if (blobPath && stored?.blobPath !== blobPath)
-        await store.removeSnapshot(owner, blobPath, epoch).catch(() => undefined);
+      if (blobPath && stored?.blobPath !== blobPath) await store.removeSnapshot(owner, blobPath, epoch).catch(unheard);
     }
   }
 

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { holdsConversation } from "./held-message";
 import type { MessageQueue } from "./message-queue";
@@ -39,7 +40,7 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
   /** The server has just taken a file of this account: its message need not ask who is signed in. */
   let proven: MessageTransport | null = null;
 
-  const tell = (outcome: RunOutcome) => onEnd(outcome).catch(() => undefined);
+  const tell = (outcome: RunOutcome) => onEnd(outcome).catch(unheard);
 
   async function run(): Promise<RunOutcome> {
     let isReached = false;
@@ -109,7 +110,7 @@ export function createMessageRuns({ owner, queue, createTransport, onEnd }: Mess
 
     /** Resolves when what can go at once has gone; the files follow by themselves. */
     async send(): Promise<void> {
-      for (const bringUp of files) bringUp().catch(() => undefined);
+      for (const bringUp of files) bringUp().catch(unheard);
       await send();
     },
 

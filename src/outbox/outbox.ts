@@ -1,3 +1,4 @@
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, messageOf } from "../kit/records";
@@ -45,8 +46,8 @@ export function createOutbox(options: OutboxOptions) {
   /** What the page shows of the queue, after whatever happened to it. */
   function refresh(): void {
     const owner = getOwner();
-    if (owner) takenBack.check(owner).catch(() => undefined);
-    refreshQueuedMessages().catch(() => undefined);
+    if (owner) takenBack.check(owner).catch(unheard);
+    refreshQueuedMessages().catch(unheard);
   }
 
   function onChange(change: MessageQueueChange): void {
@@ -57,7 +58,7 @@ export function createOutbox(options: OutboxOptions) {
       if (change.error !== undefined) progress.rest();
       if (change.error !== undefined) void tellTrouble(change);
       else delete findStatus()?.dataset.trouble;
-      if (change.result.sent > 0 && getChat()) refreshMessages().catch(() => undefined);
+      if (change.result.sent > 0 && getChat()) refreshMessages().catch(unheard);
     }
     if (change.type === "queued" || change.type === "cancel-requested") {
       recovery?.endPause();
@@ -76,7 +77,8 @@ export function createOutbox(options: OutboxOptions) {
       return (
         owner !== null && (await hasPending(owner)) && getOwner() === owner && (await registerBackgroundMessages())
       );
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return false;
     }
   }
@@ -88,7 +90,7 @@ export function createOutbox(options: OutboxOptions) {
    * what the history writes into the line.
    */
   async function tellTrouble({ owner, error }: { owner: string; error?: unknown }): Promise<void> {
-    const waiting = await readWaiting(owner).catch(() => []);
+    const waiting = await readWaiting(owner).catch(orElse([]));
     const chat = getChat();
     const line = findStatus();
     if (getOwner() !== owner || !line || !chat || !waiting.some((entry) => isSameChat(entry, chat))) return;
@@ -143,7 +145,7 @@ export function createOutbox(options: OutboxOptions) {
   return {
     onChange,
     /** A large file is on its way. */
-    showProgress: (report: UploadProgress) => void progress.paintLargeAttachmentProgress(report).catch(() => undefined),
+    showProgress: (report: UploadProgress) => void progress.paintLargeAttachmentProgress(report).catch(unheard),
     scheduleQueuedBackground,
     syncQueuedMessages,
 
@@ -196,7 +198,7 @@ export function createOutbox(options: OutboxOptions) {
         life.listen(serviceWorker, "message", ({ data }: MessageEvent<unknown>) => {
           if (!isRecord(data) || data.type !== "quilba-queue-sync") return;
           refresh();
-          if (getOwner() && getChat()) refreshMessages().catch(() => undefined);
+          if (getOwner() && getChat()) refreshMessages().catch(unheard);
         });
       }
       return {
@@ -205,9 +207,9 @@ export function createOutbox(options: OutboxOptions) {
           void scheduleQueuedBackground();
           void bound.run();
           const owner = getOwner();
-          if (owner) controller.queue.removeLostFiles(owner).catch(() => undefined);
+          if (owner) controller.queue.removeLostFiles(owner).catch(unheard);
           // who loses the network a moment later can take back what he has written all the same
-          setTimeout(() => loadDialogs().catch(() => undefined), 1000);
+          setTimeout(() => loadDialogs().catch(unheard), 1000);
         },
         stop: life.end,
       };

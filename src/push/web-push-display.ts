@@ -1,6 +1,7 @@
 import type { DBSchema } from "idb";
 import { createChain } from "../kit/chain";
 import { keepConnection } from "../kit/database-connection";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 import { isId, type PushPayload, personalNotification, webPushTarget } from "./web-push-route";
@@ -98,10 +99,10 @@ export function createWebPushDisplay({
       return false;
     const tag = `quilba-${news.kind}-${await textDigest(JSON.stringify(news.identity))}`;
     // without the ledger the tag still keeps two copies from standing side by side
-    const isKnown = await ledger.has(tag, clock()).catch(() => false);
+    const isKnown = await ledger.has(tag, clock()).catch(orElse(false));
     if (isKnown || isOver()) return false;
     await registration.showNotification(title, { ...notification, body: news.text, tag });
-    await ledger.remember(tag, expires, clock()).catch(() => undefined);
+    await ledger.remember(tag, expires, clock()).catch(unheard);
     return true;
   }
 

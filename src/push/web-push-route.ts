@@ -1,5 +1,6 @@
 import { askOverPort } from "../kit/ask-over-port";
 import { cutText } from "../kit/cut-text";
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { WindowClients, WorkerWindow } from "../worker/worker-scope";
 import { parseMessageNotificationRoute } from "./message-notification-route";
@@ -14,7 +15,8 @@ export function readPush(data: { json(): unknown } | null): PushPayload {
   try {
     const payload = data?.json();
     return isRecord(payload) ? payload : {};
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return {};
   }
 }

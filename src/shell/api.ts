@@ -1,4 +1,5 @@
 import type { Api, ApiCallOptions } from "../app/app";
+import { orElse, reportFault } from "../kit/faults";
 import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { createKnownAnswers } from "../kit/known-answers";
 import { isRecord, statusOf, textOf } from "../kit/records";
@@ -116,7 +117,7 @@ export function createApi({
     // the decision belongs to the account that the device has now
     const begin = async () => ({ epoch: await offlineEpoch(), capture: await access.capture(account, url) });
     // a browser that refuses storage has no copies, and can read the group all the same
-    const begun = await begin().catch(() => null);
+    const begun = await begin().catch(orElse(null));
     const answer = await ask(path, account, undefined, options).catch(async (error: unknown) => {
       if (begun && statusOf(error) === 403) await access.reject(account, url, begun.epoch);
       throw error;
@@ -124,7 +125,8 @@ export function createApi({
     if (!begun) return answer;
     try {
       if (!answer.isSaved) await access.confirm(account, begun.capture, begun.epoch, answer.headers);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return answer; // the disk is full: the server decides anew with each poll
     }
     watchGroup(account, group);
@@ -148,11 +150,13 @@ export function createApi({
   /** What was hidden or deleted must not come back from a copy on this device. */
   async function actOnMessage(form: Record<string, unknown>, owner: string): Promise<unknown> {
     // the server can act also where the device store is closed
-    const epoch = await offlineEpoch().catch(() => -1);
+    const epoch = await offlineEpoch().catch(orElse(-1));
     const { data } = await ask("message-action", owner, form);
     const conversation = { owner, epoch, scope: String(form.scope), target: String(form.target) };
     const message = String(form.message);
-    const isStored = await rememberAction({ ...conversation, message, action: String(form.action) }).catch(() => false);
+    const isStored = await rememberAction({ ...conversation, message, action: String(form.action) }).catch(
+      orElse(false),
+    );
     if (!isStored && getOwner() === owner)
       notice("На сервере действие выполнено, но отметка удаления на устройстве пока не сохранена.");
     const isDeletion = form.action === "delete";

@@ -10,6 +10,7 @@ import { followChangedPreviews } from "../inbox/changed-previews";
 import { createChatList } from "../inbox/chat-list";
 import { dismiss } from "../kit/dialogs";
 import { hasEditedForm, mayClose, watchEditedForms } from "../kit/edited-forms";
+import { orElse, unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import { onDemand } from "../kit/on-demand";
 import { bindScreenLifecycle, createScreenResume } from "../kit/screen-resume";
@@ -215,7 +216,7 @@ const boot = createBoot({
   async prepare({ id }, worker) {
     loadSearchPreferences(id);
     // The worker opens the device for the account that the server names. Until there is one, the page does.
-    if (!worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(() => null);
+    if (!worker) await offlineStore.activateOfflineOwner(id, undefined, true).catch(orElse(null));
   },
   firstRoute() {
     // its conversation opens when the screen stands
@@ -234,24 +235,21 @@ const boot = createBoot({
     greeted = greetNewAccount();
     void openEarly();
     void showPhotos(getOwner() ?? "", state.chats);
-    import("../calls/missed-calls").then(
-      ({ createLastCalls, createMissedCalls }) => {
-        lastCalls ??= createLastCalls(app, chatList.renderChatList);
-        missedCalls ??= createMissedCalls({
-          app,
-          getVisible: () => conversation.seenMissedCalls(),
-          onChange() {
-            conversation.redraw();
-            void chatList.updateUnreadBadge(state.chats);
-          },
-        });
-      },
-      () => undefined,
-    );
+    import("../calls/missed-calls").then(({ createLastCalls, createMissedCalls }) => {
+      lastCalls ??= createLastCalls(app, chatList.renderChatList);
+      missedCalls ??= createMissedCalls({
+        app,
+        getVisible: () => conversation.seenMissedCalls(),
+        onChange() {
+          conversation.redraw();
+          void chatList.updateUnreadBadge(state.chats);
+        },
+      });
+    }, unheard);
     import("../notify/message-notifications").then(
       ({ openMessageNotifications }) =>
         openMessageNotifications({ app, pending: pendingNotification, conversation, loadRows: chatList.loadRows }),
-      () => undefined,
+      unheard,
     );
   },
 });
@@ -334,4 +332,4 @@ if (window.QuilbaPlugins?.PhoneContacts)
   window.__quilbaBootReady
     .then(() => import("../contacts/peer-names"))
     .then(({ openPeerNames }) => openPeerNames(app, chatList.renderChatList))
-    .catch(() => undefined);
+    .catch(unheard);

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { openSection as openDirectory } from "../contacts/people-directory";
 import { whenLeft } from "../forms/standing-screens";
+import { reportFault } from "../kit/faults";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
 
@@ -33,7 +34,8 @@ export function openSection(app: App) {
       if (life.ended) return;
       showcase.refresh ??= openBeautyShowcase(app, place, life);
       await showcase.refresh();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the masters can be found without it
     }
   });

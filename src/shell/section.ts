@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { ButtonAction, ButtonActions } from "../app/button-actions";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { loadStyle } from "../kit/load-style";
 import type { Screen } from "./router";
 
@@ -114,7 +115,7 @@ export function createSections(
     /** Without a connection it fails silently: call it again when there is one. */
     async openEarly(): Promise<void> {
       // the files come all at once, but what they add to the menu has the same place every time
-      let turn: Promise<unknown> = loadShared().catch(() => undefined);
+      let turn: Promise<unknown> = loadShared().catch(unheard);
       for (const line of list) if (line.early) turn = Promise.allSettled([turn, open(line, turn)]);
       await turn;
     },

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import { phoneLayout } from "./phone-layout";
 
 const swipedTabs = ["chats", "stories", "calls", "more"];
@@ -77,7 +78,7 @@ export function openSection({ main, state, route, hasScreen }: Pick<App, "main" 
       if (!next || next === state.route) return;
       // the tap that ends the swipe must not open what lies under the finger
       swallowUntil = performance.now() + 600;
-      route(next).catch(() => undefined);
+      route(next).catch(unheard);
     },
     { passive: true },
   );

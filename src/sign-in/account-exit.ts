@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse, unheard } from "../kit/faults";
 import { counted, date } from "../kit/formats";
 import { statusOf } from "../kit/records";
 import { forgetNotifications } from "../push/forget-notifications";
@@ -53,7 +54,7 @@ export function createAccountExit({
     const count = () => Promise.all(works.map(({ work }) => work.count(owner)));
     if ((await count()).every((number) => number === 0)) return nothing;
     const send = () => Promise.allSettled(works.map(({ work }) => work.send?.(owner)));
-    await withDeadline(sendingMs, send, () => new Error("too late")).catch(() => undefined);
+    await withDeadline(sendingMs, send, () => new Error("too late")).catch(unheard);
     const left = await count();
     const parts = works.flatMap(({ forms }, index) => (left[index] ? [counted(left[index], forms)] : []));
     return parts.length > 0 ? `Не отправлено и будет потеряно: ${join(parts)}.` : nothing;
@@ -78,7 +79,7 @@ export function createAccountExit({
 
   return {
     async confirm(owner: string, message: string): Promise<boolean> {
-      const parts = [readLoss(owner).catch(() => uncounted), readLastPlace(owner).catch(() => "")];
+      const parts = [readLoss(owner).catch(() => uncounted), readLastPlace(owner).catch(orElse(""))];
       const text = Promise.all(parts).then((sentences) => sentences.join(" ").trim());
       return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
     },
@@ -93,7 +94,7 @@ export function createAccountExit({
         await exit();
       } catch (error) {
         // the answer may have got lost, and the session may have ended before: the list of accounts knows
-        if (!(await isSignedIn(owner).catch(() => true))) return;
+        if (!(await isSignedIn(owner).catch(orElse(true)))) return;
         const status = statusOf(error);
         throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
       } finally {

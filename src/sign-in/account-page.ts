@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
@@ -88,7 +89,8 @@ async function offerPin(call: AuthCall): Promise<boolean> {
   try {
     await mountPinSettings({ before: part("logout"), call, error: part("error") });
     return true;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     document.body.classList.remove("pin-offer-screen");
     return false;
   }
@@ -116,7 +118,7 @@ export async function startAccountPage({
 
   async function showAccounts(): Promise<void> {
     // without the list the page still does its work
-    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leave }).catch(() => null);
+    const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leave }).catch(orElse(null));
     if (contacts && list) contacts.hidden = true;
   }
 
@@ -135,10 +137,7 @@ export async function startAccountPage({
     if (!contacts?.hidden) await showAccounts();
   }
 
-  const isReached = await loadChannels().then(
-    () => true,
-    () => false,
-  );
+  const isReached = await loadChannels().then(() => true, orElse(false));
   flow.bind();
   if (!isReached) {
     flow.form.setChannels(null);

@@ -1,4 +1,5 @@
 import { demoOfflineRequest } from "../kit/demo-offline-request";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 import * as offlineStore from "../store/offline-store";
@@ -32,7 +33,7 @@ export function createAccountRequest({
   return async (address, options) => {
     const isRead = options?.method !== "POST";
     // a device that refuses its store has nothing saved
-    const identity = isRead || !hasWorker() ? await store.offlineIdentity().catch(() => null) : null;
+    const identity = isRead || !hasWorker() ? await store.offlineIdentity().catch(orElse(null)) : null;
     const response = await fetcher(address, options);
     if (!identity) return response;
     const { owner, epoch } = identity;
@@ -43,7 +44,7 @@ export function createAccountRequest({
       else if (owner && (await isSignedOut(url, response))) await store.suspendSnapshots(epoch);
     };
     // the reply counts, whatever the device makes of it
-    await follow().catch(() => undefined);
+    await follow().catch(unheard);
     return response;
   };
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { createAuthPauseClock, isPauseLength, type PauseSnapshot } from "./auth-pause-clock";
 
@@ -54,7 +55,8 @@ export function createAuthPauseController({
       clock.reconcile(Math.max(0, remainingMs - Math.ceil(elapsed)));
       emit();
       return true;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the pause stays unconfirmed, and the page offers to check again
       if (started === generation) {
         clock.invalidate();

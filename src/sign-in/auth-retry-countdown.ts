@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { deadlineReader, type PauseStore, readPauseRows } from "./auth-retry-storage";
 import { cancelTimer, scheduleTimer, serverPauseMs, type TimerOptions } from "./server-pause";
 
@@ -32,7 +33,8 @@ export function createAuthRetryCountdown({
   function attempt<Result>(work: () => Result): Result | undefined {
     try {
       return work();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return undefined;
     }
   }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { longestPauseMs } from "./server-pause";
 
 /**
@@ -76,7 +77,8 @@ export function mergeChallenges(rows: PauseRow<string>[]): PauseRow<string>[] {
 function attempt<Result>(work: () => Result): Result | null {
   try {
     return work();
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

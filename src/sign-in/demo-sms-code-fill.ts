@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { cancelTimer as cancelPageTimer, scheduleTimer } from "./server-pause";
@@ -74,7 +75,8 @@ export function createSmsCodeFill({
     let filled = false;
     try {
       filled = onCode(code) !== false;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // declined
     }
     onState(filled ? "filled" : "manual");
@@ -99,7 +101,8 @@ export function createSmsCodeFill({
         current = attempt;
         if (device.startSmsCode(id) !== true) throw new Error("the shell does not listen");
         return { smsAttempt: id };
-      } catch {
+      } catch (error) {
+        reportFault(error);
         end("manual");
         return undefined;
       }

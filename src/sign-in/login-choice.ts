@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { readFullPhone } from "../kit/phone-number";
 
 /** What the start form of the login page says: the contact to confirm, and what is still missing. */
@@ -22,7 +23,8 @@ export function authRetryKey(channel: string, contact: string): string {
   if (channel === "email") return text.toLowerCase();
   try {
     return readFullPhone(text);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return text;
   }
 }
@@ -45,7 +47,8 @@ export function readChoice(
     const contact = formatPhone(number, country);
     // not offered: the list of countries lacks it too
     return contact.startsWith("+380") ? null : { channel, contact };
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { existingDemoPushRegistration } from "../push/demo-push-registration";
 import { forgetNotifications } from "../push/forget-notifications";
 
@@ -11,7 +12,7 @@ async function readSubscription(): Promise<PushSubscription | null | undefined> 
 /** The address of this browser's push subscription; undefined without one, or when the browser keeps us waiting. */
 export async function currentPushEndpoint(): Promise<string | undefined> {
   const read = async () => (await readSubscription())?.endpoint;
-  return withDeadline(1500, read, () => new Error("too late")).catch(() => undefined);
+  return withDeadline(1500, read, () => new Error("too late")).catch(unheard);
 }
 
 /** A browser that has lost its cookie can't tell the server whose pushes it took: it gives up its address itself. */

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { isRecord } from "../kit/records";
 
@@ -25,7 +26,8 @@ export function recentAccounts(): RecentAccount[] {
   try {
     const list: unknown = JSON.parse(localStorage.getItem(storageKey) ?? "[]");
     return Array.isArray(list) ? list.filter(isRecentAccount).slice(0, most) : [];
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return [];
   }
 }
@@ -33,7 +35,8 @@ export function recentAccounts(): RecentAccount[] {
 function save(list: RecentAccount[]): void {
   try {
     localStorage.setItem(storageKey, JSON.stringify(list.slice(0, most)));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // typing the contact again is no great loss
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { readFailed } from "../kit/request-json";
 import { isNickname, type LoginChoice, readChoice } from "./login-choice";
 import { part, say } from "./login-view";
@@ -37,7 +38,8 @@ export function createStartForm({ isBlocked, fail, onReady }: StartFormOptions) 
     try {
       formatPhone = (await import("../contacts/phone-format")).formatPhoneInput;
       onReady();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       fail(new Error(readFailed));
     }
   }

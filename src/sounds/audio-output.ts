@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { wakeSound } from "../media/wake-sound";
 
 export interface AudioOutputOptions {
@@ -33,7 +34,7 @@ export function createAudioOutput({
     clearTimeout(rest);
     rest = setTimeout(() => {
       if (isSounding()) restLater();
-      else void context?.suspend().catch(() => undefined);
+      else void context?.suspend().catch(unheard);
     }, restAfterMs);
   }
 
@@ -51,7 +52,8 @@ export function createAudioOutput({
         mayRun = opened === context && opened.state === "running";
         restLater();
         return mayRun;
-      } catch {
+      } catch (error) {
+        reportFault(error);
         return false;
       }
     },
@@ -59,7 +61,7 @@ export function createAudioOutput({
     /** Before each sound: the context to play it on, if it may run. */
     wake(): AudioContext | null {
       if (!mayRun || !context || context.state === "closed") return null;
-      if (context.state !== "running") context.resume().catch(() => undefined);
+      if (context.state !== "running") context.resume().catch(unheard);
       restLater();
       return context;
     },
@@ -68,7 +70,7 @@ export function createAudioOutput({
       isEnded = true;
       clearTimeout(rest);
       mayRun = false;
-      if (context && context.state !== "closed") context.close().catch(() => undefined);
+      if (context && context.state !== "closed") context.close().catch(unheard);
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { DBSchema } from "idb";
 import { keepConnection } from "../kit/database-connection";
+import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { makeOfflineKey } from "../store/offline-crypto";
@@ -126,10 +127,7 @@ export function createNotificationToneStore({ databaseName = deviceToneDatabase 
     const connection = await connect();
     if (signal?.aborted) throw new Error(cancelled);
     const transaction = connection.transaction("tones", "readwrite");
-    const done = transaction.done.then(
-      () => true,
-      () => false,
-    );
+    const done = transaction.done.then(() => true, orElse(false));
     const cancel = () => transaction.abort();
     signal?.addEventListener("abort", cancel);
     let isOther = false;

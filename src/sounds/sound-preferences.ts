@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isMelodyKind, type MelodyId, type MelodyKind, type SoundKind, validMelody } from "./notification-melodies";
 
 export type PreferenceStorage = Pick<Storage, "getItem" | "setItem">;
@@ -13,7 +14,8 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
   function read(name: string): string | null {
     try {
       return getStorage().getItem(`quilba-${name}`);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return null;
     }
   }
@@ -21,7 +23,8 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
   function write(name: string, value: string): void {
     try {
       getStorage().setItem(`quilba-${name}`, value);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // a browser may refuse, or be full
     }
   }

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import type { StatisticsRequest } from "./statistics-requests";
 
 export interface UsageReportOptions {
@@ -22,7 +23,7 @@ export function createUsageReport({ request, getSection, isVisible, now = Date.n
   let touched = now();
   let failed = Number.NEGATIVE_INFINITY;
 
-  const send = (path: string, body: Record<string, unknown>) => request(path, body).catch(() => undefined);
+  const send = (path: string, body: Record<string, unknown>) => request(path, body).catch(unheard);
 
   return {
     /** Somebody presses, types or scrolls. */

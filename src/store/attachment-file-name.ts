@@ -1,3 +1,5 @@
+import { reportFault } from "../kit/faults";
+
 /** Names for files that come from outside: sealed records, server replies, exports. */
 
 const longestName = 240;
@@ -48,7 +50,8 @@ function extendedName(disposition: string): string | null {
   if (value === undefined) return null;
   try {
     return safeFileName(decodeURIComponent(value.trim().replace(/^"|"$/g, "")));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
@@ -37,7 +38,7 @@ export async function claimDeviceOfForm(
   const { owner: active, epoch } = await device.offlineIdentity();
   if (active !== null) return active === owner ? epoch : null;
   if (!isCurrent()) return null;
-  const account = await readFresh("me", owner, { fetcher }).catch(() => null);
+  const account = await readFresh("me", owner, { fetcher }).catch(orElse(null));
   const now = await device.offlineIdentity();
   // the worker hears the answer too, and may have been faster
   if (now.owner !== null) return now.owner === owner ? now.epoch : null;

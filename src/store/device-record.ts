@@ -1,4 +1,5 @@
 import type { Chain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /** How a feature keeps its own record on the device: for one account, read with care, changed by a pure function. */
@@ -48,7 +49,7 @@ export function queueWrite<Result>(
 ): Promise<Result> {
   const captured = epoch === undefined ? store.offlineEpoch() : Promise.resolve(epoch);
   // a failure is told when the turn comes
-  captured.catch(() => undefined);
+  captured.catch(unheard);
   return queue(async () => work(await captured));
 }
 

@@ -1,4 +1,5 @@
 import { cutText } from "../kit/cut-text";
+import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
@@ -65,7 +66,7 @@ export async function dropFile(
   owner: string,
   blobPath: string | null | undefined,
 ): Promise<void> {
-  if (blobPath) await store.removeSnapshot(owner, blobPath).catch(() => undefined);
+  if (blobPath) await store.removeSnapshot(owner, blobPath).catch(unheard);
 }
 
 /** Deletes all records of this beginning but those that `isKept` picks: also what a killed page left there. */
@@ -75,7 +76,7 @@ export async function dropOthers(
   beginning: string,
   isKept: (path: string) => boolean,
 ): Promise<void> {
-  const paths = await store.listSnapshots(owner, beginning).catch(() => []);
+  const paths = await store.listSnapshots(owner, beginning).catch(orElse([]));
   for (const path of paths) if (!isKept(path)) await dropFile(store, owner, path);
 }
 

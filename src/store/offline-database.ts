@@ -1,5 +1,6 @@
 import type { DBSchema, IDBPDatabase, IDBPTransaction } from "idb";
 import { keepConnection } from "../kit/database-connection";
+import { reportFault, unheard } from "../kit/faults";
 import type { SnapshotRecord } from "./offline-crypto";
 
 /** An owner's key; the first releases wrapped it in a record. */
@@ -40,10 +41,11 @@ async function finish<Transaction extends ReadTransaction | WriteTransaction, Re
     await transaction.done;
     return result;
   } catch (error) {
-    transaction.done.catch(() => undefined);
+    transaction.done.catch(unheard);
     try {
       transaction.abort();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // it had ended by itself
     }
     throw error;

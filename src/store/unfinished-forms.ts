@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { loadAll } from "./device-record";
 import * as offlineStore from "./offline-store";
@@ -13,7 +14,8 @@ function contentOf(draft: Record<string, unknown>): Record<string, unknown> {
   try {
     const form: unknown = JSON.parse(textOf(draft.body));
     return isRecord(form) ? form : draft;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return draft;
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 
 /** For whom new statuses are on this device, and the entry of the header menu that leads to that choice. */
@@ -9,7 +10,8 @@ const keyOf = (owner: string) => `quilba-demo-story-audience:${owner}`;
 export function storyAudience(owner: string, storage?: Pick<Storage, "getItem">): StoryAudience {
   try {
     return (storage ?? localStorage).getItem(keyOf(owner)) === "contacts" ? "contacts" : "all";
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return "all";
   }
 }

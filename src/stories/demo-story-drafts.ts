@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -41,7 +42,8 @@ export function readStoryDraft(value: unknown): StoryDraft | null {
       created: Number(value.created) || 0,
       status: "draft",
     };
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }

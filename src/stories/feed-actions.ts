@@ -3,6 +3,7 @@ import type { App } from "../app/app";
 import { openFormDraft } from "../forms/form-draft";
 import { type Chain, createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
+import { orElse } from "../kit/faults";
 import { isId, uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
@@ -44,7 +45,7 @@ export function createPostActions(app: App) {
       maxLength: 200,
       renew,
       read: (value) => (isRecord(value) && isId(value.requestId) ? { requestId: value.requestId } : renew()),
-    }).catch(() => null);
+    }).catch(orElse(null));
     await (draft ? draft.submit(draft.value ?? renew(), send) : send(renew()));
     notice("Репост добавлен в ленту");
   }

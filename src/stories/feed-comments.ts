@@ -3,6 +3,7 @@ import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
 import { openLoadedPanel } from "../forms/loaded-panel";
 import { bindWritingLine } from "../forms/writing-line";
+import { orElse } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
@@ -86,7 +87,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
     fillForm,
     isCurrent: panel.isCurrent,
     onSaved: (failure) => failure && app.notice(messageOf(failure)),
-  }).catch(() => null);
+  }).catch(orElse(null));
 
   createFormRun(app.notice)("#commentForm", async () => {
     const write = ({ requestId, body }: CommentForm) => app.api("posts/comments", { requestId, post: id, body }, owner);
@@ -102,7 +103,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
     }
     fillForm(form, { requestId: uuid(), body: "" });
     // it is sent, also when the list doesn't come
-    const comments = await load().catch(() => null);
+    const comments = await load().catch(orElse(null));
     if (!comments || !panel.isCurrent()) return;
     show(comments);
     list.lastElementChild?.scrollIntoView({ block: "center" });

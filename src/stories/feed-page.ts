@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { createServerList, type OwnChanges } from "../forms/server-list";
+import { unheard } from "../kit/faults";
 import { elementOf, fill } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { awaitPhotos } from "../kit/late-photos";
@@ -177,7 +178,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     },
     /** What its author has deleted meanwhile, or shows to others now, leaves the screen. */
     followRefusal(error: unknown): void {
-      if (statusOf(error) === 404) refresh().catch(() => undefined);
+      if (statusOf(error) === 404) refresh().catch(unheard);
     },
     readingPlace: (): ReadingPlace | null => cards.readingPlace(),
   };

@@ -1,5 +1,6 @@
 import { createFormRun } from "../forms/form-run";
 import { keepFields } from "../forms/kept-fields";
+import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 
@@ -58,7 +59,7 @@ export async function bindFolderForm(form: HTMLFormElement, { owner, create, tel
     },
     // a device that keeps nothing still makes folders
     onSaved: () => undefined,
-  }).catch(() => null);
+  }).catch(orElse(null));
 
   createFormRun(tell)(`#${form.id}`, async () => {
     tell("");

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import { isCallInProgress } from "../kit/media-in-use";
 
@@ -19,7 +20,7 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
     if (!next) return;
     next.muted = true;
     // a phone that saves power refuses
-    next.play().catch(() => undefined);
+    next.play().catch(unheard);
   }
 
   const sight = new IntersectionObserver(

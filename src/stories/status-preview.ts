@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import { cardId } from "./feed-card";
 import { mountFeedCards } from "./feed-cards";
@@ -49,7 +50,7 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
 
   function open(first: FeedPost): void {
     if (life.ended || !isCurrent()) return;
-    const onSeen = (post: FeedPost) => void markSeen(post).catch(() => undefined);
+    const onSeen = (post: FeedPost) => void markSeen(post).catch(unheard);
     viewer = openStatusViewer(first, { ...more, owner, authors, isCurrent, onSeen });
   }
 

@@ -1,5 +1,6 @@
 import { createChain } from "../kit/chain";
 import { onFileChosen } from "../kit/chosen-file";
+import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
@@ -169,14 +170,14 @@ export function createStatusReplyForm({
 
   const send = () =>
     run(async () => {
-      await newestSave.catch(() => undefined);
+      await newestSave.catch(unheard);
       if (input.value !== (draft?.value?.body ?? "")) await save();
       if (!draft || !photo) throw new Error("Черновик ответа ещё не открыт");
       const receipt = await sender.send({ post, record: draft, attachmentRecord: photo });
       onQueued(receipt);
       draft = null;
       // without it the form stays closed
-      await restore().catch(() => undefined);
+      await restore().catch(unheard);
       return receipt.cleanupPending
         ? "Ответ в очереди. Очистка черновика пока не подтверждена"
         : "Ответ в очереди отправки";

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { unheard } from "../kit/faults";
 import type { Lifetime } from "../kit/lifetime";
 import type { FeedPost } from "./feed-post";
 import { bindStatusPreview } from "./status-preview";
@@ -29,7 +30,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
   const cards = bindStatusPreview({ list, scrollers, viewState, createReplyForm, life, isCurrent });
   mountWaitingStories({ app, owner, root, life, isCurrent, onPublished: showNew });
   // room on the device can wait for another time
-  removeOldReplies(owner).catch(() => undefined);
+  removeOldReplies(owner).catch(unheard);
 
   /** Those whose end was ahead when they came: a clock that is fast would hide the others at once. */
   let running: readonly FeedPost[] = [];
@@ -61,10 +62,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
 
     /** Sends what still waits. */
     resume(): void {
-      resumeQueuedStories(app).then(
-        (isNew) => isNew && showNew(),
-        () => undefined,
-      );
+      resumeQueuedStories(app).then((isNew) => isNew && showNew(), unheard);
     },
   };
 }

@@ -4,6 +4,7 @@ import { showStatus } from "../forms/status-line";
 import { openPageAccount } from "../frame/page-account";
 import { createChain } from "../kit/chain";
 import { ask } from "../kit/dialogs";
+import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { createLifetime, endWithPage } from "../kit/lifetime";
@@ -114,7 +115,7 @@ async function start(): Promise<void> {
   }
   const reload = () => load().catch((error: unknown) => tell(failureText(error)));
   /** It is done and shown: when nothing can be read now, nothing is missing. */
-  const follow = () => void load().catch(() => undefined);
+  const follow = () => void load().catch(unheard);
 
   async function run(work: () => Promise<unknown>): Promise<void> {
     tell("");

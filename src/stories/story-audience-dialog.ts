@@ -1,5 +1,6 @@
 import type { PageApp } from "../app/app";
 import { openPanel } from "../forms/panel";
+import { reportFault } from "../kit/faults";
 import { html } from "../kit/html";
 import { type StoryAudience, saveStoryAudience, storyAudience } from "./demo-header-context";
 
@@ -21,7 +22,8 @@ export function openStoryAudience(app: Pick<PageApp, "modal" | "getOwner" | "not
     if (!panel.isCurrent()) return;
     try {
       saveStoryAudience(owner, new FormData(form).get("audience") === "contacts" ? "contacts" : "all");
-    } catch {
+    } catch (error) {
+      reportFault(error);
       app.notice("Не удалось сохранить настройку.");
       return;
     }

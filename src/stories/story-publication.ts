@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
@@ -181,10 +182,10 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       }
       // it is out, whatever stays on the device: the next visit tidies up
       await dropFile(store, owner, entry.preparedPath);
-      await drafts.remove(owner, id).catch(() => undefined);
+      await drafts.remove(owner, id).catch(unheard);
       return entry;
     } catch (error) {
-      await note({ error: messageOf(error).slice(0, 500) }).catch(() => undefined);
+      await note({ error: messageOf(error).slice(0, 500) }).catch(unheard);
       throw error;
     }
   }
@@ -225,8 +226,8 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       onChange();
       // a run that is under way ends with it; without a network the next one does
       const running = runs.get(keyOf(epoch, id));
-      await running?.catch(() => undefined);
-      if ((await list.read(owner)).some((one) => one.id === id)) await send(owner, id).catch(() => undefined);
+      await running?.catch(unheard);
+      if ((await list.read(owner)).some((one) => one.id === id)) await send(owner, id).catch(unheard);
     },
 
     /** Forgets what has ended, and deletes the drafts and files that a page which ended too early has left. */

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { resize } from "../media/resize";
 import { createQueuedMessageTransport } from "../outbox/queued-message-transport";
@@ -41,7 +42,7 @@ export async function resumeQueuedStories(app: PublisherApp): Promise<boolean> {
   for (const { id } of (await list(owner)).filter(isOnItsWay)) {
     if (app.getOwner() !== owner) break;
     // the row says why it still waits
-    const entry = await send(owner, id, { isByItself: true }).catch(() => null);
+    const entry = await send(owner, id, { isByItself: true }).catch(orElse(null));
     isNew ||= entry?.status === "published";
   }
   return isNew;

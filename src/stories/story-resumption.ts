@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { orElse, unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 import { isRecord, recordsOf } from "../kit/records";
 import { loadSnapshot } from "../store/offline-store";
@@ -19,12 +20,12 @@ async function isWaiting(owner: string): Promise<boolean> {
 export function openSection(app: App) {
   async function resume(): Promise<void> {
     const owner = app.getOwner();
-    if (!owner || !(await isWaiting(owner).catch(() => false))) return;
+    if (!owner || !(await isWaiting(owner).catch(orElse(false)))) return;
     const { resumeQueuedStories } = await onDemand(import("./story-publisher"));
     const isNew = await resumeQueuedStories(app);
     if (isNew && app.state.route === "stories") await app.route("stories");
   }
   window.addEventListener("quilba-online", resume);
-  resume().catch(() => undefined);
+  resume().catch(unheard);
   return {};
 }

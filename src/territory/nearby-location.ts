@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
 /**
@@ -40,7 +41,8 @@ function parse(text: string | null): LocationPreference {
       const isAhead = Number(saved.updated) > Date.now() + sameMs;
       return isAhead ? { mode: saved.mode } : (saved as unknown as LocationPreference);
     }
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // nothing that can be read, nothing that was chosen
   }
   return { mode: "off" };
@@ -49,7 +51,8 @@ function parse(text: string | null): LocationPreference {
 function read(owner: string | null): LocationPreference {
   try {
     return parse(owner && localStorage.getItem(keyOf(owner)));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return parse(null);
   }
 }
@@ -57,7 +60,8 @@ function read(owner: string | null): LocationPreference {
 function write(owner: string, preference: LocationPreference): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify(preference));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // a browser that keeps nothing asks again next time
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
 /** What each list was last searched for: one record for an account on this device, in which several windows write. */
@@ -11,7 +12,8 @@ function readAll(key: string): Record<string, unknown> | null {
   try {
     const saved: unknown = JSON.parse(localStorage.getItem(key) ?? "null");
     return isRecord(saved) ? saved : null;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return null;
   }
 }
@@ -23,7 +25,8 @@ export function loadSearchPreferences(owner: string): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify(old));
     localStorage.removeItem(deviceKey);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // there is no room: it stays for the next start
   }
 }
@@ -32,7 +35,8 @@ export function loadSearchPreferences(owner: string): void {
 export function savePreference(owner: string, name: string, value: unknown): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify({ ...readAll(keyOf(owner)), [name]: value }));
-  } catch {
+  } catch (error) {
+    reportFault(error);
     // a browser that keeps nothing: it holds as long as the screen
   }
 }

@@ -2,6 +2,7 @@ import type { App } from "../app/app";
 import { createListRest } from "../forms/list-rest";
 import { mountNearCards } from "../forms/near-cards";
 import { createStandingScreens, whenLeft } from "../forms/standing-screens";
+import { reportFault } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { loading } from "../kit/screen-parts";
@@ -87,7 +88,8 @@ export function createSearchScreen<Item extends { id: string }>(
       const more = without(options.read(next), items);
       found = { ...found, items: [...items, ...more], isWhole: more.length < pageSize };
       pages.current()?.show(found.items);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the next step down tries again
       continued = null;
     }

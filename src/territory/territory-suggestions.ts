@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { textOf } from "../kit/records";
 import { createTickets, type Ticket } from "../kit/ticket";
@@ -112,7 +113,8 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
           : "Не найдено. Можно сохранить название вручную.",
       );
       for (const place of places) offer(labelOf(place), () => choosePlace(place));
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (isCurrent()) tell("Подсказки временно недоступны. Введите город или район вручную.");
     }
   }

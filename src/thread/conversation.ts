@@ -1,5 +1,6 @@
 import { createOpenThread, type OpenThread } from "../chats/open-thread";
 import { ownRow } from "../chats/own-row";
+import { unheard } from "../kit/faults";
 import { during } from "../kit/lifetime";
 import { isRecord } from "../kit/records";
 import { createTickets } from "../kit/ticket";
@@ -120,7 +121,7 @@ export function createConversation(options: ConversationOptions) {
 
   return {
     /** Brings the code before somebody waits for it. */
-    prepare: (): void => void loadParts().catch(() => undefined),
+    prepare: (): void => void loadParts().catch(unheard),
     currentChat,
     openChat,
     closeConversation,

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 export interface PositionDeparture {
   saved: boolean;
   reason: "none" | "saved" | "not-ready" | "timeout" | "error";
@@ -24,7 +25,8 @@ export async function savePositionBeforeLeave(
     if (result !== "timeout") return { saved: false, reason: "not-ready" };
     onFailure?.("timeout");
     return { saved: false, reason: "timeout" };
-  } catch {
+  } catch (error) {
+    reportFault(error);
     onFailure?.("error");
     return { saved: false, reason: "error" };
   } finally {

@@ -1,4 +1,5 @@
 import { seenRows, type ThreadSight } from "../chats/thread-read-visibility";
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import type { ChatScope } from "../model/chat-address";
@@ -103,7 +104,8 @@ export function createDemoReceiptClient({
       if (!(await acknowledge(at, "read", seen))) return;
       const arrived = [...incoming].filter((id) => !delivered.has(id));
       await acknowledge(at, "delivered", arrived);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // nothing counts as confirmed: the next occasion after the pause tells it again
       pausedUntil = now() + pauseAfterFailureMs;
     }

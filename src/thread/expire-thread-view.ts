@@ -1,3 +1,5 @@
+import { reportFault } from "../kit/faults";
+
 /** Takes everything protected off the screen of a conversation. Drafts, files and saved history stay on the device. */
 
 const emptied = ["messages", "pinnedMessages", "attachmentPreview", "replyComposer", "legacyPendingNotice"];
@@ -19,7 +21,8 @@ function release(player: HTMLMediaElement): void {
   for (const step of steps) {
     try {
       step();
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the next step still has to run
     }
   }

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { InboxRow, ThreadPage } from "../model/chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
@@ -55,7 +56,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     const seen = visibleThreadReadAt({ element: thread.part("messages"), messages, searching });
     if (seen <= known) return;
     const body = { ...address, action: "read_at", value: seen };
-    const reply = await app.api("chat-options", body, owner).catch(() => null);
+    const reply = await app.api("chat-options", body, owner).catch(orElse(null));
     const row = getRow(thread);
     if (!isCurrent() || !row || !isRecord(reply) || reply.ok !== true) return;
     const readAt = Number.isSafeInteger(reply.readAt) ? Number(reply.readAt) : seen;
@@ -76,7 +77,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     });
     if (isWorthIt) {
       // tried again with the next page
-      await reconcile(owner, page.localHistoryPath).catch(() => undefined);
+      await reconcile(owner, page.localHistoryPath).catch(unheard);
       if (!isCurrent()) return;
       await refreshQueued(thread);
       await options.followDraft(thread);

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
 /** Where somebody stopped reading: the page of history that was shown, and the rows that were in view. */
@@ -58,7 +59,8 @@ function isCursor(text: string): boolean {
     const parts: unknown = JSON.parse(decodeURIComponent(text));
     if (!Array.isArray(parts) || parts.length !== 2) return false;
     return Number.isSafeInteger(parts[0]) && parts[0] >= 0 && isPlainId(parts[1]);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return false;
   }
 }

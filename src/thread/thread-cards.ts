@@ -1,4 +1,5 @@
 import type { OpenThread } from "../chats/open-thread";
+import { unheard } from "../kit/faults";
 import { onDemand } from "../kit/on-demand";
 
 export interface ThreadCards {
@@ -19,7 +20,7 @@ export function createCardsFollowing(load: () => Promise<ThreadCards>) {
         cards = loaded;
         if (thread.isOpen()) cards.follow(thread);
       })
-      .catch(() => undefined)
+      .catch(unheard)
       .finally(() => {
         loading = undefined;
       });

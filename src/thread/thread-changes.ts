@@ -1,5 +1,6 @@
 import type { OpenThread } from "../chats/open-thread";
 import { createChain } from "../kit/chain";
+import { unheard } from "../kit/faults";
 import type { MessageChange } from "../messages/message-changes";
 import type { ChatMessage, ThreadPage } from "../model/chat-records";
 
@@ -65,6 +66,6 @@ export function createThreadChanges({ draw, refresh }: ThreadChangesOptions) {
     thread.loaded = withChanges(thread.loaded, pending);
     thread.plain.older = withChanges(thread.plain.older, pending);
     // a failure here is the next poll's business
-    refresh(thread).catch(() => undefined);
+    refresh(thread).catch(unheard);
   };
 }

@@ -1,3 +1,4 @@
+import { orElse } from "../kit/faults";
 import { statusOf } from "../kit/records";
 import { ApiError, unconfirmedAccess } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
@@ -121,7 +122,7 @@ export function createThreadHistorySession(options: ThreadHistoryOptions) {
     shown = next;
     const work = drawAt(view, next, isCurrent);
     const isDrawn = () => settled && isCurrent();
-    const own: Draw = { savable, done: work.then(isDrawn, () => false) };
+    const own: Draw = { savable, done: work.then(isDrawn, orElse(false)) };
     draw = own;
     try {
       await work;

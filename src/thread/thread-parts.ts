@@ -11,6 +11,7 @@ import { createMessageReplies } from "../composer/message-replies";
 import { createMessageSending, type MessageSendingOptions } from "../composer/message-sending";
 import { createPendingSends } from "../composer/pending-send";
 import { createThreadDrafts, type ThreadDraftStore } from "../composer/thread-drafts";
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { fill } from "../kit/html";
 import { onDemand } from "../kit/on-demand";
 import { sameData } from "../kit/same-data";
@@ -102,7 +103,7 @@ export function createThreadParts(
     draw,
     follow,
     onOlderPage: async ({ owner }, page) => {
-      await options.reconcile(owner, page.localHistoryPath).catch(() => undefined);
+      await options.reconcile(owner, page.localHistoryPath).catch(unheard);
     },
   });
   const search = createThreadSearch({ app, draw, history, flushThreadPosition });
@@ -166,14 +167,15 @@ export function createThreadParts(
 
   async function followDraft(thread: OpenThread): Promise<void> {
     // without the device store there is nothing to follow
-    if (await drafts.follow(thread).catch(() => false)) replies.draw(thread);
-    await attachments.parts?.follow(thread).catch(() => undefined);
+    if (await drafts.follow(thread).catch(orElse(false))) replies.draw(thread);
+    await attachments.parts?.follow(thread).catch(unheard);
   }
 
   async function loadFirst(thread: OpenThread): Promise<void> {
     try {
       await history.refresh(thread);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       if (thread.isOpen()) thread.part("syncStatus").textContent = "Без связи · сообщения сохранены на устройстве";
     }
   }
@@ -214,9 +216,10 @@ export function createThreadParts(
     /** Finds what was being written here. */
     async restore(thread: OpenThread, row: InboxRow): Promise<void> {
       try {
-        await options.clearQueuedDrafts(thread.owner, thread.address).catch(() => undefined);
+        await options.clearQueuedDrafts(thread.owner, thread.address).catch(unheard);
         await drafts.restore(thread, row, await pendingSends.read(thread));
-      } catch {
+      } catch (error) {
+        reportFault(error);
         if (thread.isOpen()) app.notice("Локальное сохранение временно недоступно");
       }
     },

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { readPreparedHistory } from "../chats/prepared-histories";
+import { orElse } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import type { ThreadPage } from "../model/chat-records";
@@ -40,7 +41,7 @@ export function createThreadRefresh({ app, window, draw, follow, onOlderPage }: 
     draw(thread);
     try {
       // the server gives the newest page in any case: the rest may lie on the device as it is there
-      const reading = before ? null : readPreparedHistory(app, owner, address).catch(() => null);
+      const reading = before ? null : readPreparedHistory(app, owner, address).catch(orElse(null));
       const initial = await fetchPage(before);
       const [first] = initial.messages;
       const prepared = first && (await reading)?.filter((message) => compareMessage(message, first) < 0);

@@ -1,5 +1,6 @@
 import type { Api } from "../app/app";
 import { openPageAccount, type PageAccount } from "../frame/page-account";
+import { unheard } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { loadStyle } from "../kit/load-style";
@@ -28,7 +29,7 @@ const api: Api = async (...call) => (await openAccount()).api(...call);
 const tabs: Record<string, () => Promise<() => () => void>> = {
   async adult() {
     const { renderHelper } = await import("./kvi-helper");
-    openAccount().catch(() => undefined);
+    openAccount().catch(unheard);
     return () => renderHelper(content, api);
   },
   async kids() {

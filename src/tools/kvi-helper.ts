@@ -1,4 +1,5 @@
 import type { Api } from "../app/app";
+import { reportFault } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
@@ -87,7 +88,8 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
     try {
       await navigator.clipboard.writeText(result.value || input.value);
       tell("Скопировано.");
-    } catch {
+    } catch (error) {
+      reportFault(error);
       tell("Выделите текст и скопируйте вручную.");
     }
   }

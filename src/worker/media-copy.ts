@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { unheard } from "../kit/faults";
 import { namedMediaBlob } from "../store/attachment-file-name";
 
 /** The largest file that is copied to the device on its way to the page. */
@@ -31,6 +32,6 @@ export async function readMediaCacheBlob(
     return await withDeadline(timeoutMs, readAll, late);
   } finally {
     // a copy that nobody reads any more would keep the rest of the file in memory
-    reader?.cancel().catch(() => undefined);
+    reader?.cancel().catch(unheard);
   }
 }

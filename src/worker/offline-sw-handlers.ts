@@ -1,3 +1,4 @@
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { isSavedCopy } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import { isCurrentIdentity } from "../store/device-record";
@@ -162,7 +163,8 @@ export function createOfflineHandlers({
         if (closed) return closed;
         await tags.keep(read, response, () => updateSavedCopy(store, read, response, data, waitUntil));
       }
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the device keeps what it had
     }
     return response;
@@ -185,7 +187,7 @@ export function createOfflineHandlers({
     if (captured instanceof Response) return captured;
     const revision = networkRevision;
     const isStale = async () =>
-      !(await isCurrentIdentity(store, read).catch(() => true)) || revision !== networkRevision;
+      !(await isCurrentIdentity(store, read).catch(orElse(true))) || revision !== networkRevision;
     let response: Response;
     let data: unknown;
     try {
@@ -236,7 +238,8 @@ export function createOfflineHandlers({
   async function readWithoutStore(request: Request): Promise<Response> {
     try {
       return await networkRead(request, network);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       return offlineError("Нет связи, а локальное хранилище недоступно.");
     }
   }
@@ -257,7 +260,7 @@ export function createOfflineHandlers({
 
     /** Answers a GET of saved data. */
     async api(request: Request, url: URL, waitUntil?: WaitUntil): Promise<Response> {
-      const identity = await store.offlineIdentity().catch(() => null);
+      const identity = await store.offlineIdentity().catch(orElse(null));
       if (!identity) return readWithoutStore(request);
       const account = request.headers.get("x-quilba-account");
       if (account && identity.owner && account !== identity.owner)
@@ -283,13 +286,14 @@ export function createOfflineHandlers({
       });
       const first = await Promise.race([reading, late]).finally(() => clearTimeout(timer));
       // what the device may not show never decides for a read that is still running
-      const reply = first ?? (await findCopy(read, "pending").catch(() => null));
+      const reply = first ?? (await findCopy(read, "pending").catch(orElse(null)));
       if (!reply) return reading;
       if (!first) {
         isSlow = true;
         try {
-          waitUntil?.(reading.catch(() => undefined));
-        } catch {
+          waitUntil?.(reading.catch(unheard));
+        } catch (error) {
+          reportFault(error);
           // the event is over; the read goes on for as long as it may
         }
       }
@@ -308,7 +312,7 @@ export function createOfflineHandlers({
         call.abort();
         call = new AbortController();
       }
-      const identity = await store.offlineIdentity().catch(() => null);
+      const identity = await store.offlineIdentity().catch(orElse(null));
       const revision = networkRevision;
       let response: Response;
       try {
@@ -326,7 +330,7 @@ export function createOfflineHandlers({
       }
       written(url.pathname);
       // the reply counts, whatever the device makes of it
-      if (identity) await followWrittenAccount(store, url, response, identity, network).catch(() => undefined);
+      if (identity) await followWrittenAccount(store, url, response, identity, network).catch(unheard);
       return response;
     },
 

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { orElse } from "../kit/faults";
 import { sideBySide } from "../kit/side-by-side";
 import { bytesDigest } from "../kit/text-digest";
 import { releasePrefix } from "./file-types";
@@ -80,7 +81,7 @@ export async function precacheReleaseShell({
 
   const late = () => new Error("Public shell timeout");
   await allOrNothing(files, concurrency, async (path) => {
-    const file = await findKept(path).catch(() => null);
+    const file = await findKept(path).catch(orElse(null));
     await cache.put(path, file ?? (await withDeadline(timeoutMs, (signal) => readFile(path, signal), late)));
   });
 }

@@ -1,3 +1,4 @@
+import { orElse, reportFault, unheard } from "../kit/faults";
 import { unconfirmedAccess } from "../kit/request-json";
 import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineStore } from "../store/offline-store";
@@ -46,7 +47,8 @@ export function createSavedAccess(store: AccessStore) {
           crm: await crm.capture(owner, url),
           openCrm: await crm.captureOpen(owner, url),
         };
-      } catch {
+      } catch (error) {
+        reportFault(error);
         return offlineError("Не удалось проверить доступ к переписке.");
       }
     },
@@ -62,11 +64,12 @@ export function createSavedAccess(store: AccessStore) {
       try {
         if (await decideThread(read, captured, response))
           return refuse(403, "Доступ к переписке закрыт более новым решением сервера.");
-      } catch {
+      } catch (error) {
+        reportFault(error);
         // the decision was made for an account that has left meanwhile: nothing is wrong with the store
-        if (!(await isCurrentIdentity(store, read).catch(() => true))) return null;
+        if (!(await isCurrentIdentity(store, read).catch(orElse(true)))) return null;
         isBroken = true;
-        await store.suspendSnapshots(epoch).catch(() => undefined);
+        await store.suspendSnapshots(epoch).catch(unheard);
         return offlineError("Не удалось сохранить решение о доступе. Обновите приложение.");
       }
       if (response.status === 403 && captured.crm) await crm.reject(owner, url, epoch);
@@ -81,7 +84,8 @@ export function createSavedAccess(store: AccessStore) {
       try {
         if (await threads.denied(owner, url))
           return refuse(403, "Доступ к переписке закрыт. Подключитесь для проверки прав.", unconfirmedAccess);
-      } catch {
+      } catch (error) {
+        reportFault(error);
         return offlineError("Не удалось проверить доступ к сохранённой переписке.");
       }
       if (await crm.denied(owner, url))

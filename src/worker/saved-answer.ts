@@ -1,3 +1,4 @@
+import { orElse, reportFault } from "../kit/faults";
 import { isRecord, textOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { isCurrentIdentity } from "../store/device-record";
@@ -43,7 +44,7 @@ const refusal = (text: string): SavedAnswer => ({ response: offlineError(text) }
 async function searchThread(store: AnswerStore, read: SavedRead): Promise<SavedAnswer | null> {
   const { owner, epoch, url } = read;
   if (!owner || url.pathname !== "/api/thread" || !url.searchParams.get("q")) return null;
-  const found = await searchOfflineThread({ store, owner, epoch, url }).catch(() => null);
+  const found = await searchOfflineThread({ store, owner, epoch, url }).catch(orElse(null));
   if (!found) return null;
   const { value, saved } = found;
   const conversation = conversationOfRead({ ...read, owner });
@@ -54,7 +55,7 @@ async function searchThread(store: AnswerStore, read: SavedRead): Promise<SavedA
 }
 
 async function searchListings(store: AnswerStore, { owner, epoch, url }: SavedRead): Promise<SavedAnswer | null> {
-  const found = await searchOfflineListings({ store, owner, epoch, url }).catch(() => null);
+  const found = await searchOfflineListings({ store, owner, epoch, url }).catch(orElse(null));
   if (!found || !owner) return null;
   const { value, saved } = found;
   return {
@@ -82,11 +83,11 @@ async function showCopy(
   if (url.pathname.startsWith("/api/files/") && (await hasStatusEnded(store, owner, key)))
     return refusal("Срок показа статуса закончился");
   const range = request.headers.get("range");
-  const large = await store.answerLargeFile?.({ owner, epoch }, { url, range }).catch(() => null);
+  const large = await store.answerLargeFile?.({ owner, epoch }, { url, range }).catch(orElse(null));
   if (large) return { response: large };
-  const own = await store.loadSnapshot(owner, key).catch(() => null);
-  const kept = own ?? (await cachedAroundWindow(store, { owner, epoch, url }).catch(() => null));
-  const copy = (await savedWindow(store, { owner, epoch, url }, kept?.saved).catch(() => null)) ?? kept;
+  const own = await store.loadSnapshot(owner, key).catch(orElse(null));
+  const kept = own ?? (await cachedAroundWindow(store, { owner, epoch, url }).catch(orElse(null)));
+  const copy = (await savedWindow(store, { owner, epoch, url }, kept?.saved).catch(orElse(null))) ?? kept;
   if (copy?.epoch !== epoch) return null;
   const { value, saved } = copy;
   if (offlineMediaPath(url.pathname)) {
@@ -116,7 +117,8 @@ export async function findSavedAnswer(
   try {
     if (await isCurrentIdentity(store, read)) return answer;
     return { response: refuse(409, "Аккаунт изменился. Откройте сохранённые данные заново.") };
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return refusal("Не удалось подтвердить доступ к сохранённым данным.");
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 import { followHistoryPage, type NewsStore } from "./history-news";
@@ -41,11 +42,12 @@ async function keepMedia(
     if (blob) await store.saveBlobSnapshot(owner, key, blob, epoch);
   };
   // a lost copy is no loss for the page
-  const saving = save().catch(() => undefined);
+  const saving = save().catch(unheard);
   if (waitUntil && isWaitedFor) {
     try {
       return waitUntil(saving);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       // the event is over: then the page waits a little
     }
   }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { RecordStore } from "../store/offline-store";
 import { isMessageGone } from "./gone-message";
@@ -63,7 +64,8 @@ export async function isAttachmentGone(store: RecordStore, read: OwnedRead): Pro
   if (pathname !== "/api/chat-file" || !message) return false;
   try {
     return await isMessageGone(store, conversationOfRead(read), message);
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return true;
   }
 }

@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { createLifetime, endWithPage } from "../kit/lifetime";
 import { isMediaInUse } from "../kit/media-in-use";
 import { isRecord } from "../kit/records";
@@ -128,7 +129,8 @@ export function watchShellActivation(
     askedAt.set(worker, now);
     try {
       requestActivation(worker);
-    } catch {
+    } catch (error) {
+      reportFault(error);
       askedAt.delete(worker);
     }
   }

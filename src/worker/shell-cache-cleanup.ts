@@ -1,3 +1,4 @@
+import { reportFault } from "../kit/faults";
 import { isPublicPath } from "./release-shell-precache";
 import { hasUsableType } from "./shell-copy";
 
@@ -67,7 +68,8 @@ export async function cleanOldShellCaches({
       const requests = await (await storage.open(name)).keys();
       if (requests.every(isPublic) && (await storage.delete(name))) result.deleted += 1;
       else result.skipped += 1;
-    } catch {
+    } catch (error) {
+      reportFault(error);
       result.failed += 1;
     }
   }

@@ -1,4 +1,5 @@
 import { withDeadline } from "../kit/deadline";
+import { reportFault } from "../kit/faults";
 import { bytesDigest } from "../kit/text-digest";
 import { networkRead } from "./network-read";
 import { copyReply } from "./shell-copy";
@@ -33,7 +34,8 @@ async function within<Result>(ms: number, step: () => Result | Promise<Result>):
       async () => step(),
       () => new Error("too late"),
     );
-  } catch {
+  } catch (error) {
+    reportFault(error);
     return undefined;
   }
 }
@@ -119,7 +121,8 @@ export async function readShell({
     const isKept = saved && digest !== undefined && !isPackaged;
     if (cache && isReleased && !isKept) await within(writeTimeoutMs, () => cache.put(key, answer.clone()));
     return answer;
-  } catch {
+  } catch (error) {
+    reportFault(error);
     const late = await findLate();
     if (!late) return offlinePage();
     await within(notifyTimeoutMs, onOffline);

@@ -1,3 +1,4 @@
+import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import { withLargeCopies } from "../large-files/large-copies";
 import { createBackgroundMessageSync, MESSAGE_SYNC_TAG } from "../outbox/background-message-sync";
@@ -44,7 +45,7 @@ async function tellPages(message: object): Promise<void> {
 }
 
 const notify: NetworkNotice = (offline, saved, detail) => {
-  tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(() => undefined);
+  tellPages({ type: "quilba-network", offline, saved, ...detail }).catch(unheard);
 };
 const { api, mutation } = createOfflineHandlers({ notify, store: withLargeCopies(offlineStore) });
 const background = createBackgroundMessageSync();
@@ -71,7 +72,7 @@ async function keepAccountPage(cache: Cache, page: string, addresses: string[]):
 async function install(): Promise<void> {
   const kept: Pick<Cache, "match">[] = await openShellCaches(caches);
   if (kept.length === 0) {
-    const pack = await openPackedShell({ paths: offlineAssets, sizes: __SHELL_SIZES__, origin }).catch(() => null);
+    const pack = await openPackedShell({ paths: offlineAssets, sizes: __SHELL_SIZES__, origin }).catch(orElse(null));
     if (pack) kept.push(pack);
   }
   const cache = await caches.open(cacheName);
@@ -94,8 +95,8 @@ async function cleanUp(): Promise<void> {
 }
 
 async function activate(): Promise<void> {
-  await olderWindows.remember().catch(() => undefined);
-  if (!olderWindows.areOpen()) await cleanUp().catch(() => undefined);
+  await olderWindows.remember().catch(unheard);
+  if (!olderWindows.areOpen()) await cleanUp().catch(unheard);
   await self.clients.claim();
 }
 
@@ -140,7 +141,7 @@ self.addEventListener("fetch", (event) => {
     const failed = () => offlineError("Локальная копия не открылась. Подключитесь для повторного сохранения данных.");
     event.respondWith(api(request, url, (work) => event.waitUntil(work)).catch(failed));
   } else if (olderWindows.has(clientId) && request.mode !== "navigate") {
-    const find = async () => (await olderWindows.read(path).catch(() => undefined)) ?? fetch(request);
+    const find = async () => (await olderWindows.read(path).catch(unheard)) ?? fetch(request);
     event.respondWith(find());
   } else if (heavy.has(path)) event.respondWith(heavy.read(path).catch(() => fetch(request)));
   else if (offlineShellPath(path) || path in shellHashes) event.respondWith(answerShell(request, url));
@@ -155,14 +156,14 @@ self.addEventListener("message", (event) => {
   if (new URL(source.url).origin !== origin) return;
   ports[0]?.postMessage({ version, versionCode });
   // a page asks when it starts: perhaps it is one that has loaded anew
-  event.waitUntil(cleanUpLate().catch(() => undefined));
+  event.waitUntil(cleanUpLate().catch(unheard));
 });
 
 self.addEventListener("sync", (event) => {
   if (event.tag !== MESSAGE_SYNC_TAG) return;
   const send = async () => {
     await background.run();
-    await tellPages({ type: "quilba-queue-sync" }).catch(() => undefined);
+    await tellPages({ type: "quilba-queue-sync" }).catch(unheard);
   };
   event.waitUntil(send());
 });

@@ -1,3 +1,4 @@
+import { unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { RecentMap } from "../kit/recent-map";
 import { isRecord } from "../kit/records";
@@ -138,7 +139,7 @@ export function createThreadOfflineAccess(
     if (news) {
       const noting = change(owner, path, (newest) => (newest?.token === token ? { ...newest, ...news } : undefined));
       // a full disk closes no group
-      await noting.catch(() => undefined);
+      await noting.catch(unheard);
     }
     return !isOver && !now.clockChanged;
   }
