@@ -10,31 +10,34 @@ export interface ActiveCallLeaseOptions extends Pick<PhoneOptions, "current"> {
   device?: QuilbaDevice;
   events?: EventTarget;
   notice: (text: string) => void;
-  /** The phone has learned that the call is over. */
+  /** Called when the phone has learned that the call is over. */
   onEnded: (job: CallJob) => void;
 }
 
 export interface ActiveCallLease extends CallLease {
-  /** Lets the phone stand for the call; answers whether it does. */
+  /** Lets the phone report to the service in place of the page; answers whether it does. */
   bindPresence(job: CallJob): Promise<boolean>;
   presenceConfirmed(job: CallJob): boolean;
 }
 
-/** Android's own service for the call that runs. */
+/** The foreground service that Android runs for the current call. */
 interface Lease {
   readonly job: CallJob;
   readonly id: string;
   state: "asked" | "confirmed" | "failed";
   hasWarned: boolean;
   timer?: ReturnType<typeof setTimeout>;
-  /** What `begin` answers: the first word of the phone. */
+  /** The phone's first answer to `begin`. */
   readonly granted: Promise<boolean>;
   readonly settle: (isGranted: boolean) => void;
 }
 
 const answerMs = 5000;
 
-/** Android ends an app that talks behind others, unless a service of the phone holds the call. At most one at a time. */
+/**
+ * Android stops an app that records sound in the background, unless a foreground service holds the call. At most one
+ * such service runs at a time.
+ */
 export function createActiveCallLease({
   device = window.QuilbaDevice,
   events = window,
@@ -51,8 +54,8 @@ export function createActiveCallLease({
 
   const isOffered = () => typeof device?.beginActiveCall === "function" && typeof device.endActiveCall === "function";
 
-  function hear(own: Lease, isConfirmed: boolean): void {
-    // a late refusal never stops a service that runs
+  function hearAnswer(own: Lease, isConfirmed: boolean): void {
+    // a late refusal never stops a service that already runs
     if (lease !== own || !current(own.job) || own.state === "confirmed") return;
     clearTimeout(own.timer);
     own.state = isConfirmed ? "confirmed" : "failed";
@@ -65,11 +68,11 @@ export function createActiveCallLease({
   function ask(own: Lease): void {
     clearTimeout(own.timer);
     own.state = "asked";
-    own.timer = setTimeout(hear, answerMs, own, false);
+    own.timer = setTimeout(hearAnswer, answerMs, own, false);
     try {
       device?.beginActiveCall?.(own.id, own.job.mode === "video");
     } catch {
-      hear(own, false);
+      hearAnswer(own, false);
     }
   }
 
@@ -100,7 +103,7 @@ export function createActiveCallLease({
   events.addEventListener("quilba-active-call-service", (event) => {
     const { detail } = event as CustomEvent<unknown>;
     if (!lease || !isRecord(detail) || detail.id !== lease.id) return;
-    if (detail.phase === "confirmed" || detail.phase === "failed") hear(lease, detail.phase === "confirmed");
+    if (detail.phase === "confirmed" || detail.phase === "failed") hearAnswer(lease, detail.phase === "confirmed");
   });
   events.addEventListener("pageshow", askAgain);
   document.addEventListener("visibilitychange", askAgain);

@@ -11,7 +11,10 @@ export interface AcceptOptions {
   timeoutMs?: number;
 }
 
-/** Tells the service that the call is answered. If it may not have heard it, the very same answer is sent once more. */
+/**
+ * Tells the service that the call is answered. After a failure that leaves open whether it arrived, the same answer
+ * is sent once more.
+ */
 export async function confirmCallAccept(
   api: Api,
   { id, owner, answer: { type, sdp }, isCurrent, timeoutMs = 8000 }: AcceptOptions,

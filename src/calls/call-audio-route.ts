@@ -3,7 +3,7 @@ import type { CallJob, CallRoute } from "./call-job";
 import type { PhoneOptions } from "./native-call-presence";
 import { createPhoneQuestions } from "./phone-questions";
 
-/** Where the sound of a call goes: to the loudspeaker or to the ear. */
+/** Switches the sound of a call between the loudspeaker and the earpiece. */
 export function createCallAudioRoute({ device, events, current }: PhoneOptions) {
   const questions = createPhoneQuestions(events, "quilba-call-route");
   const supported = () => typeof device?.setCallSpeaker === "function";

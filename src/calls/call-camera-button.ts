@@ -9,18 +9,21 @@ export interface CameraButtonOptions {
   dialog: HTMLDialogElement;
   active: (job: CallJob) => boolean;
   notice: (text: string) => void;
-  /** Another camera is in use now. */
+  /** Called when the call has changed to the other camera. */
   onSwitch: (job: CallJob) => void;
 }
 
 const isMissing = (error: unknown) =>
   isRecord(error) && (error.name === "NotFoundError" || error.name === "OverconstrainedError");
 
-/** The button for the front and the rear camera. Before the call is answered it only says which one will open. */
+/**
+ * The button that switches between front and rear camera. Before the call is answered it only shows which one will
+ * open.
+ */
 export function createCameraButton({ dialog, active, notice, onSwitch }: CameraButtonOptions) {
   const label = ({ facingMode }: CallJob) => `Камера: ${facingMode === "environment" ? "задняя" : "передняя"} ↻`;
 
-  async function change(job: CallJob): Promise<void> {
+  async function changeCamera(job: CallJob): Promise<void> {
     try {
       job.cameraSwitch ??= createCallCameraSwitch({ job, isCurrent: () => active(job) });
       if ((await job.cameraSwitch.switch()) && active(job)) onSwitch(job);
@@ -47,7 +50,7 @@ export function createCameraButton({ dialog, active, notice, onSwitch }: CameraB
         if (!job.accepting) job.facingMode = job.facingMode === "environment" ? "user" : "environment";
       } else {
         control.disabled = true;
-        if (await awaitCallRecovery(job)) await change(job);
+        if (await awaitCallRecovery(job)) await changeCamera(job);
         else if (active(job)) notice("Сначала завершим восстановление соединения");
         control.disabled = false;
       }

@@ -23,7 +23,7 @@ function chooseCamera(capture: MediaStream): MediaStreamTrack {
   return track;
 }
 
-/** Front and rear camera of one call. */
+/** Switches one call between the front and the rear camera. */
 export function createCallCameraSwitch({ job, isCurrent, getMedia, timeoutMs = 15_000 }: CameraSwitchOptions) {
   const life = new AbortController();
   let isSwitching = false;
@@ -57,7 +57,7 @@ export function createCallCameraSwitch({ job, isCurrent, getMedia, timeoutMs = 1
   }
 
   return {
-    /** Nothing else may be changed at the connection meanwhile. */
+    /** While this is true, nothing else may change the connection. */
     get pending(): boolean {
       return isSwitching || isSettling;
     },

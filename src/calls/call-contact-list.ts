@@ -5,7 +5,7 @@ import { type CallContact, filterCallContacts } from "./call-contacts";
 
 export interface CallContactListOptions {
   root: HTMLElement;
-  /** What scrolls the list: it has no scrolling of its own. */
+  /** The element that scrolls; the list itself has no scrollbar. */
   scroller: HTMLElement;
   row: (contact: CallContact) => Markup;
   life: Lifetime;
@@ -13,7 +13,7 @@ export interface CallContactListOptions {
 
 const nobody = "Контактов не найдено. Добавьте контакт или пригласите собеседника.";
 
-/** The people to call, however many: only the rows near the view are in the page. */
+/** The list of people to call. It may be very long, so only the rows near the visible part are in the page. */
 export function mountCallContactList({ root, scroller, row, life }: CallContactListOptions) {
   const status = elementOf(html`<p role="status"></p>`);
   const list = elementOf(html`<div role="list" aria-label="Контакты для звонка" tabindex="0"></div>`);

@@ -8,7 +8,7 @@ export interface PublicPerson {
   allow_calls?: boolean | 0 | 1;
 }
 
-/** Of an entry of the address book what a call needs. It may name more numbers. */
+/** The part of an address book entry that a call needs. An entry may have further numbers. */
 export type CalledEntry = Pick<AddressBookContact, "id"> &
   Partial<Pick<AddressBookContact, "name" | "phone">> & { phones?: string[] };
 export type CalledMatch = Pick<AddressBookMatch, "contact" | "member" | "canCall">;
@@ -18,11 +18,11 @@ export interface CallContact {
   id: string;
   name: string;
   allow_calls: boolean;
-  /** He is in the own address book. */
+  /** This person is in the user's own address book. */
   contact: boolean;
-  /** How many of the last calls were with him. */
+  /** How many of the last calls were with this person. */
   frequency: number;
-  /** The first of the own numbers for him that a phone can dial. */
+  /** The first number in the user's own entry for this person that a phone can dial. */
   simPhone: string | null;
   simPhones: string[];
 }
@@ -33,7 +33,7 @@ export interface CallContactsOptions {
   book?: readonly CalledEntry[];
   matches?: readonly CalledMatch[];
   history?: readonly { peer: string }[];
-  /** Members under their names in the phone's own book. */
+  /** Names that the phone's own address book has for members. */
   deviceContacts?: readonly { id: string; name: string; phones: readonly string[] }[];
 }
 
@@ -43,7 +43,10 @@ const dialable = (phones: readonly (string | undefined)[]): string[] => [
 
 const inRussian = new Intl.Collator("ru");
 
-/** The own contacts first, then those who are called most. A number that a member shows of himself is never dialled. */
+/**
+ * The user's own contacts first, then the people called most often. A number that members publish in their profile
+ * is never dialled.
+ */
 export function callContacts({
   me,
   people = [],
@@ -94,7 +97,7 @@ export function callContacts({
   );
 }
 
-/** By a part of the name, or of a number. */
+/** Finds people by a part of their name or number. */
 export function filterCallContacts(contacts: readonly CallContact[], search: string): readonly CallContact[] {
   const query = search.trim().toLocaleLowerCase("ru");
   if (!query) return contacts;

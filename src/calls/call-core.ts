@@ -3,14 +3,14 @@ import type { CallPeers } from "./call-peers";
 import type { CallRing } from "./call-ring";
 import type { CallScreen } from "./call-screen";
 
-/** What the ways of a call share: out, in, and on. */
+/** What outgoing, incoming and running calls share. */
 export interface CallCore extends CallContext, CallExtras {
   getJob: () => CallJob | null;
-  /** It is the call of this page from now on: whoever records something stops. */
+  /** Makes this the call of the page, and stops everything else that records sound. */
   hold: (job: CallJob) => void;
-  /** The calls of the account; `activeCall` is the one that this page is in. */
+  /** Reads the calls of the account; `activeCall` is the one that this page takes part in. */
   readSignal: (owner: string, activeCall?: string) => Promise<unknown>;
-  /** Says why a call has failed, and helps with the microphone. */
+  /** Tells the user why the call failed, and how to allow the microphone. */
   explain: (job: CallJob, error: unknown) => Promise<void>;
   ring: CallRing;
   screen: CallScreen;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { callDeviceTest } from "./call-device-test";
 
-/** What the device gives, in the order of the requests. */
+/** What the code under test has asked the device for, in order. */
 let asked: MediaStreamConstraints[];
 let given: MediaStream[];
 let answer: () => Promise<unknown>;

@@ -43,7 +43,7 @@ async function openSettings(): Promise<string> {
   }
 }
 
-/** Moves the meter with the microphone; nothing is played back. */
+/** Moves the level meter with the sound of the microphone. The sound isn't played back. */
 async function measure(stream: MediaStream, meter: HTMLMeterElement, test: Lifetime): Promise<void> {
   const context = new AudioContext();
   test.own(() => void context.close().catch(unheard));
@@ -53,18 +53,18 @@ async function measure(stream: MediaStream, meter: HTMLMeterElement, test: Lifet
   new MediaStreamAudioSourceNode(context, { mediaStream: stream }).connect(ear);
   const strengths = new Uint8Array(ear.frequencyBinCount);
   let frame = 0;
-  const show = () => {
+  const showLevel = () => {
     ear.getByteFrequencyData(strengths);
     meter.value = (Math.max(...strengths) * 100) / 255;
-    frame = requestAnimationFrame(show);
+    frame = requestAnimationFrame(showLevel);
   };
   test.own(() => cancelAnimationFrame(frame));
-  show();
+  showLevel();
 }
 
 /**
- * Lets the person see and hear whether camera and microphone work before a call. Nothing leaves the device, and a call
- * that begins takes both at once.
+ * Lets people check camera and microphone before a call. Nothing leaves the device, and a starting call takes both
+ * devices over at once.
  */
 export async function callDeviceTest(): Promise<void> {
   const dialog = openDialog(html`<dialog class="sheet call-test" aria-label="Микрофон и камера">
@@ -110,7 +110,7 @@ export async function callDeviceTest(): Promise<void> {
     if (audio && !test.ended) await measure(stream, meter, test);
   }
 
-  /** The test before lets go of its devices first. */
+  /** Releases the devices of the test before, then starts this one. */
   async function check(devices: Devices): Promise<void> {
     current.end();
     if (isCallInProgress()) {

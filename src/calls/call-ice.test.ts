@@ -25,7 +25,7 @@ class Peer extends EventTarget {
   connectionState = "new";
   iceGatheringState = "gathering";
   localDescription = { sdp: describe(section("0")) };
-  /** An address of this kind was found. */
+  /** Pretends that the browser has found an address of this kind. */
   find(kind: string): void {
     this.localDescription = { sdp: describe(section("0", kind)) };
     this.dispatchEvent(Object.assign(new Event("icecandidate"), { candidate: {} }));

@@ -1,10 +1,10 @@
 import { createLifetime } from "../kit/lifetime";
 
-/** Which ways to this device a description names. */
+/** Which kinds of network address a description offers for this device. */
 export interface IceCoverage {
-  /** Each part of the call has one. */
+  /** Every media section has an address. */
   usable: boolean;
-  /** Each part has one that leads there from outside. */
+  /** Every media section has an address that can be reached from outside the local network. */
   public: boolean;
 }
 
@@ -25,7 +25,7 @@ export function callIceCoverage(sdp = ""): IceCoverage {
     const candidate = new RegExp(`^a=candidate:.* typ (?:${kinds})(?:\\s|$)`, "m");
     return sections.every(({ text, mid }) => {
       if (candidate.test(text)) return true;
-      // what is bundled travels with the first of its bundle
+      // bundled sections share one connection: only the first one lists the addresses
       const leads = bundles.filter((bundle) => mid !== undefined && bundle.includes(mid)).map(([first]) => first);
       return sections.some((lead) => lead.mid !== undefined && leads.includes(lead.mid) && candidate.test(lead.text));
     });
@@ -35,15 +35,18 @@ export function callIceCoverage(sdp = ""): IceCoverage {
 
 export interface IceWaitOptions {
   timeoutMs?: number;
-  /** After the last new address: more would hardly come. */
+  /** How long no new address must appear before the list counts as complete. */
   quietMs?: number;
   isCurrent?: () => boolean;
-  /** The description still names the ways of before. */
+  /** Set for a restart: the description still lists the addresses of the broken connection. */
   awaitNewCandidates?: boolean;
   signal?: AbortSignal;
 }
 
-/** Waits until the own description names ways to this device: it is sent once, and nothing is added later. */
+/**
+ * Waits until the local description lists the addresses of this device. It is sent only once, so later addresses
+ * would be lost.
+ */
 export async function waitForCallIce(
   pc: RTCPeerConnection,
   {

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import type { CallMode } from "./call-records";
 
-/** Drawn in a square of 24. */
+/** SVG paths for a viewBox of 24 × 24. */
 export const callShapes: Record<CallMode, string> = {
   video: "M6 6.5h6.5a3 3 0 0 1 3 3v5a3 3 0 0 1-3 3H6a3 3 0 0 1-3-3v-5a3 3 0 0 1 3-3zM15.5 10.75l5.25-3v8.5l-5.25-3",
   audio:

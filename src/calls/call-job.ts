@@ -4,20 +4,23 @@ import type { CallReplyReceipt, CallReplySender, CallReplySenderOptions } from "
 import type { TurnRoutePlan } from "./turn-route-plan";
 
 /**
- * The one call that a page holds. The parts of a call share it by reference, and each writes only its own fields. It never
- * says in which phase the call is: that follows from the fields.
+ * The one call that a page holds. All parts of a call share this object, and each part writes only its own fields.
+ * There is no field for the phase of the call: it follows from the others.
  */
 export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
-  /** None while an outgoing call is being prepared. */
+  /** Missing while an outgoing call is being prepared. */
   id?: string;
-  /** Whose call it is: every step asks whether this account is still signed in. */
+  /** The account that takes part in the call. Every step checks that it is still signed in. */
   readonly owner: string;
   mode: CallMode;
-  /** The other party. */
+  /** The name of the other person. */
   readonly name: string;
-  /** The service knows of this call that was started here. */
+  /** Set when this device started the call and the service knows of it. */
   outgoing?: boolean;
-  /** The answer of the other side was applied, or the own one confirmed. */
+  /**
+   * Set when both sides have agreed: the caller has applied the answer, or the service has confirmed the one sent
+   * from here.
+   */
   answer: boolean;
   readonly notificationChat?: string;
   readonly notification_section?: string;
@@ -26,12 +29,12 @@ export interface CallJob extends CallSignals, CallMedia, CallSound, CallWays {
   replying?: boolean;
 }
 
-/** What the poll writes. */
+/** Fields that the poll writes. */
 interface CallSignals {
   applyingAnswer?: boolean;
-  /** Since when the service hasn't answered. */
+  /** Set while the service doesn't answer. */
   signalFailure?: { since: number };
-  /** The ring or the ringback goes on as soon as it may. */
+  /** The ringing was interrupted and has to go on as soon as possible. */
   resumeRingback?: boolean;
   recoveryNegotiated?: boolean;
   recoveryState?: { status: string; negotiated: boolean };
@@ -40,12 +43,12 @@ interface CallSignals {
   presenceRetryAt?: number;
 }
 
-/** What is heard and seen. */
+/** Fields for sound and picture. */
 interface CallMedia {
-  /** The own microphone and camera. */
+  /** The user's microphone and camera. */
   stream?: MediaStream;
   facingMode?: "user" | "environment";
-  /** Ends a request for the microphone or the camera that is still open. */
+  /** Cancels a request for microphone or camera that hasn't been answered yet. */
   mediaAbort?: AbortController;
   localPreview?: HTMLVideoElement;
   remoteStream?: MediaStream;
@@ -54,28 +57,28 @@ interface CallMedia {
   playbackPending?: boolean;
   playbackButton?: HTMLButtonElement;
   cameraSwitch?: { readonly pending: boolean; switch(): Promise<boolean>; close(): void };
-  /** Lets go of the buttons for microphone and camera. */
+  /** Disconnects the buttons for microphone and camera. */
   trackControlCleanup?: () => void;
 }
 
 interface CallSound {
-  /** True: the loudspeaker; false: the ear; not set: the phone hasn't said. */
+  /** True for the loudspeaker, false for the earpiece, unset while the phone hasn't said. */
   speaker?: boolean;
 }
 
-/** How it reaches the other side. */
+/** Fields of the connection to the other side. */
 interface CallWays {
   pc?: RTCPeerConnection;
-  /** Ends the call that doesn't connect. */
+  /** Ends the call when it doesn't connect in time. */
   timer?: ReturnType<typeof setTimeout>;
-  /** When the media were lost, by `performance.now`. */
+  /** When sound and picture were lost, by `performance.now`. */
   disconnectedAt?: number;
   presenceProtocol?: boolean;
   videoUpgradeProtocol?: number;
-  /** 2: a lost connection is negotiated anew. */
+  /** 2 means that a lost connection can be renegotiated. */
   iceRestartProtocol?: number;
   turnConfiguration?: CallConfig;
-  /** Relays that have failed in this call stay out of it. */
+  /** Remembers the relays that have failed, so that this call doesn't try them again. */
   turnRoutes?: TurnRoutePlan;
   preparingTurn?: boolean;
   videoUpgrade?: {
@@ -85,7 +88,7 @@ interface CallWays {
     cancel(): Promise<boolean>;
     close(): void;
   };
-  /** Takes an open invitation back: it counts as declined. */
+  /** Closes an open invitation to video; it counts as declined. */
   videoPromptCancel?: () => void;
   recovery?: {
     readonly busy: boolean;
@@ -94,57 +97,57 @@ interface CallWays {
   };
 }
 
-/** What the engine lends to the parts of a call. */
+/** Functions that the call engine gives to its parts. */
 export interface CallContext {
   api: Api;
   getOwner: () => string | null;
   notice: (text: string) => void;
-  /** The call is still the one of this page, and its account still signed in. Ask after every wait. */
+  /** Whether this is still the call of the page and its account still signed in. Check it after every wait. */
   active: (job: CallJob) => boolean;
   /** Writes the status line of the screen. */
   phase: (job: CallJob, text: string) => void;
   /** Ends the call; `send` tells the service. */
   finish: (send?: boolean) => Promise<void>;
-  /** How calls go now; fails when they aren't available. */
+  /** Reads the current call settings; fails when calls aren't available. */
   settings: (owner: string) => Promise<CallConfig>;
 }
 
-/** The call in the hands of Android: it runs on behind other apps, and its sound and camera go where Android lets them. */
+/** Keeps the call running while other apps are in front, and controls its loudspeaker and camera through Android. */
 export interface CallLease {
-  /** False: the phone refuses. */
+  /** Answers false when the phone refuses. */
   begin(job: CallJob): Promise<boolean>;
   end(job: CallJob): void;
   speakerSupported(): boolean;
-  /** Sends the sound to the loudspeaker or to the ear, and answers where it goes now. */
+  /** Switches the sound to the loudspeaker or the earpiece, and answers which one is in use now. */
   speaker(job: CallJob, isLoud: boolean): Promise<CallRoute>;
   videoSupported(): boolean;
-  /** Gets the phone's camera ready for the picture that this upgrade adds, or lets go of it. */
+  /** Asks Android for the camera before a picture joins the call, and gives it back afterwards. */
   video(job: CallJob, upgrade: string, phase: CallVideoPhase): Promise<void>;
 }
 
 export type CallRoute = "speaker" | "private";
 export type CallVideoPhase = "prepare" | "commit" | "abort" | "fallback";
 
-/** Parts that not every page has. */
+/** Abilities that only some pages have. */
 export interface CallExtras {
-  /** What finds a lost connection anew; null when this call can't. */
+  /** Makes the part that repairs a lost connection; null when this call doesn't support that. */
   recoveryFor?: (job: CallJob) => CallJob["recovery"] | null;
-  /** What adds the picture to a call that goes on. */
+  /** Makes the part that adds video to a running audio call. */
   videoController?: (job: CallJob) => NonNullable<CallJob["videoUpgrade"]>;
-  /** This device can take a picture in this call. */
+  /** Whether this device can add video to this call. */
   videoSupported?: (job: CallJob) => boolean;
-  /** The phone keeps the call running; absent in a browser. */
+  /** Android's foreground service for calls; missing in a browser. */
   lease?: CallLease;
-  /** Tells the service that the phone itself keeps the call. */
+  /** Tells the service that the phone itself reports that the user is still there. */
   announcePresence?: (job: CallJob) => Promise<void>;
-  /** What was pressed on the phone's own notification of a call. */
+  /** Presses on the phone's own notification of a call. */
   nativeActions?: {
     read: (options: { isCurrent: () => boolean }) => Promise<{ action: "answer" | "reject"; call: CallRecord } | null>;
   };
-  /** Ends the ring of the phone itself. */
+  /** Stops the ringing that the phone itself has started. */
   silenceNativeIncoming?: (job: CallJob) => void;
-  /** What declines this call with a message; fails for a call that can't be answered so. */
+  /** Makes the sender of a message that declines this call; fails for a call that can't be answered by message. */
   createReplySender?: (options: Pick<CallReplySenderOptions, "owner" | "call" | "isCurrent">) => CallReplySender;
-  /** Such a message is on the device: it may go out. */
+  /** Called when such a message is stored on the device and can be sent. */
   onReplyQueued?: (receipt: CallReplyReceipt) => unknown;
 }

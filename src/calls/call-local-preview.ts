@@ -15,7 +15,7 @@ export function clearCallPreview(job: CallJob): void {
   element.hidden = true;
 }
 
-/** Shows the own camera in this element; an audio call shows none. */
+/** Shows the user's own camera in this element, unless it is an audio call. */
 export function attachCallPreview({ job, element, isCurrent }: CallPreviewOptions): void {
   if (!element || !isCurrent()) return;
   if (job.localPreview !== element) clearCallPreview(job);
@@ -31,7 +31,7 @@ export function attachCallPreview({ job, element, isCurrent }: CallPreviewOption
     return;
   }
   if (element.srcObject !== stream) element.srcObject = stream;
-  // people know themselves from the mirror
+  // the front camera is mirrored: people know their own face that way
   element.style.transform = job.facingMode === "environment" ? "none" : "scaleX(-1)";
   const isShown = () => isCurrent() && job.localPreview === element;
   setTimeout(async () => {

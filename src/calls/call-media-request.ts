@@ -15,7 +15,10 @@ const late = () =>
     { name: "TimeoutError" },
   );
 
-/** Asks for the microphone and the camera. What comes after the end of the request is let go at once. */
+/**
+ * Asks for the microphone and the camera. If they open after the request has been cancelled, they are released at
+ * once.
+ */
 export async function requestCallMedia(
   constraints: MediaStreamConstraints,
   {

@@ -13,10 +13,10 @@ const texts = {
   late: "Устройство не завершило настройку микрофона. Дождитесь окончания операции.",
 };
 
-/** What else the microphone does to the voice: it must not change on the way. */
+/** Settings that must stay as they are while noise suppression changes. */
 const kept = ["echoCancellation", "autoGainControl"] as const;
 
-/** Noise suppression of the microphone in use, where the device tells whether it is on. */
+/** Switches noise suppression of the microphone, on devices that report whether it is on. */
 export function createCallNoiseControl({ current, getUserMedia, timeoutMs = 5000 }: NoiseControlOptions) {
   const changing = new WeakSet<MediaStreamTrack>();
 
@@ -25,7 +25,7 @@ export function createCallNoiseControl({ current, getUserMedia, timeoutMs = 5000
     return track && typeof track.getSettings().noiseSuppression === "boolean" ? track : null;
   }
 
-  async function change(job: CallJob, old: MediaStreamTrack, isOn: boolean): Promise<void> {
+  async function changeMicrophone(job: CallJob, old: MediaStreamTrack, isOn: boolean): Promise<void> {
     const sender = job.pc?.getSenders().find(({ track }) => track === old);
     if (!sender) throw new Error("Звонок не готов к изменению микрофона");
     const before = old.getSettings();
@@ -62,15 +62,15 @@ export function createCallNoiseControl({ current, getUserMedia, timeoutMs = 5000
   }
 
   return {
-    /** Null: this device doesn't say. */
+    /** Null when the device doesn't report it. */
     read: (job: CallJob): boolean | null => microphoneOf(job)?.getSettings().noiseSuppression ?? null,
 
-    /** Answers what holds now. */
+    /** Answers whether noise suppression is on now. */
     async set(job: CallJob, isOn: boolean): Promise<boolean> {
       const old = microphoneOf(job);
       if (!old) throw new Error("Устройство не подтверждает управление шумоподавлением");
       if (changing.has(old)) throw new Error("Дождитесь завершения настройки микрофона");
-      if (old.getSettings().noiseSuppression !== isOn) await change(job, old, isOn);
+      if (old.getSettings().noiseSuppression !== isOn) await changeMicrophone(job, old, isOn);
       return isOn;
     },
   };

@@ -8,7 +8,7 @@ export interface CallHistoryItem {
   name: string;
   mode: CallMode;
   status: string;
-  /** ms */
+  /** When the call began, in ms. */
   created: number;
 }
 
@@ -49,38 +49,38 @@ export interface CallPageDataOptions {
   api: Api;
   owner: string;
   isCurrent: () => boolean;
-  /** After each of the reads, with all that is there by then. */
+  /** Called after each list that arrives, with everything known by then. */
   onData: (data: CallPageData, source: CallSource) => void;
 }
 
-/** What the page of calls shows. One list that doesn't come keeps back none of the others. */
+/** Reads the lists that the page of calls shows. A list that fails doesn't hold up the others. */
 export async function loadCallPageData({ api, owner, isCurrent, onData }: CallPageDataOptions): Promise<void> {
   const settled = { history: false, people: false, book: false, matches: false };
   let data: CallPageData = { history: [], people: [], book: [], matches: [], settled, errors: {} };
 
-  function show(source: CallSource, fresh: Partial<CallPageData>): void {
+  function publish(source: CallSource, fresh: Partial<CallPageData>): void {
     data = { ...data, ...fresh, settled: { ...data.settled, [source]: true } };
     if (isCurrent()) onData(data, source);
   }
 
-  async function load(source: CallSource): Promise<void> {
+  async function loadList(source: CallSource): Promise<void> {
     let isCopy = false;
     const onCopy = () => {
       isCopy = true;
     };
     try {
-      show(source, { [source]: await readCallSource(api, owner, source, { onCopy }) });
+      publish(source, { [source]: await readCallSource(api, owner, source, { onCopy }) });
     } catch (error) {
-      show(source, { errors: { ...data.errors, [source]: error } });
+      publish(source, { errors: { ...data.errors, [source]: error } });
     }
     if (isCopy) void replaceCopy(source);
   }
 
-  /** On a slow line the device answers first; the server may know more by now. */
+  /** On a slow line the first answer is the device's copy, so the server is asked once more. */
   async function replaceCopy(source: CallSource): Promise<void> {
     const list = await readCallSource(api, owner, source, { serverFirst: true }).catch(orElse(null));
-    if (list) show(source, { [source]: list });
+    if (list) publish(source, { [source]: list });
   }
 
-  await Promise.all((Object.keys(paths) as CallSource[]).map(load));
+  await Promise.all((Object.keys(paths) as CallSource[]).map(loadList));
 }

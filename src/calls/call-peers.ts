@@ -24,7 +24,7 @@ const cameraOf = (stream: MediaStream): CallJob["facingMode"] => {
   return facing === "user" || facing === "environment" ? facing : undefined;
 };
 
-/** The connection of a call: the own microphone and camera on this side, a relay on the other. */
+/** Opens the connection of a call: microphone and camera on this side, a relay on the way to the other side. */
 export function createCallPeers({
   active,
   phase,
@@ -41,8 +41,8 @@ export function createCallPeers({
   };
 
   /**
-   * Opens the microphone, and the camera of a video call; only when the service lets calls through. Who has asked it
-   * already hands that question over.
+   * Opens the microphone, and for a video call the camera, but only when the service allows calls. `asked` is a
+   * request for the settings that is already on its way.
    */
   async function peer(job: CallJob, asked?: Promise<CallConfig>): Promise<CallJob> {
     if (!isSupported()) throw new Error("Для звонка нужны HTTPS и доступ к микрофону");
@@ -74,7 +74,7 @@ export function createCallPeers({
 
   function followState(job: CallJob, pc: RTCPeerConnection): void {
     const state = pc.connectionState;
-    // an attempt that has failed is closed on the way to the next one
+    // a failed attempt is closed before the next relay is tried: that isn't the end of the call
     if (!active(job) || job.pc !== pc || (job.preparingTurn && state !== "connected")) return;
     const mayRecover = job.iceRestartProtocol === 2 && job.answer;
     if (state === "connected") {

@@ -11,7 +11,10 @@ export interface CallPermissionHelpOptions {
   timeoutMs?: number;
 }
 
-/** Explains why the microphone or the camera didn't open. The help is code that may not come; then a sentence has to do. */
+/**
+ * Explains why the microphone or the camera didn't open. The detailed help is loaded on demand; when loading fails,
+ * one sentence replaces it.
+ */
 export function createCallPermissionHelp({
   isCurrent,
   notice,

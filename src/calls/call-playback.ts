@@ -2,7 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { orElse } from "../kit/faults";
 import type { CallJob } from "./call-job";
 
-/** Starts what is heard. A web view may refuse that until the person presses something. */
+/** Starts the sound of the other side. A web view may refuse to play until the user presses something. */
 export async function playCallMedia(element: HTMLMediaElement, { timeoutMs = 8000 } = {}): Promise<void> {
   const late = () => new Error("Воспроизведение не началось");
   await withDeadline(timeoutMs, async () => element.play(), late);
@@ -16,27 +16,30 @@ export interface CallPlaybackOptions {
   timeoutMs?: number;
 }
 
-/** The button that turns the sound on by hand. A redraw brings another one: the outcome of a press is shown there. */
+/**
+ * The button that starts the sound by hand. The screen may be redrawn while playback starts, so the outcome is shown
+ * on the button that is there by then.
+ */
 export function bindCallPlayback({ job, button, element, isCurrent, timeoutMs = 8000 }: CallPlaybackOptions): void {
   if (!button || !element) return;
   job.playbackButton = button;
 
-  function show(): void {
+  function showButton(): void {
     if (!job.playbackButton) return;
     job.playbackButton.hidden = !job.playbackBlocked;
     job.playbackButton.disabled = job.playbackPending === true;
   }
 
-  show();
+  showButton();
   button.onclick = async () => {
     if (!isCurrent() || job.playbackPending) return;
     job.playbackPending = true;
-    show();
+    showButton();
     const isHeard = await playCallMedia(element, { timeoutMs }).then(() => true, orElse(false));
     job.playbackPending = false;
     if (!isCurrent()) return;
     job.playbackBlocked = !isHeard;
     if (!isHeard && job.playbackButton) job.playbackButton.textContent = "Повторить включение звука";
-    show();
+    showButton();
   };
 }

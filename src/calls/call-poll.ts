@@ -12,9 +12,9 @@ import { callsOf } from "./incoming-call-check";
 export interface CallPollOptions {
   core: CallCore;
   calls: IncomingCall;
-  /** How calls go, as it was read last; `readAt` by the same clock. */
+  /** The last call settings that were read; `readAt` is a time of `now`. */
   getSettings: () => { config: CallConfig; owner: string; readAt: number } | null;
-  /** ms; a clock that nobody sets back, or the page would hear of no call for as long. */
+  /** A clock in ms that never jumps back: otherwise the page would miss calls until it has caught up. */
   now?: () => number;
 }
 
@@ -28,12 +28,12 @@ const refusals = [401, 403, 404, 409];
 const mediaLost = "Звук и видео не восстановились. Повторите звонок.";
 const talking = "Разговор · запись не ведётся";
 
-/** The record of the call says that it isn't running any more. */
+/** Ends a pass early: the call is over, or the page or the account has changed. */
 class PassOver extends Error {}
 
 /**
- * The heartbeat of the calls: asks the service for them, and moves the call of this page to where the other side is. One
- * pass at a time; a pass that the page, the account or the call has left behind ends quietly.
+ * Asks the service for calls again and again, and moves the call of this page to the state of the other side. One
+ * pass runs at a time. A pass ends quietly when the page, the account or the call has changed meanwhile.
  */
 export function createCallPoll({ core, calls, getSettings, now = () => performance.now() }: CallPollOptions) {
   const { api, getOwner, getJob, active, phase, finish, notice, ring } = core;
@@ -84,7 +84,7 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     });
   }
 
-  /** The service has ended it, for whatever reason. */
+  /** The service has ended the call, for whatever reason. */
   async function endWithRecord(job: CallJob, status: CallRecord["status"] | undefined): Promise<never> {
     const isRejected = status === "rejected";
     notice(isRejected ? "Звонок отклонён" : "Звонок завершён");
@@ -99,13 +99,13 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     const state = await recovery.tick();
     if (!active(job)) throw new PassOver();
     needCurrent();
-    // the other side may only have hung up: then the next pass finds no call any more
+    // one failure may only mean that the other side has hung up: then the next pass finds the call gone
     const isLost = state.status === "failed" && job.recoveryState?.status === "failed";
     job.recoveryNegotiated = state.negotiated;
     job.recoveryState = state;
     if (isLost) await end(mediaLost, true);
     if (state.status === "waiting-media" && job.disconnectedAt) {
-      // the sound comes first: a question for a picture may stay open for as long as a lost call is waited for
+      // repairing the sound comes first: an invitation to video can stay open as long as the whole repair may take
       void job.videoUpgrade?.cancel();
       job.videoPromptCancel?.();
     }
@@ -136,7 +136,7 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     showPending();
   }
 
-  async function follow(job: CallJob, items: CallRecord[], needCurrent: () => void): Promise<void> {
+  async function followRecord(job: CallJob, items: CallRecord[], needCurrent: () => void): Promise<void> {
     const record = items.find(({ id }) => id === job.id);
     resumeRing(job, record);
     if (record?.status !== "ringing" && record?.status !== "active") return endWithRecord(job, record?.status);
@@ -150,14 +150,17 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     if (active(job)) followVideo(job, record);
   }
 
-  /** The page holds the connection of this call: the service sees by it that somebody is there. */
+  /**
+   * The id of the call whose connection this page holds. The service takes it as a sign that the user is still
+   * there.
+   */
   function liveCall({ id, pc, iceRestartProtocol, answer }: CallJob): string | undefined {
     const state = pc?.connectionState;
     const isAlive = state === "failed" ? iceRestartProtocol === 2 && answer : pc && state !== "closed";
     return isAlive ? id : undefined;
   }
 
-  /** What was pressed on the phone's own notification. Answers whether that was all for now. */
+  /** Handles a press on the phone's own notification. Answers whether this pass has nothing else to do. */
   async function takeNativeAction(isFresh: () => boolean): Promise<boolean> {
     const job = getJob();
     const isFree = !job || (!job.pc && !job.accepting && !job.replying);
@@ -194,7 +197,7 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     needCurrent();
     if (getJob() !== job) return;
     if (job) endOutage(job);
-    if (job?.id) return follow(job, items, needCurrent);
+    if (job?.id) return followRecord(job, items, needCurrent);
     const call = items.find(({ callee, status }) => callee === owner && status === "ringing");
     if (!job && call) calls.incoming(call);
   }
@@ -220,7 +223,7 @@ export function createCallPoll({ core, calls, getSettings, now = () => performan
     if (!isPageActive || !owner || isPolling || (!job && (document.hidden || isPageOffline()))) return;
     const earlyMs = lastAt + (job?.outgoing && !job.answer ? unansweredMs : restMs) - now();
     if (earlyMs > 0) {
-      // the next beat would be up to a beat too late: somebody has answered, and hears nothing yet
+      // somebody has just answered and hears nothing yet: don't wait for the next regular pass
       if (earlyMs < tickMs) setTimeout(poll, earlyMs);
       return;
     }

@@ -1,8 +1,8 @@
-/** The calls as the service tells of them. */
+/** Call records as the service sends them. */
 
 export type CallMode = "audio" | "video";
 
-/** A complete description: every network address is in it already. */
+/** A complete description: it already lists every network address. */
 export interface CallDescription {
   type: "offer" | "answer";
   sdp: string;
@@ -11,11 +11,11 @@ export interface CallDescription {
 export interface CallVideoUpgrade {
   id: string;
   status: "pending" | "answered" | "committed" | "rejected" | "cancelled" | "aborted" | "expired" | "audio_fallback";
-  /** The account that asks for the picture. */
+  /** The account that asks for video. */
   from: string;
   offer?: CallDescription;
   answer?: CallDescription;
-  /** After this time (ms) the question lapses. */
+  /** When the invitation lapses, in ms. */
   expires: number;
 }
 
@@ -26,13 +26,13 @@ export interface CallRecord {
   /** "active" once any device of the callee has accepted; the last three are over. */
   status: "ringing" | "active" | "rejected" | "missed" | "ended";
   mode?: CallMode;
-  /** The other party. */
+  /** The name of the other person. */
   name: string;
   offer?: CallDescription;
   answer?: CallDescription;
-  /** Whose melody rings. */
+  /** The section whose melody rings. */
   notification_section?: string;
-  /** The personal chat that the call was started from. */
+  /** The personal chat in which the call was started. */
   notification_chat?: string;
   videoUpgrade?: CallVideoUpgrade;
 }
@@ -44,26 +44,26 @@ export interface CallRelay {
   credentialType?: string;
 }
 
-/** Read before every call. */
+/** Call settings of the service, read before every call. */
 export interface CallConfig {
   enabled: boolean;
   iceServers: CallRelay[];
-  /** Nobody learns the address of the other: all goes over relays. */
+  /** Calls go only through relays, so that neither side learns the other's network address. */
   iceTransportPolicy: "relay";
   presenceProtocol?: number;
   videoUpgradeProtocol?: number;
   iceRestartProtocol?: number;
 }
 
-/** How the two sides agree on a new way for their connection, as one of them reads it. */
+/** How far the two sides have come in renegotiating their connection, as one of them sees it. */
 export interface RestartState {
-  /** Both sides can. */
+  /** Both sides support it. */
   supported: boolean;
   /** The callee has lost the connection, and nothing was offered since. */
   requested: boolean;
-  /** That of the last accepted offer. */
+  /** The number of the last accepted offer. */
   revision: number;
-  /** The callee sees the offer, the caller the answer to it. */
+  /** The callee reads the offer here, and the caller the answer to it. */
   restart: {
     revision: number;
     expiresAt: number;

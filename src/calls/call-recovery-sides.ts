@@ -3,44 +3,44 @@ import type { RecoveryStatus } from "./demo-call-recovery";
 import type { RestartOperation } from "./demo-restart-lifecycle";
 import { RestartExpiredError, type RestartPeer } from "./demo-restart-peer";
 
-/** What both sides of a call work with while they find each other anew. */
+/** What both sides of a call need to repair their connection. */
 export interface RecoveryTools {
   pc: RTCPeerConnection;
   peer: RestartPeer;
   clock: () => number;
-  /** Since when the connection is being found anew. */
+  /** Since when the connection has been lost; null while it stands. */
   lost: { since: number | null };
   canRenegotiate: () => boolean;
-  /** One step at the connection. Answers whether there was anything to do. */
+  /** Runs one step on the connection. Answers whether there was anything to do. */
   operate: (name: RestartOperation) => Promise<boolean>;
   /** Asks the caller for an offer. */
   request: () => Promise<unknown>;
 }
 
-/** One look at the connection, with what the service knows. `wasDown`: it was broken when the look began. */
+/** Checks the connection once against the state on the service. `wasDown`: it was broken when the check began. */
 type Look = (wasDown: boolean, state: RestartState) => Promise<RecoveryStatus>;
 
 export interface RecoverySide {
-  /** A restart of this side is under way. */
+  /** This side is in the middle of a renegotiation. */
   readonly isPending: boolean;
   look: Look;
-  /** The look has failed, and the next one goes on. */
+  /** Called when a check has failed, so that the next one can continue. */
   retry(): void;
 }
 
-/** A new way gets this long to carry sound. */
+/** How long a new connection may take until sound arrives. */
 const settleMs = 2000;
 
 export const isDown = ({ connectionState }: RTCPeerConnection): boolean =>
   connectionState === "disconnected" || connectionState === "failed";
 
-/** The caller: it alone makes offers, so that two never cross. */
+/** The caller's side of a repair. Only the caller makes offers, so that two offers never cross. */
 export function createOfferingSide({ pc, peer, clock, lost, canRenegotiate, operate }: RecoveryTools): RecoverySide {
   /** An offer is on its way. */
   let started = false;
-  /** Since when its answer is in place. */
+  /** When the answer to the offer was applied. */
   let appliedAt: number | null = null;
-  /** It was taken back, and the service doesn't know yet. */
+  /** The offer was withdrawn, and the service doesn't know that yet. */
   let rollbackAck = false;
 
   function rest(): void {
@@ -96,13 +96,13 @@ export function createOfferingSide({ pc, peer, clock, lost, canRenegotiate, oper
     },
 
     retry(): void {
-      // nothing has left this device: the next offer is a fresh one
+      // the offer was never sent, so the next step makes a new one
       if (appliedAt === null && !rollbackAck && peer.canRetryOfferCreation) started = false;
     },
   };
 }
 
-/** The callee: it answers, and asks for an offer when it has lost the caller. */
+/** The callee's side of a repair: it answers offers, and asks for one when it has lost the caller. */
 export function createAnsweringSide({
   pc,
   clock,

@@ -6,9 +6,9 @@ import type { CallConfig, RestartState } from "./call-records";
 import { canRenegotiateCall } from "./call-recovery-media-gate";
 import { createCallRecovery } from "./demo-call-recovery";
 
-/** Sooner than the whole step, so that another try follows. */
+/** Shorter than the limit for the whole step, to leave time for another try. */
 const gatherMs = 4000;
-/** One side of a call notices a dead relay so much earlier than the other. */
+/** One side can notice a dead relay this much earlier than the other. */
 const noticeMs = 3000;
 
 type Context = Pick<CallContext, "api" | "active">;
@@ -24,7 +24,7 @@ function readState(reply: unknown): RestartState {
   };
 }
 
-/** Only a connection that is known to be lost leaves its relay: without this wait it would look for a way over the dead one. */
+/** Waits until this side has noticed the loss too. Before that, a renegotiation would reuse the dead relay. */
 async function noticeLoss(pc: RTCPeerConnection): Promise<void> {
   const life = createLifetime();
   await new Promise<void>((resolve) => {
@@ -39,7 +39,7 @@ async function noticeLoss(pc: RTCPeerConnection): Promise<void> {
   life.end();
 }
 
-/** What finds the connection of this call anew: over the service, and over the next relay. */
+/** Connects the repair of this call with the service and with the next relay. */
 function openRecovery({ api, active }: Context, job: CallJob, pc: RTCPeerConnection) {
   const { id, owner } = job;
   const isCurrent = () => active(job);
@@ -78,7 +78,7 @@ function openRecovery({ api, active }: Context, job: CallJob, pc: RTCPeerConnect
   });
 }
 
-/** One for each call that can be found anew: answered, and with a service that passes the offers on. */
+/** Makes the repair for calls that support it: answered ones, on a service that passes the offers on. */
 export function createRecoveryFor(context: Context) {
   return (job: CallJob): CallJob["recovery"] | null => {
     const { id, pc, answer, iceRestartProtocol } = job;

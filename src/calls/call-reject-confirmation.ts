@@ -2,7 +2,7 @@ import type { Api } from "../app/app";
 import { withDeadline } from "../kit/deadline";
 import type { CallRecord } from "./call-records";
 
-/** Declines a call. Only what the service has confirmed counts as declined. */
+/** Declines a call. It counts as declined only when the service has confirmed it. */
 export async function confirmCallReject(
   api: Api,
   { id, owner, timeoutMs = 8000 }: { id: string; owner: string; timeoutMs?: number },

@@ -13,8 +13,8 @@ export interface CallTrackOptions {
 }
 
 /**
- * Takes what the other side sends. One stream plays for the whole call, with one track of each kind: a picture that comes
- * later never displaces the voice. Answers whether the track was taken.
+ * Plays what the other side sends. The whole call uses one stream with one track of each kind, so a picture that
+ * joins later never replaces the voice. Answers whether the track was taken.
  */
 export function receiveCallTrack({
   event: { track, streams },
@@ -27,7 +27,7 @@ export function receiveCallTrack({
 }: CallTrackOptions): boolean {
   if (!isCurrent() || !element || track.readyState === "ended") return false;
   const stream = job.remoteStream ?? streams[0] ?? createStream();
-  // the old ones belong to the connection: they are only no longer heard here
+  // old tracks are only removed from this stream: they still belong to the connection
   for (const old of stream.getTracks())
     if (old.id !== track.id && (old.kind === track.kind || old.readyState === "ended")) stream.removeTrack(old);
   if (!stream.getTrackById(track.id)) stream.addTrack(track);

@@ -4,15 +4,15 @@ import { messageOf } from "../kit/records";
 import type { CallReplyReceipt } from "./call-reply-sender";
 
 export interface CallReplyPanelOptions {
-  /** The screen of the call. */
+  /** The call screen. */
   root: HTMLElement;
-  /** Shows the panel. */
+  /** The button that opens the panel. */
   opener: HTMLButtonElement;
   save: (text: string) => Promise<CallReplyReceipt>;
-  /** Answers whether the call is gone. */
+  /** Declines the call; answers whether it is gone. */
   reject: () => Promise<boolean>;
   isCurrent: () => boolean;
-  /** Meanwhile nobody answers or declines the call in another way. */
+  /** Disables the other buttons that answer or decline the call. */
   setBusy: (isBusy: boolean) => void;
   onQueued?: (receipt: CallReplyReceipt) => unknown;
 }
@@ -20,8 +20,8 @@ export interface CallReplyPanelOptions {
 const readyAnswers = ["Перезвоню позже.", "Не могу ответить. Напишу позже.", "Перезвоните, пожалуйста, позже."];
 
 /**
- * Declines a call with a few words. They are kept first: from then on only the call itself can still fail to be declined,
- * and only that is tried again. The panel goes with the screen of the call that rings.
+ * Declines a call with a short message. The message is stored first, so only declining can still fail, and only that
+ * is tried again. The panel disappears when the call stops ringing.
  */
 export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HTMLElement } {
   const { root, opener, save, reject, isCurrent, setBusy, onQueued } = options;
@@ -41,7 +41,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
   let isBusy = false;
   let isQueued = false;
 
-  function draw(): void {
+  function drawButtons(): void {
     for (const field of [...answers, input]) field.disabled = isBusy || isQueued;
     for (const button of [sender, back, opener]) button.disabled = isBusy;
     if (isQueued && !isBusy) sender.textContent = "Повторить отклонение звонка";
@@ -51,7 +51,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     const receipt = await save(input.value);
     if (!receipt.queued) throw new Error("Ответ пока не сохранён");
     isQueued = true;
-    // it goes out also when the call has ended meanwhile
+    // the message is also sent when the call has already ended
     void (async () => onQueued?.(receipt))().catch(unheard);
   }
 
@@ -63,7 +63,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
     }
     isBusy = true;
     setBusy(true);
-    draw();
+    drawButtons();
     try {
       if (!isQueued) await keepText();
       if (!isCurrent()) return;
@@ -76,7 +76,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
       isBusy = false;
       if (isCurrent()) {
         setBusy(false);
-        draw();
+        drawButtons();
       }
     }
   }

@@ -16,12 +16,12 @@ export interface CallReplySenderOptions {
   isCurrent: () => boolean;
 }
 
-/** The text is safe on this device. It arrives later, whatever happens to the call. */
+/** The message is stored on this device and will be delivered, whatever happens to the call. */
 export interface CallReplyReceipt {
   queued: true;
   id: string;
   status: "pending" | "sent";
-  /** The conversation. */
+  /** The conversation that the message goes to. */
   target: string;
 }
 
@@ -30,12 +30,13 @@ const longestText = 4000;
 const isAccount = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
 
-/** The same for a call however often it is shown: nobody gets two answers to one call. */
+/** The message's id. It is always the same for one call, so that nobody gets two answers to one call. */
 const replyRevision = async (owner: string, call: string): Promise<string> =>
   `call-reply-${await textDigest(JSON.stringify([owner, call]))}`;
 
 /**
- * Answers a ringing call in words: an ordinary message to who calls. Fails at once for a call that can't be answered so.
+ * Answers a ringing call with an ordinary message to the caller. Fails at once for a call that can't be answered
+ * like this.
  */
 export function createCallReplySender({ owner, call, api, queue, store, isCurrent }: CallReplySenderOptions) {
   const { id, caller, callee, notification_section, notification_chat } = call;
@@ -71,7 +72,7 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
   }
 
   return {
-    /** One at a time: who asks meanwhile gets the outcome of the one that runs. */
+    /** Stores one message at a time: a second call gets the result of the first. */
     async save(text: string): Promise<CallReplyReceipt> {
       saving ??= keep(text).finally(() => {
         saving = undefined;

@@ -11,7 +11,7 @@ const refusal = (status: number) => Object.assign(new Error(`refused ${status}`)
 const offer = { type: "offer", sdp: "v=0" };
 const ringing = { id: "c", callee: "me", status: "ringing", mode: "audio", offer };
 
-/** Each request gets the next answer: an error is thrown, a function is waited for. */
+/** Answers each request with the next item: an error is thrown, a function is awaited. */
 function pretendApi(...answers: unknown[]) {
   const sent: string[] = [];
   const api: Api = async (path, body) => {
@@ -40,7 +40,7 @@ test.each([
   const { api, sent } = pretendApi(...answers);
   const options = { id: "c", owner: "me", answer: { type: "answer", sdp: "v=0" } as const, isCurrent: () => true };
   expect(await outcome(confirmCallAccept(api, { ...options, timeoutMs: 10 }))).toBe(expected);
-  // the other side gets one answer, however often it is sent
+  // however often the answer is sent, it is the same one
   expect([sent.length, new Set(sent).size]).toEqual([requests, 1]);
 });
 

@@ -1,7 +1,7 @@
 import type { CallJob } from "./call-job";
 import type { CallRecord } from "./call-records";
 
-/** After an outage the call rings on, if it still does. Answers whether that is settled. */
+/** Resumes the ringing after an outage, if the call still rings. Answers whether that is settled. */
 export function resumeCallRinging(
   job: CallJob,
   record: CallRecord | undefined,

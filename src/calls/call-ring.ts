@@ -7,21 +7,21 @@ import type { CallJob } from "./call-job";
 export interface CallRingOptions {
   getOwner: () => string | null;
   device: SoundEngine;
-  /** The melodies of the signed-in account; a page that has none rings as the device does. */
+  /** The melodies of the signed-in account. Without them the device's own ringtone is used. */
   getSectionSounds?: () => SectionSoundManager | undefined;
 }
 
-/** No sound that fails may keep somebody from answering. */
+/** A sound that fails must not keep anybody from answering the call. */
 function attempt(step: () => void): void {
   try {
     step();
   } catch (error) {
     reportFault(error);
-    // it stays silent
+    // the call goes on without this sound
   }
 }
 
-/** What is heard before two people hear each other. */
+/** The sounds before two people are connected: ringtone and ringback. */
 export function createCallRing({ getOwner, device, getSectionSounds }: CallRingOptions) {
   const sections = () => {
     const manager = getSectionSounds?.();
@@ -29,7 +29,7 @@ export function createCallRing({ getOwner, device, getSectionSounds }: CallRingO
   };
 
   return {
-    /** An incoming call. */
+    /** Starts the ringtone of an incoming call. */
     start({ mode, notification_section }: Pick<CallJob, "mode" | "notification_section">): void {
       attempt(() => {
         const own = sections();
@@ -37,7 +37,7 @@ export function createCallRing({ getOwner, device, getSectionSounds }: CallRingO
         else device.startRing(mode);
       });
     },
-    /** The other side is being called. */
+    /** Starts the tone that the caller hears while the other side rings. */
     startRingback: (): void => attempt(() => device.startRingback()),
     stop(): void {
       attempt(() => sections()?.stop());

@@ -17,7 +17,7 @@ export interface CallScreenOptions {
   active: (job: CallJob) => boolean;
   finish: (send?: boolean) => Promise<void>;
   notice: (text: string) => void;
-  /** Both sides hear each other: nothing rings any more. */
+  /** Called when both sides are connected and nothing may ring any more. */
   stopRing: () => void;
   extras: Pick<CallExtras, "lease" | "videoSupported" | "videoController">;
 }
@@ -38,7 +38,7 @@ const content = (name: string, title: string, buttons: Markup, end: Markup | fal
     <div class="actions call-screen-actions">${buttons}</div>
     ${end && html`<div class="demo-call-end-row">${end}</div>`}`;
 
-/** The whole screen belongs to the call while there is one. Each stage draws it anew; the sound goes on meanwhile. */
+/** The call screen covers the app while there is a call. Each stage redraws it without interrupting the sound. */
 export function createCallScreen({ getJob, active, finish, notice, stopRing, extras }: CallScreenOptions) {
   const dialog = elementOf(
     html`<dialog class="quilba-call-screen" data-theme="night" aria-label="Звонок" tabindex="-1"><div class="call-screen-content"></div></dialog>`,
@@ -58,7 +58,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     },
   });
 
-  /** Who talks goes on talking. Who doesn't yet gives up. */
+  /** Back during a conversation only puts the screen aside. Before that it ends the call. */
   function leave(): void {
     const job = getJob();
     if (job && isConnected(job)) minimize(job);
@@ -69,25 +69,26 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     event.preventDefault();
     leave();
   });
-  // a browser asks only once before it closes a dialog that nobody has touched
+  // a browser lets a page prevent the closing of an untouched dialog only once
   dialog.addEventListener("close", () => {
     if (getJob() && !isMinimized && !dialog.open) leave();
   });
 
   function open(): void {
     if (dialog.open || isMinimized) return;
-    // Back closes the last dialog of the page, and a move would silence one that plays
+    // Back closes the last dialog of the page, so this one has to come last. A dialog that plays sound stays where
+    // it is: moving it would silence the call.
     if (!remoteElement()?.srcObject) document.body.append(dialog);
     dialog.showModal();
-    // who is just writing must not answer with the space bar
+    // somebody who is just typing must not answer the call with the space bar
     dialog.focus();
   }
 
   const topPlace = () => [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
 
   /**
-   * What lies below an open dialog can't be pressed: the way back to the call is in the uppermost one. While that still
-   * rises, it would take the line along.
+   * Puts the line that leads back to the call into the topmost dialog, because nothing below an open dialog can be
+   * pressed. It waits until that dialog has finished its opening animation.
    */
   async function placeResume(): Promise<void> {
     const place = topPlace();
@@ -102,7 +103,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     resume.remove();
   }
 
-  /** The talk goes on beside the app; a line above it leads back. */
+  /** Hides the call screen while the conversation goes on; a line at the top of the app leads back. */
   function minimize(job: CallJob): void {
     if (!active(job) || !isConnected(job)) return;
     isMinimized = true;
@@ -121,17 +122,17 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
   }
 
   resume.onclick = () => comeBack(getJob());
-  // the caret stays in what is being written, and is back there after the call
+  // a press on the line leaves the caret in the text field, so that typing can go on after the call
   resume.onmousedown = (event) => event.preventDefault();
 
   function phase(job: CallJob, text: string): void {
     const status = part("[data-state]");
     if (!status || !active(job) || status.textContent === text) return;
     status.textContent = text;
-    // what ends with a full stop is an outcome
+    // texts that end with a full stop report a result; only the others mean that something is still being waited for
     status.dataset.connectionWaiting = /^Разговор|\.$/.test(text) ? "0" : "1";
     status.dataset.near = isConnected(job) && !job.signalFailure ? "1" : "0";
-    // a call that is being found again can't be put aside
+    // the screen can't be put aside while the connection is being repaired
     const minimizer = part("[data-minimize]");
     if (minimizer) minimizer.hidden = !isConnected(job);
   }
@@ -149,7 +150,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     bindCallPlayback({ job, button, element: remoteElement(), isCurrent: () => active(job) });
   }
 
-  /** The photo lies over the letter once it is there. */
+  /** Lays the photo over the initial once it has loaded. */
   function loadCallAvatar(job: CallJob): void {
     const avatar = part("[data-call-avatar]");
     if (!avatar || !job.id || !active(job) || avatar.dataset.call === job.id) return;
@@ -162,7 +163,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     photo.src = `/api/call-avatar?call=${encodeURIComponent(job.id)}`;
   }
 
-  /** `end` stands in a row of its own, where the thumb finds it at every stage. */
+  /** Draws the screen. `end` gets a row of its own, so that the button to hang up is always in the same place. */
   function render(title: string, buttons: Markup, end: Markup | false = false): void {
     const job = getJob();
     job?.videoPromptCancel?.();
@@ -196,12 +197,12 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
   function bindNoise(job: CallJob): void {
     const button = part<HTMLButtonElement>("[data-noise]");
     if (!button) return;
-    const draw = () => {
+    const drawNoise = () => {
       const isOn = noise.read(job);
       button.ariaPressed = isOn === null ? "mixed" : String(isOn);
       labelControl(button, `Шумоподавление ${isOn === null ? "не подтверждено" : isOn ? "включено" : "выключено"}`);
     };
-    draw();
+    drawNoise();
     button.onclick = async () => {
       if (!active(job)) return;
       button.disabled = true;
@@ -211,7 +212,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
       } catch (error) {
         if (!active(job)) return;
         notice(messageOf(error));
-        draw();
+        drawNoise();
         button.disabled = false;
       }
     };
@@ -239,7 +240,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     };
   }
 
-  /** The buttons of a call that both know of. */
+  /** Draws the buttons of a call that the service knows. */
   function controls(job: CallJob): void {
     const connected = isConnected(job);
     if (connected) stopRing();
@@ -300,7 +301,7 @@ export function createCallScreen({ getJob, active, finish, notice, stopRing, ext
     comeBack,
     bindCameraSwitch,
 
-    /** Before the service knows of the call: it can only be given up. */
+    /** Shows an outgoing call that the service doesn't know yet: it can only be cancelled. */
     showPreparation(job: CallJob): void {
       render(callTitle(job.mode), html``, callControl("end", "Завершить"));
       bindEnd(job);

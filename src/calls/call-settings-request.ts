@@ -9,12 +9,15 @@ export interface CallSettingsOptions {
   timeoutMs?: number;
 }
 
-/** Reads how calls go at the moment. Who asks during a read of the same account gets its answer; one for another account never arrives. */
+/**
+ * Reads the current call settings. Calls during a read for the same account share its result; a result for another
+ * account is dropped.
+ */
 export function createCallSettingsRequest({ api, getOwner, timeoutMs = 12_000 }: CallSettingsOptions) {
   let revision = 0;
   let running: { owner: string; config: Promise<CallConfig> } | null = null;
 
-  async function read(owner: string): Promise<CallConfig> {
+  async function readSettings(owner: string): Promise<CallConfig> {
     const own = ++revision;
     const needCurrent = () => {
       if (own !== revision || getOwner() !== owner)
@@ -31,7 +34,7 @@ export function createCallSettingsRequest({ api, getOwner, timeoutMs = 12_000 }:
   return async (owner: string | null): Promise<CallConfig> => {
     if (!owner || owner !== getOwner()) throw new Error("Аккаунт изменился. Повторите звонок.");
     if (running?.owner === owner) return running.config;
-    const own = { owner, config: read(owner) };
+    const own = { owner, config: readSettings(owner) };
     running = own;
     try {
       return await own.config;

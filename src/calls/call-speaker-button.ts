@@ -4,31 +4,31 @@ import { labelControl } from "./demo-call-controls";
 
 export interface SpeakerButtonOptions {
   lease: CallLease;
-  /** The button as it is drawn now. */
+  /** Finds the button on the screen as it is drawn now. */
   getButton: () => HTMLButtonElement | null;
   active: (job: CallJob) => boolean;
   notice: (text: string) => void;
 }
 
-/** The button for the loudspeaker. It shows what the phone has confirmed, not what was pressed. */
+/** The loudspeaker button. It shows the state that the phone has confirmed, not the one that was asked for. */
 export function createSpeakerButton({ lease, getButton, active, notice }: SpeakerButtonOptions) {
   let switching: CallJob | null = null;
 
-  function draw({ speaker }: CallJob, label: string): void {
+  function drawSpeaker({ speaker }: CallJob, label: string): void {
     const button = getButton();
     if (!button) return;
     button.ariaPressed = speaker === undefined ? "mixed" : String(speaker);
     labelControl(button, label);
   }
 
-  async function change(job: CallJob): Promise<void> {
+  async function changeSpeaker(job: CallJob): Promise<void> {
     try {
       job.speaker = (await lease.speaker(job, job.speaker !== true)) === "speaker";
-      if (active(job)) draw(job, job.speaker ? "Громкая связь включена" : "Громкая связь");
+      if (active(job)) drawSpeaker(job, job.speaker ? "Громкая связь включена" : "Громкая связь");
     } catch (error) {
       job.speaker = undefined;
       if (!active(job)) return;
-      draw(job, "Звук не подтверждён");
+      drawSpeaker(job, "Звук не подтверждён");
       notice(messageOf(error, "Не удалось переключить динамик"));
     }
   }
@@ -37,14 +37,14 @@ export function createSpeakerButton({ lease, getButton, active, notice }: Speake
     const button = getButton();
     if (!button) return;
     const word = job.speaker === undefined ? "" : job.speaker ? " включена" : " выключена";
-    draw(job, `Громкая связь${word}`);
+    drawSpeaker(job, `Громкая связь${word}`);
     // the screen may be drawn anew while the phone is still switching
     button.disabled = switching === job;
     button.onclick = async () => {
       if (!active(job)) return;
       switching = job;
       button.disabled = true;
-      await change(job);
+      await changeSpeaker(job);
       if (switching === job) switching = null;
       const drawn = getButton();
       if (drawn && active(job)) drawn.disabled = false;

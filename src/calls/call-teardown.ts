@@ -8,17 +8,17 @@ export interface CallRelease {
   remoteElement: HTMLMediaElement | null;
 }
 
-/** Nothing that fails may keep the microphone open. */
+/** Whatever fails here must not keep the microphone open. */
 function attempt(step: () => unknown): void {
   try {
     Promise.resolve(step()).catch(unheard);
   } catch (error) {
     reportFault(error);
-    // the next step doesn't depend on it
+    // the next step doesn't depend on this one
   }
 }
 
-/** Lets go of all that a call has held, in this order. */
+/** Releases everything that a call has opened, in this order. */
 export function releaseCallResources({ job, endLease, clearPreview, remoteElement }: CallRelease): void {
   if (!job) return;
   attempt(() => job.recovery?.close());

@@ -4,13 +4,16 @@ export interface TrackControlOptions {
   button: HTMLButtonElement | null;
   getTracks: () => MediaStreamTrack[];
   isCurrent: () => boolean;
-  /** What a press does when it is on, and when it is off. */
+  /** What a press will do: the label while the track is on, and while it is off. */
   enabledLabel: string;
   disabledLabel: string;
   unavailableLabel: string;
 }
 
-/** Switches the own microphone or camera off and on again. Nothing is negotiated: the other side gets silence. */
+/**
+ * Mutes and unmutes the user's microphone or camera. Nothing is renegotiated: the other side gets silence or a black
+ * picture.
+ */
 export function bindCallTrackControl({
   button,
   getTracks,
@@ -22,7 +25,7 @@ export function bindCallTrackControl({
   if (!button) return () => {};
   const liveTracks = () => getTracks().filter((track) => track.readyState === "live");
 
-  function draw(control: HTMLButtonElement): void {
+  function drawControl(control: HTMLButtonElement): void {
     const tracks = liveTracks();
     const isOff = tracks.length > 0 && tracks.every((track) => !track.enabled);
     control.disabled = tracks.length === 0;
@@ -32,7 +35,7 @@ export function bindCallTrackControl({
   }
 
   const watched = getTracks();
-  const redraw = () => draw(button);
+  const redraw = () => drawControl(button);
   for (const track of watched) track.addEventListener("ended", redraw);
   button.onclick = () => {
     if (!isCurrent()) return;

@@ -18,7 +18,7 @@ async function openCall(wanted: MediaStreamConstraints) {
   return { job, sender, track, stream };
 }
 
-/** The sender hands a track over only when it is told to. */
+/** Holds `replaceTrack` of this sender back until the returned function is called. */
 function holdReplacement(sender: RTCRtpSender): () => void {
   const replace = sender.replaceTrack.bind(sender);
   let release = () => {};

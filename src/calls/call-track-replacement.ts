@@ -7,19 +7,19 @@ import { requestCallMedia } from "./call-media-request";
 
 export interface TrackReplacement {
   job: CallJob;
-  /** What is sent now. */
+  /** The track that is being sent now. */
   old: MediaStreamTrack;
   sender: RTCRtpSender;
   wanted: MediaStreamConstraints;
   getUserMedia?: (wanted: MediaStreamConstraints) => Promise<MediaStream>;
   timeoutMs: number;
-  /** Gives the attempt up. */
+  /** Cancels the attempt. */
   signal?: AbortSignal;
-  /** The old track is still the one to replace. */
+  /** Whether `old` is still the track to replace. */
   isCurrent: () => boolean;
-  /** Finds the new track, or fails: the device has given something else. */
+  /** Picks the new track, or fails when the device has opened something else. */
   choose: (capture: MediaStream) => MediaStreamTrack;
-  /** Another attempt has to wait until this has settled. */
+  /** Called when the replacement takes too long. The next attempt has to wait for this promise. */
   onLate: (settled: Promise<void>) => void;
   texts: { cancelled: string; silent: string; late: string };
 }
@@ -27,8 +27,8 @@ export interface TrackReplacement {
 const isNamed = (error: unknown, name: string) => isRecord(error) && error.name === name;
 
 /**
- * Sends another microphone or camera while the call goes on. The old one stays until the new one has proven itself: some
- * web views ignore a change of a track that is in use, without a word.
+ * Changes the microphone or camera during a call. The old track is kept until the new one has proven to work,
+ * because some web views silently ignore a change of a track in use.
  */
 export async function replaceCallTrack({
   job,
@@ -69,7 +69,7 @@ export async function replaceCallTrack({
         () => Object.assign(new Error(texts.late), { name: "TimeoutError" }),
       );
     } catch (error) {
-      // nobody can call it back: what comes of it later is undone
+      // a running replacement can't be cancelled: when it finishes late, it is undone
       if (isNamed(error, "TimeoutError")) onLate(sent.then(putBack).catch(unheard));
       throw error;
     }
@@ -83,7 +83,7 @@ export async function replaceCallTrack({
     track.enabled = false;
     await send(track);
     needCurrent();
-    // who was muted stays muted
+    // somebody who was muted stays muted
     track.enabled = old.enabled;
     job.stream?.removeTrack(old);
     job.stream?.addTrack(track);

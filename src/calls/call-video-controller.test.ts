@@ -10,7 +10,7 @@ const failure = (status?: number, text = "Нет связи") => Object.assign(n
 
 type Reply = CallRecord | Error;
 
-/** What the service and the person see, in its order. */
+/** What the service and the user get to see, in order. */
 let seen: string[];
 let replies: Reply[];
 let job: CallJob;
@@ -34,7 +34,7 @@ const record = (status?: CallVideoUpgrade["status"], { mode = "audio" as CallMod
     ...(status && { videoUpgrade: { id, status, from, expires: now + 30_000, offer, answer } }),
   }) as CallRecord;
 
-/** A camera that only says what becomes of it. */
+/** A camera that only records what is done with it. */
 function pretendCamera(): CallVideoTransition {
   const end = async () => {
     camera.phase = "closed";
@@ -73,7 +73,7 @@ const open = (more: Partial<VideoControllerOptions> = {}) =>
 
 const take = () => seen.splice(0);
 
-/** A call that has got its picture. */
+/** A call that has already been upgraded to video. */
 async function openVideo(more: Partial<VideoControllerOptions> = {}) {
   const controller = open(more);
   replies = [record("pending"), record("committed", { mode: "video" })];

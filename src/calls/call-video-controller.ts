@@ -7,33 +7,33 @@ import { type CallVideoTransition, createCallVideoTransition } from "./call-vide
 export interface VideoControllerOptions {
   job: CallJob;
   isCurrent: () => boolean;
-  /** Tells the service, and answers how the call stands then. */
+  /** Sends a request to the service; answers with the new record of the call. */
   send: (body: Record<string, unknown>) => Promise<CallRecord>;
-  /** Asks the person whether the camera may be opened. */
+  /** Asks the user whether the camera may be opened. */
   prompt: (question: { isCurrent: () => boolean; expires: number }) => Promise<boolean>;
   onStatus: (text: string) => void;
   onCommitted: () => void;
   onFallback: () => void;
-  /** Takes the phone itself along; fails when it doesn't follow. */
+  /** Prepares the phone for video; fails when the phone refuses. */
   nativeVideoPhase?: (upgrade: string, phase: CallVideoPhase) => Promise<void>;
   makeId?: () => string;
   clock?: () => number;
   createTransition?: typeof createCallVideoTransition;
 }
 
-/** One question for a picture, asked here or there. */
+/** One invitation to video, from either side. */
 interface Operation {
   readonly id: string;
   readonly kind: "local" | "remote";
   expires: number;
-  /** None before the person here has agreed. */
+  /** Missing until the user here has agreed. */
   media?: CallVideoTransition;
-  /** The own offer or answer, and whether the service has it. */
+  /** This side's offer or answer, and whether the service has it. */
   own?: CallDescription;
   isKnown?: boolean;
-  /** Both descriptions are in place on this side. */
+  /** This side has applied both descriptions. */
   applied?: boolean;
-  /** It counts for both: from here on only the way back to audio ends it. */
+  /** The service has made it a video call. From now on only a return to audio can undo that. */
   serverCommitted?: boolean;
   nativeAttempted?: boolean;
   nativeReady?: boolean;
@@ -41,19 +41,20 @@ interface Operation {
   fallbackRequested?: boolean;
 }
 
-/** The phone doesn't follow. */
+/** The phone refuses to switch to video. */
 class NativeRefusal extends Error {}
-/** The call or the question has gone on while a step was waiting. */
+/** The call or the invitation has changed while a step was waiting. */
 class Outdated extends Error {}
 
-/** So long a question is open, for the service too. */
+/** How long an invitation stays open, also for the service. */
 const questionMs = 30_000;
 const mostNativeFailures = 3;
 const refused: CallVideoUpgrade["status"][] = ["rejected", "cancelled", "aborted", "expired"];
 
 /**
- * Brings a picture into an audio call when both agree. Until it counts for both, every step can be taken back; afterwards a
- * side that can't show it returns the call to audio. Each record of the call moves it on, so a lost reply costs one round.
+ * Adds video to an audio call when both people agree. Every step can be undone until the service has made it a video
+ * call; after that, a side that can't show video returns the call to audio. Each new record of the call moves this
+ * on, so a lost reply only costs one round.
  */
 export function createCallVideoController({
   job,
@@ -69,7 +70,7 @@ export function createCallVideoController({
   createTransition = createCallVideoTransition,
 }: VideoControllerOptions) {
   let current: Operation | null = null;
-  /** What made this call a video call. */
+  /** The invitation that made this a video call. */
   let completed: Operation | null = null;
   let isBusy = false;
   let isClosed = false;
@@ -78,13 +79,16 @@ export function createCallVideoController({
   const isOpen = () => !isClosed && isCurrent();
   const isValid = (operation: Operation) => isOpen() && current === operation;
 
-  async function step<Result>(operation: Operation, work: Promise<Result>): Promise<Result> {
+  async function awaitStep<Result>(operation: Operation, work: Promise<Result>): Promise<Result> {
     const result = await work;
     if (!isValid(operation)) throw new Outdated();
     return result;
   }
 
-  /** The service has just called the question open: a clock that says something else is wrong. */
+  /**
+   * When the invitation lapses. The service has just called it open, so a time in the past only means that this
+   * device's clock is wrong.
+   */
   function deadlineOf(expires: number): number {
     const left = expires - clock();
     return clock() + (left > 0 && left < questionMs ? left : questionMs);
@@ -104,7 +108,7 @@ export function createCallVideoController({
 
   const post = ({ id }: Operation, action: string, more = {}) => send({ action, id: job.id, upgrade: id, ...more });
 
-  /** Sends the own description; the same one again when nobody knows whether it has arrived. */
+  /** Sends this side's description. If nobody knows whether it has arrived, the same one is sent again. */
   async function publish(operation: Operation): Promise<CallRecord> {
     const { kind, own } = operation;
     const isAsking = kind === "local";
@@ -113,7 +117,7 @@ export function createCallVideoController({
       isAsking ? "video_offer" : "video_answer",
       isAsking ? { offer: own } : { answer: own },
     );
-    const record = await step(operation, said);
+    const record = await awaitStep(operation, said);
     operation.isKnown = true;
     return record;
   }
@@ -130,7 +134,7 @@ export function createCallVideoController({
   async function preparePhone(operation: Operation): Promise<void> {
     if (operation.nativeReady) return;
     operation.nativeAttempted = true;
-    await step(operation, tellPhone(operation, "prepare"));
+    await awaitStep(operation, tellPhone(operation, "prepare"));
     operation.nativeReady = true;
   }
 
@@ -166,7 +170,7 @@ export function createCallVideoController({
 
   async function apply(operation: Operation, { answer }: CallVideoUpgrade): Promise<void> {
     if (operation.applied || operation.kind === "remote" || !operation.media || !answer) return;
-    await step(operation, operation.media.applyAnswer(answer));
+    await awaitStep(operation, operation.media.applyAnswer(answer));
     operation.applied = true;
   }
 
@@ -176,7 +180,7 @@ export function createCallVideoController({
     if (!operation.applied) return;
     try {
       await preparePhone(operation);
-      await step(operation, tellPhone(operation, "commit"));
+      await awaitStep(operation, tellPhone(operation, "commit"));
     } catch (error) {
       if (error instanceof NativeRefusal) operation.nativeFailures += 1;
       throw error;
@@ -188,7 +192,7 @@ export function createCallVideoController({
     onCommitted();
   }
 
-  /** Moves the question on to where the service sees it. */
+  /** Moves the invitation on to the state that the service reports. */
   async function progress(operation: Operation, { videoUpgrade: upgrade }: CallRecord): Promise<void> {
     if (upgrade?.id !== operation.id) return;
     if (refused.includes(upgrade.status)) {
@@ -202,7 +206,7 @@ export function createCallVideoController({
       await apply(operation, upgrade);
       if (!operation.applied) return;
       await preparePhone(operation);
-      const { videoUpgrade: next } = await step(operation, post(operation, "video_commit"));
+      const { videoUpgrade: next } = await awaitStep(operation, post(operation, "video_commit"));
       if (next?.id === operation.id && next.status === "committed") await commit(operation, next);
     }
   }
@@ -232,25 +236,27 @@ export function createCallVideoController({
     onStatus(messageOf(error, "Переключение не выполнено. Аудиозвонок продолжается."));
   }
 
-  /** The other side asks. Answers how the call stands then; null when the person has declined. */
+  /**
+   * Answers an invitation of the other side. Returns the new record of the call, or null when the user has declined.
+   */
   async function answer({ id, expires }: CallVideoUpgrade, offer: CallDescription): Promise<CallRecord | null> {
     const operation = begin(id, "remote", deadlineOf(expires));
     const question = { isCurrent: () => isValid(operation), expires: operation.expires };
-    if (!(await step(operation, prompt(question)))) {
+    if (!(await awaitStep(operation, prompt(question)))) {
       await post(operation, "video_reject");
       await rollBack(operation);
       return null;
     }
     onStatus("Подготавливаем камеру…");
     operation.media = openMedia();
-    operation.own = await step(operation, operation.media.answer(offer));
+    operation.own = await awaitStep(operation, operation.media.answer(offer));
     operation.applied = true;
     return publish(operation);
   }
 
   /**
-   * The picture counted, and the service has taken it back. A record that was on its way while it began to count says
-   * "audio" too: it knows nothing newer than this question.
+   * Whether the service has returned the call to audio. A record from before the switch to video also says "audio",
+   * but it names this invitation in an older state, or an earlier one.
    */
   function isTakenBack({ id, serverCommitted }: Operation, { mode, videoUpgrade: upgrade }: CallRecord): boolean {
     if (mode !== "audio" || !upgrade) return false;
@@ -258,7 +264,7 @@ export function createCallVideoController({
     return serverCommitted === true && !handled.has(upgrade.id);
   }
 
-  async function follow(record: CallRecord): Promise<void> {
+  async function followRecord(record: CallRecord): Promise<void> {
     const { videoUpgrade: upgrade } = record;
     if (record.status !== "active") {
       if (current) await rollBack(current);
@@ -288,7 +294,7 @@ export function createCallVideoController({
       return current !== null;
     },
 
-    /** Asks the other side. Answers whether the question is on its way. */
+    /** Invites the other side to video. Answers whether the invitation was sent. */
     async request(): Promise<boolean> {
       if (!isOpen() || current || isBusy || job.mode !== "audio") return false;
       isBusy = true;
@@ -296,8 +302,8 @@ export function createCallVideoController({
       try {
         onStatus("Подготавливаем камеру…");
         operation.media = openMedia();
-        operation.own = await step(operation, operation.media.offer());
-        // the time for the camera doesn't count
+        operation.own = await awaitStep(operation, operation.media.offer());
+        // the time that the camera took to open doesn't count
         operation.expires = clock() + questionMs;
         const record = await publish(operation);
         operation.expires = deadlineOf(record.videoUpgrade?.expires ?? operation.expires);
@@ -312,12 +318,12 @@ export function createCallVideoController({
       }
     },
 
-    /** How the service sees the call. What comes during a step is passed over: the next record is fresher. */
+    /** Takes a new record of the call. One that arrives during a step is ignored: the next will be more recent. */
     async update(record: CallRecord): Promise<void> {
       if (!isOpen() || isBusy) return;
       isBusy = true;
       try {
-        await follow(record);
+        await followRecord(record);
       } catch (error) {
         if (current) await fail(current, error);
       } finally {
@@ -325,7 +331,7 @@ export function createCallVideoController({
       }
     },
 
-    /** Takes the question back as long as that is possible: the connection is needed for something else. */
+    /** Withdraws the invitation while that is still possible, because something else needs the connection. */
     async cancel(): Promise<boolean> {
       if (!current || current.serverCommitted) return false;
       const operation = current;

@@ -3,15 +3,15 @@ import type { CallMode } from "./call-records";
 
 export interface CallVideoLayoutOptions {
   dialog: HTMLDialogElement;
-  /** The call of this page; `active`: its account is still signed in. */
+  /** The call of this page; `active` means that its account is still signed in. */
   readState: () => { active: boolean; mode?: CallMode; id?: string };
 }
 
 type Side = "remote" | "local";
 
 /**
- * A connected video call has one large picture and a small one, and a button that swaps them. It only marks the elements: the
- * style sheet places them, and nothing of the media changes.
+ * Shows one picture of a video call large and the other small, with a button that swaps them. It only sets
+ * attributes for the style sheet and never touches the media.
  */
 export function installCallVideoLayout({ dialog, readState }: CallVideoLayoutOptions) {
   const swap = elementOf(
@@ -52,7 +52,7 @@ export function installCallVideoLayout({ dialog, readState }: CallVideoLayoutOpt
     dialog.dataset.videoMain = main;
     swap.ariaLabel = main === "remote" ? "Показать себя крупно" : "Показать собеседника крупно";
     const isAlone = !isVisible("remote") || !isVisible("local");
-    // the observer below hears each write
+    // the observer below reacts to every write, so only write a change
     if (swap.hidden !== isAlone) swap.hidden = isAlone;
     if (!swap.isConnected) dialog.append(swap);
   }

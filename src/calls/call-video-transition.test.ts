@@ -13,7 +13,7 @@ function describe({ localDescription }: RTCPeerConnection): CallDescription {
   return localDescription?.toJSON() as CallDescription;
 }
 
-/** Two sides of an audio call; nothing is sent, only descriptions are agreed upon. */
+/** The two connections of an audio call. They exchange descriptions but no sound. */
 async function openCall() {
   const sides = [0, 1].map(() => {
     const pc = new RTCPeerConnection();
@@ -61,7 +61,7 @@ test("a yes that comes too late leaves the call able to agree on everything else
   await reply.rollback();
   expect([asker.pc.signalingState, asker.openCameras(), other.openCameras()]).toEqual(["stable", [], []]);
 
-  // each time from the other side, and there is never a second place for the picture
+  // the sides take turns, and the second video reuses the place of the first
   for (const [from, to] of [
     [asker, other],
     [other, asker],

@@ -6,9 +6,9 @@ import { requestCallMedia } from "./call-media-request";
 import type { CallDescription } from "./call-records";
 
 export interface VideoTransitionOptions {
-  /** The connection of a call that goes on. */
+  /** The connection of the running call. */
   pc: RTCPeerConnection;
-  /** The own microphone: the camera joins it. */
+  /** The user's microphone; the camera track is added to it. */
   stream: MediaStream;
   isCurrent?: () => boolean;
   getVideo?: () => Promise<MediaStream>;
@@ -21,14 +21,17 @@ type Phase = "new" | "preparing" | "offered" | "answered" | "committed" | "close
 const frontCamera = { audio: false, video: { facingMode: "user" } };
 
 /**
- * Every audio call keeps a place for a picture from its first description on. Without it a question that one side has
- * answered and the other given up would leave them with different descriptions, and no later one would fit.
+ * Every audio call reserves a place for video in its first description. If one side answers an invitation and the
+ * other has given it up, both still have matching descriptions, and a later invitation works.
  */
 export function keepPicturePlace(pc: RTCPeerConnection): void {
   pc.addTransceiver("video", { direction: "inactive" });
 }
 
-/** The camera's way into one call. It opens its own camera and lets it go; the sound is never touched. */
+/**
+ * Adds a camera to one call and removes it again. It opens and releases the camera itself, and never touches the
+ * sound.
+ */
 export function createCallVideoTransition({
   pc,
   stream,
@@ -42,7 +45,7 @@ export function createCallVideoTransition({
   let camera: MediaStream | undefined;
   let sender: RTCRtpSender | undefined;
   let question: CallDescription | undefined;
-  /** A description that nobody has answered is of this transition, and not of a connection that is being found anew. */
+  /** True while an unanswered description belongs to this switch to video, and not to a repair of the connection. */
   let isAgreeing = false;
 
   function needCurrent(): void {
@@ -72,7 +75,7 @@ export function createCallVideoTransition({
     needCurrent();
   }
 
-  /** Sets an offer and its answer. */
+  /** Applies an offer together with its answer. */
   async function agree(work: () => Promise<void>): Promise<void> {
     isAgreeing = true;
     await work();
@@ -81,7 +84,7 @@ export function createCallVideoTransition({
     phase = "answered";
   }
 
-  /** What is open of it ends: the camera, its place, and a description that nobody has answered. */
+  /** Undoes an unfinished switch to video: the camera, its place in the connection and an unanswered description. */
   async function cleanUp(): Promise<void> {
     if (phase === "committed") return;
     phase = "closed";
@@ -121,8 +124,8 @@ export function createCallVideoTransition({
     },
 
     /**
-     * The offer comes into force only with its answer. Chromium loses the sound of a call when the side that was called takes
-     * back an offer of its own.
+     * The offer is applied only together with its answer: Chromium loses the sound of a call when the callee takes
+     * an applied offer back.
      */
     offer: () =>
       begin(async (track) => {
@@ -158,7 +161,7 @@ export function createCallVideoTransition({
       );
     },
 
-    /** It counts for both: the call has a picture from now on. */
+    /** The service has made it a video call. */
     commit(): void {
       if (phase !== "answered") throw new Error("Собеседник ещё не подтвердил видео");
       needCurrent();
@@ -166,7 +169,7 @@ export function createCallVideoTransition({
       phase = "committed";
     },
 
-    /** Only this takes a picture back that counts already. */
+    /** Returns to audio after `commit`. */
     async fallback(): Promise<void> {
       for (const track of camera?.getTracks() ?? []) stream.removeTrack(track);
       if (phase === "committed") phase = "answered";

@@ -1,14 +1,46 @@
+import { elementOf, html } from "../kit/html";
 import type { CallContext, CallExtras, CallJob } from "./call-job";
 import type { CallRecord } from "./call-records";
 import type { CallScreen } from "./call-screen";
-import { askForVideo } from "./call-video-consent";
 import { createCallVideoController, type VideoControllerOptions } from "./call-video-controller";
+
+interface VideoConsentOptions {
+  job: CallJob;
+  /** The call screen. */
+  dialog: HTMLDialogElement;
+  /** Whether the call and the invitation are still open. */
+  isCurrent: () => boolean;
+  expires: number;
+}
+
+/**
+ * Asks the user for permission to open the camera. Only a press on the visible screen means yes; no answer means no.
+ */
+const askForVideo = ({ job, dialog, isCurrent, expires }: VideoConsentOptions): Promise<boolean> =>
+  new Promise((resolve) => {
+    const panel = elementOf(
+      html`<div class="call-invite" role="group" aria-label="Приглашение в видео"><p>Собеседник предлагает включить видео</p><button class="primary" type="button">Включить видео</button><button class="secondary" type="button">Продолжить аудио</button></div>`,
+    );
+    const [yes, no] = panel.querySelectorAll("button");
+    const settle = (isWanted: boolean) => {
+      clearTimeout(timer);
+      panel.remove();
+      if (job.videoPromptCancel === decline) job.videoPromptCancel = undefined;
+      resolve(isWanted);
+    };
+    const decline = () => settle(false);
+    const timer = setTimeout(decline, Math.max(0, expires - Date.now()));
+    if (yes) yes.onclick = () => settle(isCurrent() && !document.hidden);
+    if (no) no.onclick = decline;
+    job.videoPromptCancel = decline;
+    dialog.querySelector(".call-screen-actions")?.before(panel);
+  });
 
 export interface CallVideoOptions extends Pick<CallContext, "api" | "active" | "phase">, Pick<CallExtras, "lease"> {
   screen: CallScreen;
 }
 
-/** A call that began with sound alone gets a picture when both want it. */
+/** Lets people add video to a call that began as an audio call. */
 export function createCallVideo({ api, active, phase, screen, lease }: CallVideoOptions) {
   const videoSupported = (job: CallJob): boolean => job.videoUpgradeProtocol === 1 && lease?.videoSupported() !== false;
 
@@ -19,7 +51,7 @@ export function createCallVideo({ api, active, phase, screen, lease }: CallVideo
     return askForVideo({ job, dialog: screen.dialog, isCurrent: isOpen, expires });
   }
 
-  /** The picture of the other side; the sound comes out of the same element. */
+  /** Shows the picture of the other side in the element that also plays the sound. */
   function showRemote(job: CallJob): void {
     const remote = screen.remoteElement();
     if (remote) remote.hidden = job.mode !== "video" || !job.remoteStream?.getVideoTracks().length;

@@ -16,7 +16,7 @@ import { callIcon } from "./call-icons";
 import { type CallHistoryItem, type CallPageData, loadCallPageData, readCallSource } from "./call-page-data";
 import { keepSimPhones } from "./sim-phone";
 
-/** The last calls, and the people to call. */
+/** The page with the last calls and the people to call. */
 
 const statuses: Record<string, string> = {
   ringing: "Вызов",
@@ -62,7 +62,7 @@ interface Picker {
   close(): void;
 }
 
-/** Looks for somebody to call. */
+/** Opens the dialog in which the user searches for somebody to call. */
 function openPicker(onClose: () => void): Picker {
   const dialog = openDialog(html`<dialog class="sheet call-picker" aria-label="Кому позвонить">
     <h2>Кому позвонить</h2>
@@ -76,7 +76,7 @@ function openPicker(onClose: () => void): Picker {
     onClose();
   });
   dialog.addEventListener("click", ({ target }) => {
-    // the call itself begins as from any other button
+    // the button itself starts the call, like any other call button of the app
     if (target instanceof Element && target.closest("[data-audio-call], [data-video-call]")) dialog.close();
   });
   const root = dialog.querySelector("div") as HTMLElement;
@@ -92,14 +92,14 @@ const incomplete = "Не удалось загрузить контакты по
 export function openSection(app: App) {
   const { api, state, main, getOwner } = app;
   const nameReads = createTickets();
-  /** Whoever comes back sees them at once. */
+  /** Kept while the page is closed, so that the next visit shows them at once. */
   let people: CallContact[] = [];
   let known: CallPageData | null = null;
-  /** Those whom the phone's own book knows. Behind other apps the page forgets them. */
+  /** People whom the phone's own address book knows. The page forgets them when the app goes to the background. */
   let named: readonly DeviceContactAlias[] = [];
   let picker: Picker | null = null;
 
-  /** `place`: how far somebody had scrolled who comes back. */
+  /** `place` is the scroll position to return to. */
   function open(place = 0): StandingPage {
     const owner = needOwner(app);
     const life = createLifetime();
@@ -113,7 +113,7 @@ export function openSection(app: App) {
     list.set(people, { loading: true });
     life.own(() => picker?.close());
 
-    /** It may change in the profile while the page stands. */
+    /** Updates the user's own choice, which may change in the profile while the page is open. */
     function showOwnChoice(): void {
       part("calls-off").hidden = Boolean(state.me?.profile?.allow_calls);
     }
@@ -126,7 +126,7 @@ export function openSection(app: App) {
       if (errors.history) history.textContent = "История звонков временно недоступна";
       else if (rows.length === 0) history.textContent = "Звонков пока нет.";
       else fill(history, html`${rows}`);
-      // what was missed counts as seen
+      // tells the app that missed calls have been seen
       window.dispatchEvent(new Event("quilba-call-history"));
     }
 
@@ -134,7 +134,7 @@ export function openSection(app: App) {
       const { settled, errors } = data;
       const loading = !(settled.people && settled.book && settled.matches);
       const found = callContacts({ ...data, me: owner, deviceContacts: named });
-      // nobody goes until all have been asked for anew
+      // nobody is removed from the list until every source has been read again
       if (loading && found.length < people.length) return;
       people = found;
       keepSimPhones(owner, people);
@@ -163,13 +163,13 @@ export function openSection(app: App) {
       drawPeople(known);
     }
 
-    /** A refresh that fails takes nothing away. */
+    /** Reads the history again. If that fails, the old list stays. */
     async function refreshHistory(): Promise<void> {
       if (isRefreshing || document.hidden || !known?.settled.history || !isCurrent()) return;
       isRefreshing = true;
       try {
         const items = await readCallSource(api, owner, "history", { serverFirst: true });
-        // the same answer comes as the same list
+        // an unchanged history is the same object, so nothing has to be redrawn
         if (!isCurrent() || (items === known.history && !known.errors.history)) return;
         known = { ...known, history: items, errors: { ...known.errors, history: undefined } };
         drawHistory(known);
@@ -198,7 +198,7 @@ export function openSection(app: App) {
         owner,
         isCurrent,
         onData(data, source) {
-          // each list by itself: the history may have been refreshed since
+          // each source replaces only its own list: the history may have been refreshed meanwhile
           const errors = { ...known?.errors, [source]: data.errors[source] };
           known = { ...data, ...known, [source]: data[source], settled: data.settled, errors };
           if (source === "history") drawHistory(known);

@@ -30,15 +30,15 @@ export interface CallEngineOptions extends Pick<CallExtras, "createReplySender" 
   state: Pick<State, "me" | "route" | "chat" | "chats">;
   notice: (text: string) => void;
   getSectionSounds?: () => SectionSoundManager | undefined;
-  /** A lost connection may be found anew. */
+  /** Allows a lost connection to be repaired. */
   allowIceRestart?: boolean;
-  /** What the phone itself does for a call, inside the Android shell. */
+  /** Adds what the Android shell does for calls. */
   joinPhone?: (engine: CallEngineCore) => CallExtras;
 }
 
 export type CallEngineCore = Pick<CallCore, "api" | "getOwner" | "getJob" | "active" | "finish" | "notice">;
 
-/** The platform's names for a microphone or a camera that doesn't open. */
+/** The platform's error names for a microphone or a camera that doesn't open. */
 const captureFailures = new Set([
   "NotAllowedError",
   "PermissionDeniedError",
@@ -50,11 +50,11 @@ const captureFailures = new Set([
   "ConstraintNotSatisfiedError",
 ]);
 
-/** Somebody calls, and nothing has been decided here. */
+/** An incoming call that the user here has neither accepted nor declined. */
 const isOnlyRinging = ({ id, outgoing, accepting, rejecting, replying }: CallJob): boolean =>
   Boolean(id) && !outgoing && !accepting && !rejecting && !replying;
 
-/** The calls of a page: at most one at a time, from the first ring to the released microphone. */
+/** Manages the calls of a page, at most one at a time, from the first ring until the microphone is released. */
 export function setupCalls({
   api,
   state,
@@ -110,12 +110,12 @@ export function setupCalls({
     screen.close();
     if (!job?.id) return;
     if (send) await tellEnd(job).catch(unheard);
-    // it is one of the recent ones now
+    // tells the lists of recent calls to read again
     window.dispatchEvent(new Event("quilba-call-over"));
   }
 
   async function tellEnd(job: CallJob): Promise<void> {
-    // another window of this browser may be talking already
+    // another window of this browser may already have answered
     const ringing = isOnlyRinging(job) || undefined;
     await withDeadline(
       5000,
@@ -137,7 +137,7 @@ export function setupCalls({
   async function explain(job: CallJob, error: unknown): Promise<void> {
     const isCapture = isRecord(error) && captureFailures.has(String(error.name));
     const kind = job.mode === "video" ? "камере и микрофону" : "микрофону";
-    // the platform speaks English
+    // the platform's messages are in English, so they are replaced
     notice(error instanceof DOMException && isCapture ? mediaPermissionMessage(kind, error) : failureText(error));
     if (!isCapture) return;
     for (const track of job.stream?.getTracks() ?? []) track.stop();
@@ -154,11 +154,11 @@ export function setupCalls({
   const poll = createCallPoll({ core, calls: incoming, getSettings: () => known });
 
   window.quilbaCallInProgress = () => current !== null;
-  // a talk that is put aside would end with a step to the contacts
+  // leaving the page would end the conversation, even one whose screen is put aside
   askBeforeLeaving(createLifetime(), () => current?.answer === true);
   window.addEventListener("pagehide", () => {
     poll.stop();
-    // it goes on ringing on the other devices of the same person, and here when the page comes back
+    // an incoming call keeps ringing on the user's other devices, and here again when the page comes back
     void finish(!current || !isOnlyRinging(current));
   });
   window.addEventListener("pageshow", poll.start);
@@ -169,7 +169,7 @@ export function setupCalls({
 
   return {
     async start(peer: string, name: string, mode: CallMode = "audio"): Promise<void> {
-      // nothing would come of it, so no screen opens
+      // calls are known to be off, so no call screen opens
       if (!current && known?.owner === getOwner() && !known.config.enabled) return notice("Звонки пока недоступны");
       const { route, chat, chats } = state;
       const isOpen =

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import { callShapes } from "./call-icons";
 
-/** The symbols of the call screen, drawn in a square of 24. */
+/** SVG paths for a viewBox of 24 × 24. */
 const symbols = {
   speaker:
     "M3.75 10.25v3.5c0 .7.55 1.25 1.25 1.25h2.75l5.25 4V5L7.75 9H5c-.7 0-1.25.55-1.25 1.25zM16 9.25a4 4 0 0 1 0 5.5M18.5 6.5a7.75 7.75 0 0 1 0 11",
@@ -19,7 +19,7 @@ const symbols = {
     "M10 4.25a3.75 3.75 0 1 0 0 7.5 3.75 3.75 0 0 0 0-7.5zM3.5 19.5c.4-3.5 3-5.5 6.5-5.5 1.7 0 3.2.5 4.3 1.3M18 14.5v6M15 17.5h6",
 };
 
-/** Each control is named by its attribute. */
+/** The symbol of each control, by the attribute that names the control. */
 const symbolOf = {
   accept: "accept",
   reject: "end",
@@ -39,13 +39,13 @@ const symbolOf = {
 
 export type CallControl = keyof typeof symbolOf;
 
-/** A symbol above its label; `missing` says why it can't be pressed. */
+/** A control: a symbol above its label. `missing` explains why it can't be used. */
 export const callControl = (name: CallControl, label: string, accessibleName = label, missing = ""): Markup =>
   html`<button class="demo-call-control" type="button" data-${name} aria-label="${accessibleName}"${missing && html` title="${missing}" disabled`}><svg class="demo-call-symbol" viewBox="0 0 24 24" aria-hidden="true"><path d="${symbols[symbolOf[name]]}"/></svg><span>${label}</span></button>`;
 
 const missingControl = (name: CallControl, label: string, why: string) => callControl(name, label, label, why);
 
-/** What calls don't offer, in its place all the same: nobody has to look for it. */
+/** Controls that this call doesn't offer. They keep their place, disabled, so that nobody searches for them. */
 export const missingControls = ({ hasVideo, hasSpeaker }: { hasVideo: boolean; hasSpeaker: boolean }): Markup =>
   html`${missingControl("demo-share", "Поделиться экраном", "Демонстрация экрана пока не подключена в демо")}${missingControl(
     "demo-people",
@@ -56,14 +56,14 @@ export const missingControls = ({ hasVideo, hasSpeaker }: { hasVideo: boolean; h
     missingControl("demo-video", "Видео", "Видео можно включить после соединения, если доступно обоим участникам")
   }`;
 
-/** Another word for the same control. */
+/** Changes the label of a control. */
 export function labelControl(button: HTMLElement, label: string): void {
   button.ariaLabel = label;
   const text = button.querySelector("span");
   if (text && text.textContent !== label) text.textContent = label;
 }
 
-/** Something is switched off: its symbol is crossed out. */
+/** Crosses the symbol out while the control is off. */
 export function crossOut(button: HTMLElement, isOff: boolean): void {
   button.dataset.mediaState = isOff ? "off" : "on";
   const symbol = button.querySelector("svg");

@@ -8,7 +8,10 @@ type Action = keyof RecoveryTransport;
 const parties = { caller: { account: "anna", session: "a" }, callee: { account: "boris", session: "b" } };
 const refusal = (status: number) => Object.assign(new Error("no"), { status });
 
-/** Two real connections with what the service knows of them. Whether they are up is said by the test. */
+/**
+ * Two real connections and the state that the service keeps for them. The test decides whether they count as
+ * connected.
+ */
 async function openCall(more: Partial<Record<Role, Partial<CallRecoveryOptions>>> = {}) {
   const clock = { now: 1_000_000 };
   const session = createIceRestartSession({ ...parties, clock: () => clock.now });
@@ -61,14 +64,14 @@ async function openCall(more: Partial<Record<Role, Partial<CallRecoveryOptions>>
   return { clock, anna, boris, asked, setState };
 }
 
-/** Changes with every new way. */
+/** The ICE user name: it changes with every renegotiation. */
 const wayOf = (pc: RTCPeerConnection) => /a=ice-ufrag:(\S+)/.exec(pc.localDescription?.sdp ?? "")?.[1];
 
 test("a broken connection gets a new way on both sides, and rests afterwards", async () => {
   const { anna, boris, asked, setState } = await openCall();
   const before = [anna, boris].map(({ pc }) => wayOf(pc));
   const looking = anna.tick();
-  // the camera may be turned meanwhile
+  // the camera may be switched while the connection is checked
   expect([anna.recovery.busy, await looking]).toEqual([false, "ready"]);
   setState("disconnected");
   expect([await anna.tick(), await boris.tick()]).toEqual(["recovering", "recovering"]);
@@ -87,7 +90,7 @@ test("who answers asks for an offer when it alone has lost the other one, once",
   boris.state = "failed";
   for (const side of [boris, boris, anna, boris, anna]) await side.tick();
   expect(asked).toEqual(["callee request", "caller offer", "callee answer", "caller settled"]);
-  // in vain: it asks once more
+  // nobody has answered, so it asks again
   clock.now += 2000;
   for (const side of [boris, boris]) await side.tick();
   expect(asked.slice(4)).toEqual(["callee request"]);

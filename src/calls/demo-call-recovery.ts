@@ -18,7 +18,7 @@ export type RecoveryStatus =
 
 export interface RecoveryResult {
   status: RecoveryStatus;
-  /** Both sides can. */
+  /** Both sides support the repair. */
   negotiated: boolean;
 }
 
@@ -26,7 +26,7 @@ interface Request {
   signal: AbortSignal;
 }
 
-/** What is asked of the service. */
+/** The requests to the service that a repair needs. */
 export interface RecoveryTransport {
   advertise: (request: Request) => Promise<unknown>;
   read: (request: Request) => Promise<RestartState>;
@@ -41,16 +41,16 @@ export interface CallRecoveryOptions
   protocol: number;
   transport: RecoveryTransport;
   clock?: () => number;
-  /** From the loss of the connection to its return. */
+  /** The longest time that a repair may take. */
   maxMs?: number;
   requestTimeoutMs?: number;
 }
 
 export interface CallRecovery {
   readonly enabled: boolean;
-  /** Nothing else may change the connection now. */
+  /** While this is true, nothing else may change the connection. */
   readonly busy: boolean;
-  /** Looks at the connection, and does what is due. */
+  /** Checks the connection and does the next step. */
   tick(): Promise<RecoveryResult>;
   close(): void;
 }
@@ -69,8 +69,8 @@ const isWithin = (value: number, least: number, most: number) =>
   Number.isInteger(value) && value >= least && value <= most;
 
 /**
- * Finds the lost connection of a call anew, step by step: it moves only when `tick` is called. The caller offers, the callee
- * answers, or asks for an offer when it alone has lost the other one.
+ * Repairs the lost connection of a call, one step for each `tick`. The caller makes offers. The callee answers them,
+ * or asks for one when only the callee has noticed the loss.
  */
 export function createCallRecovery({
   protocol,
@@ -106,7 +106,7 @@ export function createCallRecovery({
   const isOver = () => signal.aborted || !isCurrent();
   const isSpent = () => lost.since !== null && clock() - lost.since >= maxMs;
 
-  /** Nothing takes longer than it may, nor than what is left of the window. */
+  /** Limits a request to its own time and to what is left of the time for the whole repair. */
   async function bounded<Result>(work: (request: Request) => Promise<Result>): Promise<Result> {
     if (isOver()) throw cancelled();
     const leftMs = lost.since === null ? requestTimeoutMs : lost.since + maxMs - clock();
@@ -141,7 +141,10 @@ export function createCallRecovery({
     return "failed";
   }
 
-  /** One step at the connection. Where it has stopped isn't known when it takes too long: that is the end. */
+  /**
+   * Runs one step on the connection. If it takes too long, the state of the connection is unknown, so the repair has
+   * failed.
+   */
   async function operate(name: RestartOperation): Promise<boolean> {
     isOperating = true;
     try {
@@ -172,7 +175,7 @@ export function createCallRecovery({
     return "retrying";
   }
 
-  async function step(): Promise<RecoveryStatus> {
+  async function checkConnection(): Promise<RecoveryStatus> {
     if (hasFailed) return "failed";
     const wasDown = isDown(pc);
     if (wasDown) lost.since ??= clock();
@@ -193,14 +196,14 @@ export function createCallRecovery({
     enabled: true,
 
     get busy(): boolean {
-      // a question while all is well changes nothing, and on a slow line there is nearly always one on its way
+      // a mere check changes nothing, and on a slow line one is nearly always running
       const isRepairing = isOperating || (running !== null && lost.since !== null);
       return !signal.aborted && !hasFailed && (isRepairing || side.isPending);
     },
 
     async tick(): Promise<RecoveryResult> {
       if (isOver()) return { status: "cancelled", negotiated };
-      running ??= step()
+      running ??= checkConnection()
         .then((status) => ({ status, negotiated }))
         .finally(() => {
           running = null;

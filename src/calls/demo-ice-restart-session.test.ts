@@ -9,7 +9,7 @@ const answer = { type: "answer", sdp: "v=0 answer" };
 function openSession({ isSupported = true } = {}) {
   const clock = { now: 1_000_000 };
   const session = createIceRestartSession({ caller, callee, clock: () => clock.now });
-  /** The reply, or status and text of the refusal. */
+  /** Returns the reply, or status and text of a refusal. */
   function ask(who: RestartParticipant, action: string, more = {}): unknown {
     try {
       return session.act(who, { action, ...more });

@@ -2,8 +2,8 @@ import { isRecord } from "../kit/records";
 import type { CallDescription, RestartState } from "./call-records";
 
 /**
- * How the two sides of a call agree on a new way for a connection that broke. Only the caller offers, so that offers never
- * cross, and each offer has a number one above the last. The service keeps `state` with the call.
+ * The service's side of renegotiating a broken call. Only the caller makes offers, so that two never cross, and each
+ * offer has the next higher number. The service stores `state` with the call.
  */
 
 /** One device of one account. */
@@ -15,11 +15,11 @@ export interface RestartParticipant {
 type Role = "caller" | "callee";
 
 export interface RestartNegotiation {
-  /** Who can restart. */
+  /** The sides that support a renegotiation. */
   advertised: Role[];
-  /** The callee sees a broken connection, and nothing was offered since. */
+  /** The callee has lost the connection, and no offer has been made since. */
   requested: boolean;
-  /** That of the last accepted offer. */
+  /** The number of the last accepted offer. */
   revision: number;
   pending: { revision: number; expiresAt: number; offer: CallDescription; answer: CallDescription | null } | null;
   /** When the last offers were accepted. */
@@ -30,7 +30,7 @@ export interface RestartSessionOptions {
   caller: RestartParticipant;
   callee: RestartParticipant;
   state?: RestartNegotiation;
-  /** How long an offer stands. */
+  /** How long an offer stays valid. */
   timeoutMs?: number;
   clock?: () => number;
 }
@@ -39,7 +39,7 @@ const rateMs = 60_000;
 const mostOffers = 3;
 const mostText = 24_000;
 
-/** A refusal with the status that the client reads. */
+/** A refusal with the HTTP status that the client expects. */
 export class RestartRefusal extends Error {
   constructor(
     readonly status: 400 | 403 | 409 | 429,
@@ -86,7 +86,7 @@ export function createIceRestartSession({
     needSupport();
     const description = readDescription(value, "offer");
     const { pending } = state;
-    // the first reply got lost
+    // the client repeats an offer whose reply was lost
     if (pending?.revision === revision && pending?.offer.sdp === description.sdp) return { revision };
     if ((pending && !pending.answer) || revision !== state.revision + 1) {
       throw new RestartRefusal(409, "Restart revision conflict");
@@ -112,7 +112,7 @@ export function createIceRestartSession({
     return { ok: true };
   }
 
-  function read(role: Role): RestartState {
+  function readState(role: Role): RestartState {
     const { requested, revision, pending } = state;
     const part = role === "callee" ? { offer: pending?.offer } : { answer: pending?.answer };
     const restart = pending && { revision: pending.revision, expiresAt: pending.expiresAt, ...part };
@@ -122,7 +122,7 @@ export function createIceRestartSession({
   return {
     state,
 
-    /** What a device asks for, and the reply to it. */
+    /** Handles a request of one device, and returns the reply. */
     act(who: RestartParticipant, { action, revision, description }: Record<string, unknown>): object {
       const role = roleOf(who);
       if (isEnded) throw new RestartRefusal(409, "Call ended");
@@ -134,7 +134,7 @@ export function createIceRestartSession({
           if (!state.advertised.includes(role)) state.advertised.push(role);
           return { supported: isSupported() };
         case "read":
-          return read(role);
+          return readState(role);
         case "request":
           needSupport();
           state.requested = true;
@@ -144,7 +144,7 @@ export function createIceRestartSession({
         case "answer":
           return answer(role, revision, description);
         case "settled":
-          // the caller says it until the connection is back
+          // only the caller confirms, and repeats that until the connection is back
           if (role !== "caller" || revision !== state.revision) throw new RestartRefusal(409, "Stale restart revision");
           return { ok: true, revision };
         default:

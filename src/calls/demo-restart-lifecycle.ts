@@ -7,7 +7,7 @@ export type RestartOperation = (typeof restartOperations)[number];
 
 const cancelled = () => Object.assign(new Error("Call restart cancelled"), { name: "AbortError" });
 
-/** Runs the steps of a restart one at a time. Its end is the end of whatever runs. */
+/** Runs the steps of a renegotiation one at a time. Ending it also ends the running step. */
 export function createRestartLifecycle(peer: Pick<RestartPeer, RestartOperation>) {
   const life = new AbortController();
   const { signal } = life;

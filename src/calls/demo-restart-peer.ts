@@ -13,20 +13,20 @@ export interface RestartTransport {
 }
 
 export interface RestartPeerOptions {
-  /** It goes on with its tracks; only its way changes. */
+  /** The connection of the call. Its tracks stay; only the network path changes. */
   pc: RTCPeerConnection;
   role: "caller" | "callee";
   isCurrent: () => boolean;
-  /** Fresh relays for this restart. */
+  /** Reads new relay credentials for this renegotiation. */
   refreshIceServers: (options: { signal?: AbortSignal; revision: number }) => Promise<RTCIceServer[]>;
-  /** Waits until the own description may be sent. */
+  /** Waits until the local description is complete enough to be sent. */
   gather: (pc: RTCPeerConnection, options: { signal?: AbortSignal }) => Promise<void>;
   transport: RestartTransport;
-  /** Nothing else is changing the connection. */
+  /** Whether nothing else is changing the connection. */
   canRenegotiate?: () => boolean;
 }
 
-/** A description of this side that the service hasn't accepted yet: it is sent again just as it is. */
+/** A local description that the service hasn't accepted yet. It is sent again unchanged. */
 interface Kept {
   revision: number;
   description: CallDescription;
@@ -34,7 +34,7 @@ interface Kept {
 
 type ExpiryAction = "new-offer" | "wait-offer" | "new-call";
 
-/** Nobody answered in time, and what follows from it. */
+/** The renegotiation wasn't answered in time. */
 export class RestartExpiredError extends Error {
   override readonly name = "RestartExpiredError";
   readonly code = "restart-expired";
@@ -51,8 +51,8 @@ export class RestartExpiredError extends Error {
 const named = (name: string, text: string) => Object.assign(new Error(text), { name });
 
 /**
- * The steps that find a new way for a connection that lives on. A description stays held until the service has accepted it,
- * so that a lost reply costs nothing; an offer that nobody answered is taken back.
+ * The single steps that renegotiate a living connection. A description is kept until the service has accepted it, so
+ * a lost reply costs nothing. An offer that stays unanswered is rolled back.
  */
 export function createDemoRestartPeer({
   pc,
@@ -64,18 +64,18 @@ export function createDemoRestartPeer({
   canRenegotiate = () => true,
 }: RestartPeerOptions) {
   let busy = false;
-  /** The last revisions that the service accepted, and that of the last answer in place. */
+  /** The last offer and the last answer that the service has accepted. */
   let offered = 0;
   let answered = 0;
   let applied = 0;
-  /** What "settled" is said for; 0 is none. */
+  /** The last settled renegotiation, which `confirmStableRestart` reports; 0 means that there is none. */
   let stableRevision = 0;
   let pendingOffer: Kept | null = null;
   let pendingAnswer: Kept | null = null;
-  /** Only a new call helps. */
+  /** Set when the connection can't be repaired and the people have to call again. */
   let restartFailure: RestartExpiredError | null = null;
 
-  /** Waits for one thing at a time; whoever comes back to a call that is over goes no further. */
+  /** Awaits one step, and stops when the call has ended meanwhile. */
   type Wait = <Result>(work: Promise<Result>) => Promise<Result>;
 
   async function operate<Result>(
@@ -134,7 +134,7 @@ export function createDemoRestartPeer({
     }
   }
 
-  /** A refused description came too late: the service holds nothing any more that it belongs to. */
+  /** Whether a refusal means that the service no longer knows the renegotiation to which this description belongs. */
   async function isExpired(wait: Wait, error: unknown, { revision }: Kept): Promise<boolean> {
     if (statusOf(error) !== 409) return false;
     const state = await wait(transport.read());
@@ -178,12 +178,12 @@ export function createDemoRestartPeer({
   }
 
   return {
-    /** Nothing is on its way, so a new offer may be made. */
+    /** No offer is on its way, so a new one may be made. */
     get canRetryOfferCreation(): boolean {
       return role === "caller" && !busy && !pendingOffer && offered === applied && pc.signalingState === "stable";
     },
 
-    /** Answers with the number of the offer that the service has accepted. */
+    /** Sends an offer; answers with the number that the service has accepted. */
     offerRestart: async (step: Step = {}): Promise<number> =>
       operate(step, "caller", "Only caller can offer", async (wait) => {
         if (pendingOffer) return publishPending(wait);
@@ -210,11 +210,11 @@ export function createDemoRestartPeer({
         return publishPending(wait);
       }),
 
-    /** Answers whether there was an offer to answer. */
+    /** Answers the other side's offer; returns whether there was one. */
     answerRestart: async (step: Step = {}): Promise<boolean> =>
       operate(step, "callee", "Only callee can answer", async (wait) => {
         const { supported, revision, restart } = await wait(transport.read());
-        // the caller has offered anew
+        // the caller has sent a newer offer since
         if (pendingAnswer && pendingAnswer.revision < revision) pendingAnswer = null;
         if (pendingAnswer) return publishPendingAnswer(wait);
         if (!supported || !restart?.offer || restart.revision <= answered) return false;
@@ -226,7 +226,7 @@ export function createDemoRestartPeer({
         return publishPendingAnswer(wait);
       }),
 
-    /** Answers whether an answer has come. */
+    /** Applies the other side's answer; returns whether there was one. */
     applyRestartAnswer: async (step: Step = {}): Promise<boolean> =>
       operate(step, "caller", "Only caller applies answer", async (wait) => {
         await publishPending(wait);
@@ -240,7 +240,7 @@ export function createDemoRestartPeer({
         return true;
       }),
 
-    /** Tells the service that this side has come to rest; may be said again. */
+    /** Tells the service that the last renegotiation is settled. It may be repeated. */
     confirmStableRestart: async (step: Step = {}): Promise<boolean> =>
       operate(step, "caller", "Only caller confirms stable restart", async (wait) => {
         if (stableRevision === 0 || pc.signalingState !== "stable") return false;

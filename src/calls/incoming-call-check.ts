@@ -3,14 +3,14 @@ import { withDeadline } from "../kit/deadline";
 import { isRecord } from "../kit/records";
 import type { CallMode, CallRecord } from "./call-records";
 
-/** The calls of a reply. */
+/** Reads the list of calls out of a reply. */
 export const callsOf = (reply: unknown): CallRecord[] =>
   isRecord(reply) && Array.isArray(reply.items) ? (reply.items.filter(isRecord) as unknown as CallRecord[]) : [];
 
-/** The service has answered, and there is nothing to answer here any more. */
+/** The service has answered that this call can't be accepted any more. */
 export class CallGone extends Error {}
 
-/** Before the microphone opens: does it still ring, and is it the call that was shown? */
+/** Checks, before the microphone opens, that the call still rings and is the one on the screen. */
 export async function readIncomingCall(
   api: Api,
   owner: string,

@@ -11,7 +11,7 @@ import { callTitle } from "./call-screen";
 import { callControl, labelControl } from "./demo-call-controls";
 import { readIncomingCall } from "./incoming-call-check";
 
-/** Somebody calls: it rings until the person, the caller or another device of the same person decides. */
+/** Handles an incoming call: it rings until the user, the caller or another device of the user decides. */
 export function createIncomingCall(core: CallCore) {
   const { api, getOwner, getJob, hold, active, phase, finish, notice, ring, screen, peers } = core;
   const button = (name: string) => screen.dialog.querySelector<HTMLButtonElement>(`[data-${name}]`);
@@ -28,7 +28,7 @@ export function createIncomingCall(core: CallCore) {
     }
   }
 
-  /** Answers whether the call is gone. */
+  /** Declines the call; answers whether it is gone. */
   async function reject(job: CallJob): Promise<boolean> {
     const { id, owner } = job;
     if (!active(job) || job.rejecting || job.replying || !id) return false;
@@ -79,7 +79,7 @@ export function createIncomingCall(core: CallCore) {
     hush(job);
     phase(job, "Проверяем доступность связи…");
 
-    // both questions at once: on a slow line the other one waits for each of them
+    // both requests run at the same time, to save a round trip on a slow line
     const asked = core.settings(owner);
     asked.catch(unheard);
     let record: CallRecord;
@@ -96,7 +96,7 @@ export function createIncomingCall(core: CallCore) {
     } catch (error) {
       if (getJob() !== job) return;
       await core.explain(job, error);
-      // the service has refused this device: another one may be talking already
+      // 409 means that another device may have accepted the call: then it must not be ended for everybody
       if (getJob() === job) await finish(statusOf(error) !== 409);
     }
   }
@@ -124,7 +124,7 @@ export function createIncomingCall(core: CallCore) {
       });
     } catch (error) {
       reportFault(error);
-      // this call can't be answered in words
+      // this call can't be answered by message
       opener.remove();
     }
   }

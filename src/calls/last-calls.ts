@@ -5,7 +5,7 @@ import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
 import type { InboxRow } from "../model/chat-records";
 
-/** A conversation is as recent as the last call with its person: the chat list shows it at that place. */
+/** Remembers when each person was last called or has called, because the chat list sorts by that, too. */
 export function createLastCalls({ api, getOwner }: Pick<App, "api" | "getOwner">, onChange: () => void) {
   let known = { owner: getOwner(), times: new Map<unknown, number>() };
 
@@ -20,11 +20,11 @@ export function createLastCalls({ api, getOwner }: Pick<App, "api" | "getOwner">
     known = { owner, times };
     if (isNews) onChange();
   });
-  // what fails is tried again at the next occasion
-  const follow = () => void refresh().catch(unheard);
+  // a failed read is repeated at the next occasion
+  const refreshLastCalls = () => void refresh().catch(unheard);
   for (const event of ["focus", "online", "quilba-account-context-changed", "quilba-call-over", "quilba-missed-calls"])
-    window.addEventListener(event, follow);
-  follow();
+    window.addEventListener(event, refreshLastCalls);
+  refreshLastCalls();
 
   return {
     withCalls(rows: InboxRow[]): InboxRow[] {

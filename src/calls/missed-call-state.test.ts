@@ -11,7 +11,7 @@ const call = (id: string, more: Partial<MissedCall> = {}): MissedCall => ({
   ...more,
 });
 
-/** A server with a list of missed calls; `isStale` answers from an old copy. */
+/** A server with a list of missed calls; with `isStale` it answers from an old copy. */
 function setUp() {
   const server = { calls: [call("one"), call("two", { peer: "vera" })], isStale: false, posts: [] as string[][] };
   const published: MissedCallSnapshot[] = [];
@@ -47,7 +47,7 @@ test("a call counts as unread until the server says that it was seen", async () 
   state.setPeer("boris");
   await state.refresh();
   expect(state.get()).toMatchObject({ owner: "anna", unread: 2, items: [{ id: "one" }, { id: "two" }] });
-  // another person's call, one that nobody knows, the same one twice
+  // another person's call, an unknown one, and the same one twice
   expect(await state.markVisibleRead("boris", ["two", "one", "one", "none"])).toBe(true);
   expect(server.posts).toEqual([["one"]]);
   expect(state.get().unread).toBe(1);

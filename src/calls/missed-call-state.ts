@@ -3,7 +3,7 @@ import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import type { CallMode } from "./call-records";
 
-/** A call that nobody answered here. */
+/** A call that nobody has answered on any device of the user. */
 export interface MissedCall {
   id: string;
   peer: string;
@@ -11,15 +11,15 @@ export interface MissedCall {
   mode: CallMode;
   /** When it ended, in ms. */
   finished: number;
-  /** None until somebody has seen that it was missed. */
+  /** Missing until the user has seen it. */
   read_at?: number | null;
 }
 
 export interface MissedCallSnapshot {
   owner: string | null;
-  /** Those of the open conversation first. */
+  /** The calls of the open conversation come first. */
   items: readonly MissedCall[];
-  /** Of the whole account. */
+  /** The number of unread ones in the whole account. */
   unread: number;
 }
 
@@ -43,8 +43,8 @@ function readReply(reply: unknown, failure: string): { items: MissedCall[]; unre
 }
 
 /**
- * The missed calls of the signed-in account, and all those of the person whose conversation is open. Only the server says
- * what is read: another call may have been missed meanwhile.
+ * The missed calls of the signed-in account, and all missed calls from the person whose conversation is open. Only
+ * the server decides what counts as read, because another call may have been missed meanwhile.
  */
 export function createMissedCallState({ load, acknowledge, onChange, now = Date.now }: MissedCallStateOptions) {
   let owner: string | null = null;
@@ -52,7 +52,10 @@ export function createMissedCallState({ load, acknowledge, onChange, now = Date.
   let ofPeer: MissedCall[] = [];
   let ofAccount: MissedCall[] = [];
   let snapshot: MissedCallSnapshot = { owner, items: [], unread: 0 };
-  /** What the server was told, and when: an old copy of its list must not lead to the same request again and again. */
+  /**
+   * What was reported as read, and when. The server may still answer from an old copy, and that must not cause the
+   * same report again and again.
+   */
   let acknowledged = new Map<string, number>();
   const owners = createTickets(() => owner);
   const reads = createTickets(() => owner);
@@ -111,7 +114,10 @@ export function createMissedCallState({ load, acknowledge, onChange, now = Date.
       publish(0);
     },
 
-    /** Whose conversation is open. True when it is another one than before: then its calls are still to be read. */
+    /**
+     * Sets the person whose conversation is open. Answers true when it has changed, so that the calls of the new one
+     * have to be read.
+     */
     setPeer(person: string | null): boolean {
       if (person === peer) return false;
       peer = person;
@@ -124,7 +130,7 @@ export function createMissedCallState({ load, acknowledge, onChange, now = Date.
     refreshPeer,
     refresh,
 
-    /** Tells the server which calls of this person have been in view. */
+    /** Reports to the server which calls of this person have been on the screen. */
     async markVisibleRead(person: string | null, visible: readonly string[]): Promise<boolean> {
       if (!owner || !person) return false;
       const isKnown = (id: string) => now() - (acknowledged.get(id) ?? Number.NEGATIVE_INFINITY) < refreshMs;

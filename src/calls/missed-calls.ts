@@ -1,21 +1,51 @@
 import type { App } from "../app/app";
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf } from "../kit/records";
-import { bindMissedCallCallbacks } from "./missed-call-callbacks";
+import type { CallMode } from "./call-records";
 import { createMissedCallState, type MissedCall, type MissedCallSnapshot, refreshMs } from "./missed-call-state";
 
-// comes in the same file
+interface MissedCallCallbackOptions {
+  root: EventTarget;
+  getEvents: () => MissedCallSnapshot;
+  getOwner: () => string | null;
+  call: (peer: string, name: string, mode: CallMode) => unknown;
+  onError: (error: unknown) => void;
+}
+
+/**
+ * Lets a press on a missed call return it. The person to call comes from the account's list and never from the page.
+ * Returns a function that ends this.
+ */
+function bindMissedCallCallbacks({ root, getEvents, getOwner, call, onError }: MissedCallCallbackOptions) {
+  async function callBack({ target }: Event): Promise<void> {
+    const button = target instanceof Element ? target.closest<HTMLElement>("[data-missed-call]") : null;
+    const owner = getOwner();
+    const isOwn = () => owner !== null && getOwner() === owner && getEvents().owner === owner;
+    if (!button || !isOwn()) return;
+    const item = getEvents().items.find(({ id }) => id === button.dataset.missedCall);
+    if (item?.mode !== "audio" && item?.mode !== "video") return;
+    // other listeners for the same press run first
+    await Promise.resolve();
+    if (isOwn()) await call(item.peer, item.name || "Собеседник", item.mode);
+  }
+
+  const listener = (event: Event) => void callBack(event).catch(onError);
+  root.addEventListener("click", listener);
+  return () => root.removeEventListener("click", listener);
+}
+
+// exported here so that both load as one file
 export { createLastCalls } from "./last-calls";
 
 export interface MissedCallsOptions {
   app: App;
-  /** The missed calls that somebody has in view in the open conversation. */
+  /** The missed calls that are visible in the open conversation. */
   getVisible: () => string[];
-  /** There are others now: the conversation shows them, and the app's icon their number. */
+  /** Called when the missed calls have changed: the conversation and the badge of the app follow. */
   onChange: () => void;
 }
 
-/** The number on the button that leads to the calls. */
+/** Shows the number of missed calls on the button that opens the page of calls. */
 function showCount({ unread }: MissedCallSnapshot): void {
   const button = document.querySelector('.bottom [data-route="calls"]');
   if (!button) return;
@@ -31,10 +61,13 @@ function showCount({ unread }: MissedCallSnapshot): void {
   badge.ariaLabel = `Пропущенных звонков: ${unread}`;
 }
 
-/** Nobody lets it ring for longer. */
+/** Longer than any call can ring. */
 const ringMs = 70_000;
 
-/** The call stands in view on the page of calls, where only its begin is known. */
+/**
+ * Whether the page of calls shows this call right now. That page knows only when a call began, so the times are
+ * compared roughly.
+ */
 function isInHistory({ peer, finished }: MissedCall): boolean {
   const rows = document.querySelectorAll<HTMLElement>('[data-call-history] [data-call-status="missed"]');
   return [...rows].some((row) => {
@@ -46,7 +79,7 @@ function isInHistory({ peer, finished }: MissedCall): boolean {
   });
 }
 
-/** What the account has missed: on the page's bar, on the app's icon, and among the messages until it is seen there. */
+/** Shows missed calls on the navigation bar, on the app's icon and in the conversation, until they have been seen. */
 export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOptions) {
   const { api, getOwner } = app;
   let openPeer: string | null = null;
@@ -54,7 +87,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
   let frame = 0;
 
   const calls = createMissedCallState({
-    // on a slow line the device would answer with what was missed a while ago
+    // without this a slow line would answer with an old copy
     load: (owner, peer) =>
       api(`calls/missed${peer ? `?peer=${encodeURIComponent(peer)}` : ""}`, undefined, owner, { serverFirst: true }),
     acknowledge: (owner, seen) => api("calls/missed", { action: "read", ...seen }, owner),
@@ -65,7 +98,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     },
   });
 
-  /** What fails here is tried again with the next refresh. */
+  /** A failure here is repaired by the next refresh. */
   async function markVisibleMissedCalls(): Promise<void> {
     const { route } = app.state;
     const unread = calls.get().items.filter(({ read_at }) => !read_at);
@@ -74,7 +107,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     try {
       if (route === "chats" && unread.some(({ peer }) => peer === openPeer))
         await calls.markVisibleRead(openPeer, getVisible());
-      // who has called may have no conversation yet
+      // a caller may have no conversation yet, so the page of calls counts as well
       const listed = route === "calls" ? unread.filter(isInHistory) : [];
       for (const person of new Set(listed.map(({ peer }) => peer))) {
         const ids = listed.filter(({ peer }) => peer === person).map(({ id }) => id);
@@ -82,14 +115,14 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
       }
     } catch (error) {
       reportFault(error);
-      // the server still counts them as unread
+      // after a failure too, the number shows what the server still counts as unread
     } finally {
       isMarking = false;
     }
   }
 
-  /** Once what is being drawn stands. */
-  function look(): void {
+  /** Runs after the current drawing has finished. */
+  function markAfterDrawing(): void {
     cancelAnimationFrame(frame);
     frame = requestAnimationFrame(() => void markVisibleMissedCalls());
   }
@@ -98,7 +131,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     calls.setOwner(getOwner());
     if (document.hidden || !getOwner()) return;
     await calls.refresh().catch(unheard);
-    look();
+    markAfterDrawing();
   }
 
   bindMissedCallCallbacks({
@@ -112,19 +145,19 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
   for (const event of ["online", "focus", "quilba-account-context-changed", "quilba-call-over"])
     window.addEventListener(event, refreshMissedCalls);
   document.addEventListener("visibilitychange", refreshMissedCalls);
-  window.addEventListener("quilba-call-history", look);
-  document.addEventListener("scroll", look, { capture: true, passive: true });
+  window.addEventListener("quilba-call-history", markAfterDrawing);
+  document.addEventListener("scroll", markAfterDrawing, { capture: true, passive: true });
   void refreshMissedCalls();
 
   return {
     get: calls.get,
     refresh: refreshMissedCalls,
 
-    /** The calls to show in the conversation that is just being drawn; `peer` is null when it has several members. */
+    /** The missed calls to show in the conversation that is being drawn; `peer` is null for a group. */
     inConversation(peer: string | null): readonly MissedCall[] {
       openPeer = peer;
       if (calls.setPeer(peer)) calls.refreshPeer().catch(unheard);
-      look();
+      markAfterDrawing();
       const { owner, items } = calls.get();
       return owner === getOwner() ? items : [];
     },

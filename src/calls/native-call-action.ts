@@ -6,15 +6,15 @@ import { isRecord } from "../kit/records";
 import type { CallMode, CallRecord } from "./call-records";
 import { CallGone, readIncomingCall } from "./incoming-call-check";
 
-/** A press on the phone's own notification of a call. */
+/** A press on a button of the phone's own notification of a call. */
 export interface NativeCallAction {
   /** The call. */
   id: string;
-  /** The press. */
+  /** The id of this press. */
   nonce: string;
   action: "answer" | "reject";
   mode: CallMode;
-  /** After this time (ms) it counts no more. */
+  /** When the press stops being valid, in ms. */
   expires: number;
 }
 
@@ -23,7 +23,7 @@ export interface NativeCallActionsOptions {
   getOwner: () => string | null;
   api: Api;
   notice: (text: string) => void;
-  /** The page could follow the press now. */
+  /** Whether the page is ready to act on the press. */
   canConsume: (action: NativeCallAction) => boolean;
   now?: () => number;
 }
@@ -38,7 +38,7 @@ function readAction(value: Record<string, unknown> | null, now: number): NativeC
   return expires > now && expires <= now + longestMs ? { id, nonce, action, mode, expires } : null;
 }
 
-/** Takes what was pressed on the phone's notification of a call: each press once, and only while it still rings. */
+/** Reads presses on the phone's own notification of a call. Each press counts once, and only while the call rings. */
 export function createNativeCallActions({
   device,
   getOwner,
@@ -53,7 +53,10 @@ export function createNativeCallActions({
   const readPending = () => readAction(askDeviceRecord(device, "pendingIncomingCallAction"), now());
   const acknowledge = ({ nonce }: NativeCallAction) => askDevice(device, "ackIncomingCallAction", nonce) === true;
 
-  /** The call as the service has it. Null: it is over, and so is the press, or it would stand in the way of the next call. */
+  /**
+   * The call as the service reports it, or null when it is over. The press is then removed, so that it can't affect
+   * the next call.
+   */
   async function readCall(pressed: NativeCallAction, owner: string): Promise<CallRecord | null> {
     try {
       return await readIncomingCall(api, owner, pressed.id, pressed.mode);
@@ -69,14 +72,14 @@ export function createNativeCallActions({
     if (!isRecord(reply) || reply.status !== "rejected") throw new Error("Отклонение звонка не подтверждено сервером");
   }
 
-  async function take(isCurrent: () => boolean): Promise<Taken | null> {
+  async function takePress(isCurrent: () => boolean): Promise<Taken | null> {
     const owner = getOwner();
     const pressed = readPending();
     if (!owner || !pressed || !device.ackIncomingCallAction || !canConsume(pressed)) return null;
     const call = await readCall(pressed, owner);
     const isSame = () => getOwner() === owner;
     if (!call || !isCurrent() || !isSame() || !canConsume(pressed)) return null;
-    // pressed anew meanwhile, or too late by now
+    // there is a newer press, or this one has expired meanwhile
     if (readPending()?.nonce !== pressed.nonce) return null;
     const { action } = pressed;
     if (action === "reject") {
@@ -87,14 +90,14 @@ export function createNativeCallActions({
   }
 
   return {
-    /** Only the first of several readers gets it. */
+    /** If several read at the same time, only the first gets the press. */
     async read({ isCurrent }: { isCurrent: () => boolean }): Promise<Taken | null> {
       if (!isCurrent()) return null;
       if (reading) {
         await reading.catch(unheard);
         return null;
       }
-      reading = take(isCurrent);
+      reading = takePress(isCurrent);
       try {
         return await reading;
       } finally {

@@ -6,21 +6,21 @@ import type { CallJob } from "./call-job";
 export interface PhoneOptions {
   /** The bridge of the shell. */
   device: QuilbaDevice | undefined;
-  /** Where its answers come. */
+  /** Sends the answers of the bridge as events. */
   events: EventTarget;
-  /** The call is still the one of this page. */
+  /** Whether this is still the call of the page. */
   current: (job: CallJob) => boolean;
 }
 
 export interface NativeCallPresenceOptions extends PhoneOptions {
-  /** The phone held the call, and holds it no more. */
+  /** Called when the phone can't report for the call any more. */
   onLost: () => void;
-  /** The phone has learned that the call is over. */
+  /** Called when the phone has learned that the call is over. */
   onEnded: (job: CallJob) => void;
   now?: () => number;
 }
 
-/** The phone's promise to stand for one call. */
+/** The phone's promise to report for one call. */
 interface Presence {
   readonly job: CallJob;
   readonly lease: string;
@@ -28,7 +28,7 @@ interface Presence {
   readonly owner: string;
   readonly nonce: string;
   state: "asked" | "confirmed" | "failed";
-  /** Before that time nobody asks anew. */
+  /** The phone isn't asked again before this time. */
   retryAt: number;
   timer?: ReturnType<typeof setTimeout>;
   readonly bound: Promise<boolean>;
@@ -38,7 +38,10 @@ interface Presence {
 const answerMs = 35_000;
 const retryMs = 10_000;
 
-/** The phone itself stands for the call, so that it lasts while Android lets the page sleep. */
+/**
+ * Lets the phone itself report to the service that the user is still in the call, because Android may suspend the
+ * page.
+ */
 export function createNativeCallPresence({
   device,
   events,
@@ -67,7 +70,7 @@ export function createNativeCallPresence({
     own.settle(false);
   }
 
-  function hear({ detail }: CustomEvent<unknown>): void {
+  function hearPhone({ detail }: CustomEvent<unknown>): void {
     const own = presence;
     if (!own || !isRecord(detail) || detail.id !== own.nonce) return;
     if (!isActive(own)) drop();
@@ -85,12 +88,12 @@ export function createNativeCallPresence({
       if (wasConfirmed) onLost();
     } else if (detail.phase === "failed" && !wasConfirmed) fail(own);
   }
-  events.addEventListener("quilba-call-presence", hear as (event: Event) => void);
+  events.addEventListener("quilba-call-presence", hearPhone as (event: Event) => void);
 
   return {
     supported,
 
-    /** Answers whether the phone stands for the call now. */
+    /** Answers whether the phone now reports for this call. */
     async bind(job: CallJob, lease: string): Promise<boolean> {
       const { id: call, owner } = job;
       if (!current(job) || !call || !isId(call) || !supported()) return false;

@@ -4,7 +4,7 @@ import type { CallJob, CallVideoPhase } from "./call-job";
 import type { PhoneOptions } from "./native-call-presence";
 import { createPhoneQuestions } from "./phone-questions";
 
-/** Android lets a call use the camera behind other apps only when it has said so before. */
+/** Android lets a call use the camera in the background only when that was announced before. */
 export function createNativeCallVideoMode({ device, events, current }: PhoneOptions) {
   const questions = createPhoneQuestions(events, "quilba-call-video-mode");
   const supported = () =>

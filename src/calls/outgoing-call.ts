@@ -9,18 +9,21 @@ export interface CallTarget {
   peer: string;
   name: string;
   mode: CallMode;
-  /** The open conversation with this person. */
+  /** The open conversation with this person, if there is one. */
   notificationChat?: string;
 }
 
 const isBusy = (error: unknown) =>
   statusOf(error) === 409 && isRecord(error) && error.message === "Вы или собеседник уже участвуете в звонке";
 
-/** Calls somebody. The service learns of it only when everything is ready on this side. */
+/** Calls somebody. The service hears of the call only when microphone and connection are ready on this side. */
 export function createOutgoingCall(core: CallCore) {
   const { api, getOwner, getJob, hold, active, phase, finish, notice, ring, screen, peers } = core;
 
-  /** Answers the id of the call. When only the reply got lost, it rings already, and whoever answers must find somebody. */
+  /**
+   * Registers the call and returns its id. If only the reply was lost, the call already rings, so the request is
+   * repeated and not given up.
+   */
   async function register(owner: string, body: { offer: { sdp: string } }): Promise<string> {
     try {
       const reply = await api("calls", body, owner);
@@ -47,7 +50,7 @@ export function createOutgoingCall(core: CallCore) {
     const id = await register(job.owner, body);
     if (!id) throw new Error("Сервер не подтвердил вызов. Повторите звонок.");
     if (!active(job)) {
-      // given up meanwhile: the other side must not go on ringing
+      // the user has cancelled meanwhile, so the other side must stop ringing
       await api("calls", { action: "end", id }, job.owner).catch(unheard);
       if (getJob() === job) await finish(false);
       return;

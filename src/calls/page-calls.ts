@@ -7,10 +7,10 @@ import type { CallMode } from "./call-records";
 import { createCallReplySender } from "./call-reply-sender";
 import { type CallEngineOptions, setupCalls } from "./calls";
 
-/** What a page has that people call from. */
+/** The parts of a page that calls need. */
 export type CallPage = Pick<App, "api" | "notice" | "getOwner" | "queue"> & Pick<CallEngineOptions, "state">;
 
-/** The calls of a page. In the app any screen may carry a button that calls somebody. */
+/** Starts the calls of a page. In the app, any screen can have a call button. */
 export const openSection = (page: CallPage) => openPageCalls(page);
 
 export function openPageCalls(
@@ -34,7 +34,7 @@ export function openPageCalls(
       const { offerSimCall } = await onDemand(import("./sim-call"));
       return offerSimCall(owner, peer, isIdle);
     }
-    // the press is over when the call begins, not when it ends
+    // not awaited: the press is done when the call begins, not when it ends
     void engine.start(peer, name, mode);
   }
   const callWith =

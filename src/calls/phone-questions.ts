@@ -4,13 +4,16 @@ import { isRecord } from "../kit/records";
 import type { CallJob } from "./call-job";
 
 interface Question {
-  /** Calls the bridge. */
+  /** Sends the question over the bridge. */
   ask: () => unknown;
   isAnswer: (detail: Record<string, unknown>) => boolean;
   late: string;
 }
 
-/** Questions that the phone answers with an event: one at a time for each call, and none is open after it. */
+/**
+ * Asks the phone questions that it answers with an event. Each call has at most one open question, and none after
+ * its end.
+ */
 export function createPhoneQuestions(events: EventTarget, answer: string) {
   const open = new Map<CallJob, (reason: Error) => void>();
   return {

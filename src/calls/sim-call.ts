@@ -7,11 +7,11 @@ import { loadSnapshots } from "../store/offline-store";
 import { callContacts } from "./call-contacts";
 import { keptSimPhone, simPhoneUri } from "./sim-phone";
 
-/** Without the internet the phone's own line can still call somebody whose number is in the address book or in the phone's own. */
+/** Without the internet, the phone can still dial a person whose number is in one of the user's address books. */
 
 const lookUpMs = 1200;
 
-/** The number that this device has for a member; null when there is none to be had. */
+/** A number for this member that is stored on this device, or null. */
 async function readOfflineSimPhone(owner: string, peer: string, isCurrent: () => boolean): Promise<string | null> {
   const [{ records }, deviceContacts] = await Promise.all([
     loadSnapshots(owner, ["/api/address-book", "/api/address-book/members"]),
@@ -32,10 +32,11 @@ function showSimOffer(phone: string | null): void {
     ${offer}<button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
 }
 
-/** `isCurrent`: no call has begun meanwhile, and the account is the same. */
+/** `isCurrent` tells whether the account is the same and no other call has begun. */
 export async function offerSimCall(owner: string, peer: string, isCurrent: () => boolean): Promise<void> {
-  const look = () => readOfflineSimPhone(owner, peer, isCurrent);
+  const findPhone = () => readOfflineSimPhone(owner, peer, isCurrent);
   const phone =
-    keptSimPhone(owner, peer) ?? (await withDeadline(lookUpMs, look, () => new Error("too late")).catch(orElse(null)));
+    keptSimPhone(owner, peer) ??
+    (await withDeadline(lookUpMs, findPhone, () => new Error("too late")).catch(orElse(null)));
   if (isCurrent() && !document.querySelector(".sim-call-offer")) showSimOffer(phone);
 }

@@ -1,4 +1,4 @@
-/** The address that opens the phone's dialler with this number; null when nobody could dial it. */
+/** The `tel:` address for a number; null when it can't be dialled. */
 export function simPhoneUri(value: unknown): string | null {
   if (typeof value !== "string" || value.length > 80 || !/^[\d+\s().-]+$/.test(value)) return null;
   const number = value.replace(/[\s().-]/g, "");
@@ -7,7 +7,7 @@ export function simPhoneUri(value: unknown): string | null {
 
 let kept: { owner: string; phones: Map<string, string> } | undefined;
 
-/** The page of calls has them at hand: nobody who is offline has to wait while the device looks them up. */
+/** Keeps the numbers that the page of calls has read, so that an offline call doesn't have to search for them. */
 export function keepSimPhones(owner: string, people: readonly { id: string; simPhone: string | null }[]): void {
   const phones = new Map<string, string>();
   for (const { id, simPhone } of people) if (simPhone) phones.set(id, simPhone);

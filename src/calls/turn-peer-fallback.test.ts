@@ -8,11 +8,11 @@ const configuration: CallConfig = {
   iceServers: [1, 2, 3].map((port) => ({ urls: `turn:r:${port}?transport=udp`, username: "u", credential: "c" })),
 };
 
-/** A connection that only knows whether it is closed. */
+/** Connections that only know whether they are closed. */
 function pretendPeers() {
   const made: { url: unknown; connectionState: string }[] = [];
   const createPeer = ({ iceServers }: RTCConfiguration) => {
-    // two relays at once would cost two allocations
+    // every connection is closed before the next relay is tried: two at once would need two allocations
     expect(made.every((pc) => pc.connectionState === "closed")).toBe(true);
     const pc = { url: iceServers?.[0]?.urls[0], connectionState: "new", close: () => {} };
     pc.close = () => {

@@ -11,9 +11,9 @@ interface Attempt {
 export interface TurnPeerOptions {
   configuration: CallConfig;
   createPeer: (configuration: RTCConfiguration) => RTCPeerConnection;
-  /** Makes the own description. */
+  /** Creates the local description. */
   prepare: (pc: RTCPeerConnection, attempt: Attempt) => Promise<void>;
-  /** Waits until it names a way: only what fails here is the relay's fault. */
+  /** Waits for a usable network address. Only a failure of this step counts against the relay. */
   gather: (pc: RTCPeerConnection, attempt: Attempt) => Promise<void>;
   onRetire?: (pc: RTCPeerConnection) => void;
   isCurrent?: () => boolean;
@@ -34,7 +34,7 @@ const cancelled = () => Object.assign(new Error("Подготовка звонк
 const outOfTime = () => new Error("Истекло время подготовки связи");
 const finalStatuses = [400, 401, 403, 409, 410];
 
-/** Makes a connection whose description is complete, over the first relay that answers. The next one is tried only after that. */
+/** Makes a connection with a complete description. It tries one relay after another until one answers. */
 export async function prepareTurnPeer({
   configuration,
   createPeer,
@@ -60,7 +60,7 @@ export async function prepareTurnPeer({
     if (signal?.aborted || !isCurrent()) throw cancelled();
   };
 
-  /** Fails as the steps do, or when the caller or the time ends it. */
+  /** Runs both steps; also fails when the caller cancels or the time is up. */
   async function work(pc: RTCPeerConnection, budgetMs: number, onStage: (isGathering: boolean) => void): Promise<void> {
     const attempt = new AbortController();
     let timer: ReturnType<typeof setTimeout> | undefined;

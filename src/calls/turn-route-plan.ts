@@ -1,7 +1,7 @@
 import { isRecord } from "../kit/records";
 import type { CallConfig } from "./call-records";
 
-/** One way over one relay. */
+/** One transport of one relay. */
 interface TurnRoute {
   url: string;
   username: string;
@@ -22,7 +22,10 @@ function readAddress(value: unknown): string {
   return value as string;
 }
 
-/** The routes in the order of the service. One bad entry spoils them all: half a list would hide the fault. */
+/**
+ * Reads the relays in the order of the service. One invalid entry rejects the whole list, because a partial list
+ * would hide the fault.
+ */
 function readRoutes({ iceTransportPolicy, iceServers }: CallConfig): TurnRoute[] {
   const unsound = () => new Error("Неверная конфигурация TURN");
   if (iceTransportPolicy !== "relay" || !Array.isArray(iceServers)) throw unsound();
@@ -44,13 +47,13 @@ function readRoutes({ iceTransportPolicy, iceServers }: CallConfig): TurnRoute[]
   return routes;
 }
 
-/** Over which relay a call goes: always one at a time, and never again over one that has failed in this call. */
+/** Chooses the relay for a call: one at a time, and never one that has already failed in this call. */
 export function createTurnRoutePlan() {
   let routes: TurnRoute[] = [];
   let selected: TurnRoute | undefined;
   const failed = new Set<string>();
   const retired = new WeakSet<RTCPeerConnection>();
-  /** The restart that has moved a connection to another relay last. */
+  /** The number of the renegotiation that last moved each connection to another relay. */
   const moved = new WeakMap<RTCPeerConnection, number>();
 
   function configuration(config: CallConfig): RTCConfiguration {
@@ -70,7 +73,10 @@ export function createTurnRoutePlan() {
   return {
     configuration,
 
-    /** The relay of this connection didn't answer. Two are never in use at once, so it has to be closed. */
+    /**
+     * Moves on to the next relay after one that didn't answer. Its connection must be closed first, because two
+     * relays are never used at once.
+     */
     advanceAfterClosedPeer(pc: RTCPeerConnection): boolean {
       if (pc?.connectionState !== "closed") throw new Error("Сначала закройте предыдущее соединение");
       if (retired.has(pc)) return false;
@@ -81,7 +87,10 @@ export function createTurnRoutePlan() {
       return true;
     },
 
-    /** For a connection that lives on: while it is down, each restart may move it once. The last relay stays. */
+    /**
+     * For repairing a living connection: each renegotiation may move it to the next relay once. The last relay is
+     * never given up.
+     */
     restartConfiguration(config: CallConfig, pc: RTCPeerConnection, revision: number): RTCConfiguration {
       const isSound = pc && pc.connectionState !== "closed" && Number.isSafeInteger(revision) && revision >= 1;
       if (!isSound) throw new Error("Invalid active restart context");

@@ -3,13 +3,13 @@ import { calls, type PhoneCalls } from "../../tests/native-shell/calls";
 import type { Api } from "../app/app";
 import type { ActiveCallLease } from "./active-call-service";
 import type { CallJob } from "./call-job";
-import { joinPhone } from "./native-calls";
+import { joinPhone } from "./phone-calls";
 
 let phone: PhoneCalls;
 let job: CallJob | null;
 let notices: string[];
 let sent: string[];
-/** What the service answers next; an error is thrown. */
+/** The next answers of the service; an error is thrown. */
 let answers: unknown[];
 
 const ringing = { id: "c1", callee: "me", status: "ringing", mode: "audio", offer: { type: "offer", sdp: "v=0" } };
@@ -37,7 +37,7 @@ function join() {
   return { finish, lease, announce: extras.announcePresence, read: extras.nativeActions?.read };
 }
 
-/** Lets the phone speak; whatever fails meanwhile is the answer. */
+/** Waits for the phone and returns the result, or the error as text. */
 async function outcome(work: Promise<unknown> | undefined, ms = 100): Promise<unknown> {
   const ended = Promise.resolve(work).catch((error: Error) => error.message);
   await vi.advanceTimersByTimeAsync(ms);
