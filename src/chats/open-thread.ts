@@ -2,7 +2,7 @@ import type { App } from "../app/app";
 import type { RecordingCopies } from "../composer/recovered-recordings";
 import { createLifetime, type Lifetime } from "../kit/lifetime";
 import type { ChatAddress } from "../model/chat-address";
-import type { CardRevisions, ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
+import type { ChatMessage, InboxRow, ThreadPage } from "../model/chat-records";
 import type { LegacyOutboxSend } from "../outbox/message-outbox";
 import type { QueuedMessageRow } from "../outbox/message-queue-view";
 import { createPlainHistory, type PlainHistory } from "../thread/plain-history";
@@ -63,8 +63,6 @@ export interface OpenThread {
   plainOnly: boolean;
   plain: PlainHistory;
   page: ThreadPage | null;
-  /** As the newest page tells them. */
-  cards: CardRevisions | null;
   /** What the history has given. `messages` of the page's state are these, with the changes made here. */
   loaded: ChatMessage[];
   changes: readonly PendingChange[];
@@ -126,7 +124,6 @@ export function createOpenThread(app: App, owner: string, row: InboxRow, pane: H
     plainOnly: false,
     plain: createPlainHistory({ search: "", starredOnly: false }),
     page: null,
-    cards: null,
     loaded: [],
     changes: [],
     seenUntil: row.read_at ?? 0,

@@ -42,6 +42,7 @@ const wishes = cardKind<Wish>({
 
 let pane: HTMLElement;
 let thread: OpenThread;
+let revisions: { polls: number } | null;
 let stored: Wish[];
 let now: number;
 const readServer = vi.fn(async (): Promise<unknown> => stored);
@@ -73,10 +74,10 @@ beforeEach(async () => {
   drawRows();
   const cards = openChatCards(app, { kinds: { polls: wishes }, readServer, now: () => now });
   follow = async () => {
-    cards.follow(thread);
+    cards.follow(thread, revisions);
     await settled();
   };
-  thread.cards = { polls: 1 };
+  revisions = { polls: 1 };
   await follow();
 });
 afterEach(() => {
@@ -96,10 +97,10 @@ test("cards are read again when the history says that they have changed, and not
   stored = [wish({ text: "Кофе" })];
   await follow();
   expect(readServer).toHaveBeenCalledOnce();
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()?.textContent).toBe("Кофе");
-  thread.cards = null;
+  revisions = null;
   await follow();
   expect(card()).toBeNull();
   expect(readServer).toHaveBeenCalledTimes(2);
@@ -109,7 +110,7 @@ test("a choice that is not saved yet stays, and the news come after it", async (
   const box = card()?.querySelector("input") as HTMLInputElement;
   box.checked = true;
   stored = [wish({ text: "Кофе" })];
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()?.contains(box)).toBe(true);
   box.checked = false;
@@ -121,7 +122,7 @@ test("a choice that the server has already holds up nothing", async () => {
   const box = card()?.querySelector("input") as HTMLInputElement;
   box.checked = true;
   stored = [wish({ text: "Кофе", isTaken: true })];
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()?.textContent).toBe("Кофе");
 });
@@ -133,7 +134,7 @@ test("an answer given here is not taken back by a read that began before it", as
       finish = resolve;
     }),
   );
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   api.mockResolvedValueOnce(wish({ text: "Сок" }));
   card()?.querySelector("button")?.click();
@@ -155,7 +156,7 @@ test("a press that failed says so until the card shows that it has arrived, or t
   };
   const news = async (more: Partial<Wish>) => {
     stored = [wish(more)];
-    thread.cards = { polls: (thread.cards?.polls ?? 0) + 1 };
+    revisions = { polls: (revisions?.polls ?? 0) + 1 };
     await follow();
   };
   await press();
@@ -173,7 +174,7 @@ test("a press that failed says so until the card shows that it has arrived, or t
 test("a read that fails leaves the cards, and is tried again with the next page", async () => {
   readServer.mockRejectedValueOnce(new Error("Нет связи"));
   stored = [wish({ text: "Кофе" })];
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()?.textContent).toBe("Чай");
   await follow();
@@ -184,7 +185,7 @@ test("without a connection the cards stay, and only unknown ones are looked for 
   document.documentElement.classList.add("quilba-offline");
   onTestFinished(() => document.documentElement.classList.remove("quilba-offline"));
   stored = [wish({ text: "Старое" })];
-  thread.cards = { polls: 0 };
+  revisions = { polls: 0 };
   await follow();
   expect(card()?.textContent).toBe("Чай без связи");
   expect(api).not.toHaveBeenCalled();
@@ -192,7 +193,7 @@ test("without a connection the cards stay, and only unknown ones are looked for 
 
 test("what time changes is drawn without a request", async () => {
   stored = [wish({ ends: 1050 })];
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()?.textContent).toBe("Чай");
   now = 1050;
@@ -202,7 +203,7 @@ test("what time changes is drawn without a request", async () => {
 
 test("a message can't show a card of another conversation", async () => {
   stored = [wish({ target: "other" })];
-  thread.cards = { polls: 2 };
+  revisions = { polls: 2 };
   await follow();
   expect(card()).toBeNull();
 });

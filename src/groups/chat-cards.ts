@@ -71,13 +71,15 @@ function createCards(
 ) {
   const { owner, address } = thread;
   const shown = new WeakMap<Element, Shown>();
+  /** As the newest page of the conversation tells them. */
+  let revisions: CardRevisions | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   thread.life.own(() => clearTimeout(timer));
 
   /** The kinds that the conversation has cards of. */
   const present = () =>
     Object.entries(kinds).flatMap(([name, kind]) => {
-      const revision = thread.cards?.[name as keyof CardRevisions];
+      const revision = revisions?.[name as keyof CardRevisions];
       return revision === undefined ? [] : [{ kind, revision, its: knownOf(kind) }];
     });
 
@@ -228,7 +230,8 @@ function createCards(
   }
 
   return {
-    follow(): void {
+    follow(newest: CardRevisions | null): void {
+      revisions = newest;
       if (!thread.isOpen()) return;
       draw();
       refresh().catch((error: unknown) => app.notice(messageOf(error)));
@@ -248,10 +251,10 @@ export function openChatCards(app: App, { kinds = cardKinds, ...options }: ChatC
   }
 
   return {
-    follow(thread: OpenThread): void {
+    follow(thread: OpenThread, revisions: CardRevisions | null): void {
       const its = cards.get(thread) ?? open(thread);
       cards.set(thread, its);
-      its.follow();
+      its.follow(revisions);
     },
   };
 }

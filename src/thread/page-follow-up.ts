@@ -4,6 +4,7 @@ import { orElse, unheard } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { InboxRow, ThreadPage } from "../model/chat-records";
 import type { ReceiptContext } from "./demo-receipt-client";
+import type { CardsFollowing } from "./thread-cards";
 import { showStatus } from "./thread-status";
 import { visibleThreadReadAt } from "./thread-visible-receipts";
 
@@ -16,7 +17,7 @@ export interface PageFollowUpOptions {
   refreshQueued: (thread: OpenThread) => Promise<void>;
   /** What was written here in another window may have gone out with this page. */
   followDraft: (thread: OpenThread) => Promise<void>;
-  followCards: (thread: OpenThread) => void;
+  cards: Pick<CardsFollowing, "pageCame">;
   getRow: (thread: OpenThread) => InboxRow | undefined;
   renderChatList: () => void;
 }
@@ -69,8 +70,7 @@ export function createPageFollowUp(options: PageFollowUpOptions) {
     const { owner, address } = thread;
     showTtl(thread, page.ttl);
     showStatus(thread, page, app.state.messages.length);
-    thread.cards = page.cards ?? null;
-    options.followCards(thread);
+    options.cards.pageCame(thread, page.cards);
     const isWorthIt = mayHaveMoved(thread);
     await reconcilePendingSend(thread, page).catch(() => {
       if (isCurrent()) app.notice("Подтверждение отправки пока не сохранено на устройстве");

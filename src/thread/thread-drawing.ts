@@ -13,14 +13,14 @@ import type { ChatMessage } from "../model/chat-records";
 import { callsOnPage } from "./calls-on-page";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
 import { isCollecting } from "./plain-history";
+import type { CardsFollowing } from "./thread-cards";
 import { withChanges } from "./thread-changes";
 import { threadSearchMatch } from "./thread-date-search";
 import { threadRows } from "./thread-rows";
 
 export interface ThreadDrawingOptions extends Pick<ArticleContext, "queuedControls" | "queuedMedia"> {
   app: App;
-  /** Puts the cards of the messages into their rows. */
-  followCards: (thread: OpenThread) => void;
+  cards: Pick<CardsFollowing, "drawn">;
   /** Draws what shows a part of the history elsewhere. */
   drawReply: (thread: OpenThread) => void;
   /** What was missed of the calls; comes behind the chat list. */
@@ -42,7 +42,7 @@ const isCard = (row: ThreadRow | MissedCallCard): row is MissedCallCard => "kind
 export function createThreadDrawing({
   app,
   drawReply,
-  followCards,
+  cards,
   getMissedCalls,
   getSelection,
   queuedControls,
@@ -110,7 +110,7 @@ export function createThreadDrawing({
     // it takes room from the history, or gives it back
     selection?.drawSelectionToolbar(thread);
     if (changed) restoreChatViewport(list, place);
-    followCards(thread);
+    cards.drawn(thread);
     drawReply(thread);
   };
 }

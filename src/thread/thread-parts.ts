@@ -85,8 +85,8 @@ export function createThreadParts(
     stores: options.attachmentStores,
   });
   const replies = createMessageReplies({ app, drafts, onBegin: (thread) => selection?.leave(thread) });
-  const followCards = createCardsFollowing(options.loadCards);
-  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, followCards, getSelection: () => selection });
+  const cards = createCardsFollowing(options.loadCards);
+  const draw = createThreadDrawing({ ...options, drawReply: replies.draw, cards, getSelection: () => selection });
   const pendingSends = createPendingSends({ app, outbox, device, drafts, attachments, sentDraft: stored.sentDraft });
   const threadWindow = createThreadWindow({ app, bookmarks, draw });
   const follow = createPageFollowUp({
@@ -94,7 +94,7 @@ export function createThreadParts(
     getRow,
     refreshQueued,
     followDraft,
-    followCards,
+    cards,
     reconcilePendingSend: pendingSends.reconcile,
   });
   const history = createThreadRefresh({
