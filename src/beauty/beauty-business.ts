@@ -17,15 +17,15 @@ interface Screen {
   markup: Markup;
 }
 
-/** The entry of the history knows it: Back leads to the list, and from the stock to the organisation. */
+/** The history entry names the open organisation: Back leads from it to the list, and from the stock page to it. */
 const placeInHistory = () => textOf(history.state);
 
 async function start(page: BeautyPage): Promise<() => Promise<void>> {
   const { api, owner, content, guarded } = page;
-  /** What is to be seen. */
+  /** The organisation that is wanted; empty for the list. `shown` follows once its data is there. */
   let place = placeInHistory();
   let shown: Screen | undefined;
-  /** Whoever returns to a screen has it at once. */
+  /** The screens that were read before: on return they are there at once, and then read again. */
   const seen = new Map<string, Screen>();
   let rooms: ReturnType<typeof bindNewServiceRoom> | undefined;
 
@@ -35,11 +35,11 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   function bindRooms(business: string): void {
     const form = content.querySelector<HTMLFormElement>("#businessService");
     if (form && form !== rooms?.form) rooms = bindNewServiceRoom(form, business, request);
-    // the form has stayed, but there may be other branches now
+    // the same form stands there still, but the organisation may have other branches now
     else if (form && !rooms?.ready()) void rooms?.reload();
   }
 
-  function show(screen: Screen): void {
+  function showScreen(screen: Screen): void {
     if (screen.place !== place) return;
     if (place && place !== placeInHistory()) history.pushState(place, "");
     const isNew = shown?.place !== place;
@@ -61,15 +61,20 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     const [organisations, invitations] = await Promise.all([read("list"), read("invitations")]);
     return { place: wanted, markup: overview(readOrganisations(organisations), readOrganisations(invitations)) };
   };
-  const screens = page.list<Screen>({ api: readScreen, path: () => place, read: (screen) => screen as Screen, show });
+  const screens = page.list<Screen>({
+    api: readScreen,
+    path: () => place,
+    read: (screen) => screen as Screen,
+    show: showScreen,
+  });
 
-  /** From an organisation to the list of all. */
-  async function leave(): Promise<void> {
+  /** Back to the list of all organisations. */
+  async function showAll(): Promise<void> {
     if (placeInHistory()) history.back();
-    await go("");
+    await openPlace("");
   }
 
-  async function load(): Promise<void> {
+  async function loadPlace(): Promise<void> {
     const wanted = place;
     try {
       await screens.refresh();
@@ -77,24 +82,24 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       if (place !== wanted) return;
       if (wanted && statusOf(error) === 403) {
         seen.delete(wanted);
-        await leave().catch(unheard);
+        await showAll().catch(unheard);
         page.status(messageOf(error), true);
       } else place = shown?.place ?? "";
       throw error;
     }
   }
 
-  async function go(to: string): Promise<void> {
+  async function openPlace(to: string): Promise<void> {
     place = to;
     const known = seen.get(to);
-    if (known) show(known);
-    await load();
+    if (known) showScreen(known);
+    await loadPlace();
   }
 
   page.forms({
     async create({ fields, requestId }) {
       const made = await post("create", { ...fields, requestId });
-      // it opens with the reading that follows
+      // the new organisation opens with the reading that follows every form
       if (isRecord(made)) place = textOf(made.id);
       return "Сохранено";
     },
@@ -118,8 +123,8 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
 
   page.buttons({
-    open: go,
-    all: leave,
+    open: openPlace,
+    all: showAll,
     accept: (business) => post("respond", { business, accept: true }),
     async leave(business) {
       const isSure = await ask({
@@ -130,7 +135,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       });
       if (!isSure) return;
       await post("respond", { business, accept: false });
-      if (place === business) await leave();
+      if (place === business) await showAll();
     },
     async revoke(peer, { dataset: { business } }) {
       const isSure = await ask({
@@ -161,11 +166,11 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     history.back();
   });
   window.addEventListener("popstate", () => {
-    if (placeInHistory() !== place) void guarded(() => go(placeInHistory()));
+    if (placeInHistory() !== place) void guarded(() => openPlace(placeInHistory()));
   });
 
-  await loadFirst(page, load, () => shown !== undefined);
-  return load;
+  await loadFirst(page, loadPlace, () => shown !== undefined);
+  return loadPlace;
 }
 
 startBeautyPage({ back: "/beauty.html", start });

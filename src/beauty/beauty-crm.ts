@@ -23,23 +23,23 @@ interface Organisation {
   title: string;
 }
 
-const lookMs = 600_000;
+const dateCheckMs = 600_000;
 const thisMonth = (): string => new Date().toISOString().slice(0, 7);
 
-const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
+const byId = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
 const choosers = {
-  business: part<HTMLSelectElement>("business"),
-  branch: part<HTMLSelectElement>("branch"),
-  month: part<HTMLInputElement>("month"),
+  business: byId<HTMLSelectElement>("business"),
+  branch: byId<HTMLSelectElement>("branch"),
+  month: byId<HTMLInputElement>("month"),
 };
 
-/** The salons that somebody leads. A master has his own page. */
+/** The organisations that the reader owns or manages. Masters have a page of their own. */
 const readOrganisations = (reply: unknown): Organisation[] =>
   recordsOf(reply)
     .filter(({ role }) => role === "owner" || role === "manager")
     .map(({ id, title }) => ({ id: textOf(id), title: textOf(title) }));
 
-/** The same reply gives the same result. */
+/** `read`, which remembers its last result: an unchanged reply gives the same object, so nothing is drawn again. */
 function recall<Result>(read: (reply: unknown) => Result): (reply: unknown) => Result {
   let last: { reply: unknown; result: Result } | undefined;
   return (reply) => {
@@ -67,12 +67,13 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const { content, api, owner, guarded } = base;
   const address = new URLSearchParams(location.search);
   let organisations: readonly Organisation[] = [];
-  /** What the choosers say. It stands on the screen once its data is there. */
+  /** The place that the choosers name. `view` follows once its data has been read. */
   let chosen: CrmPlace = { business: "", branch: "", month: thisMonth() };
-  /** Nobody has chosen another one. */
+  /** The page goes on to the next month by itself, unless somebody has chosen one. */
   let isThisMonth = true;
   let drawnOn = localDay();
   let view = createView(emptyReplies(chosen), null);
+  /** The id of the record whose form is open for a change. */
   let editing: string | null = null;
 
   const page: CrmPage = { ...base, getView: () => view };
@@ -89,7 +90,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       if (binding) continue;
       if (record) {
         const fields = fieldsOfPayload(record.payload);
-        // who has left is no choice for others, but a change of something else doesn't drop him
+        // a colleague who has left is no longer offered, but stays in the records that name him
         for (const select of form.querySelectorAll("select")) {
           const value = fields[select.name];
           if (typeof value === "string" && value && [...select.options].every((one) => one.value !== value))
@@ -101,38 +102,38 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     }
   }
 
-  function render(): void {
+  function drawSection(): void {
     drawnOn = localDay();
     const section = findSection();
     const link = ({ id, title, icon }: CrmSection) =>
       html`<a href="#${id}" data-icon="${icon}"${id === section.id && html` aria-current="page"`}>${title}</a>`;
-    const nav = part("nav");
+    const nav = byId("nav");
     if (patchList(nav, shownSections, "href", ({ id }) => `#${id}`, link)) {
       const current = nav.querySelector<HTMLElement>("[aria-current]");
       if (current) nav.scrollLeft = current.offsetLeft - 16;
     }
-    part("title").textContent = section.title;
+    byId("title").textContent = section.title;
     const { business, branch } = view.place;
     const isFounding = !business && !section.isPublic;
     page.draw(isFounding ? founding : html`${section.parts.map(({ draw }) => draw(view))}`, `${business} ${branch}`);
     bindForms();
   }
 
-  /** The draft of its form stays, and comes back when the record is opened again. */
+  /** Closes the form of a record. Its draft stays, and comes back when the record is opened again. */
   function endEditing(): void {
     const form = editing && content.querySelector<HTMLFormElement>(formOf(editing));
     editing = null;
-    // what is being saved is still needed
+    // a form that is being sent still needs its fields
     if (!form || form.inert) return;
     void formDrafts.forForm(form)?.flush().catch(unheard);
     emptyFields(form);
   }
 
-  function edit(id: string | null): void {
+  function editRecord(id: string | null): void {
     endEditing();
     editing = id;
     view = createView(view, editing);
-    render();
+    drawSection();
     const form = id && content.querySelector(formOf(id));
     const fold = form ? form.closest("details") : null;
     if (!form || !fold) return;
@@ -147,7 +148,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     if (today && today.getBoundingClientRect().top > innerHeight / 2) today.scrollIntoView({ block: "center" });
   }
 
-  /** The choosers and the address say whose data is on the screen. */
+  /** Fills the choosers, and lets them name the place. */
   function showPlace(): void {
     const { business, branch, month } = chosen;
     const { branches } = view.details;
@@ -161,7 +162,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     choosers.month.value = month;
   }
 
-  function rememberContext(): void {
+  function rememberPlace(): void {
     const { business, branch } = chosen;
     const url = new URL(location.href);
     url.searchParams.set("business", business);
@@ -171,7 +172,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   }
 
   const [detailsOf, stateOf] = [recall(readDetails), recall(readState)];
-  /** All that a place shows, from one moment. */
+  /** Reads everything that a place shows in one go, so that its parts fit together. */
   const readPlace: Api = async (path, _, account, options) => {
     const place: CrmPlace = JSON.parse(path);
     const { business, branch, month } = place;
@@ -187,7 +188,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     return { place, details: detailsOf(details), state: stateOf(state), loyalty, materials, documents };
   };
 
-  const data = page.list<CrmReplies>({
+  const placeData = page.list<CrmReplies>({
     api: readPlace,
     path: () => JSON.stringify(chosen),
     read: (reply) => reply as CrmReplies,
@@ -204,31 +205,31 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       if (isSame) return;
       const { editing: open } = view;
       view = createView(replies, editing);
-      // in the archive by now, or of another month: what was typed stays until its form is closed
+      // the record was archived or moved to another month meanwhile: its form stays while it holds unsaved text
       if (open?.id === editing && !view.editing && hasEditedForm(content, formOf(open.id)))
         view = { ...view, editing: open };
       showPlace();
-      render();
+      drawSection();
     },
   });
 
-  /** What stands there belongs to another place than the choosers say. */
+  /** Locks the content while it belongs to another place than the choosers name. */
   function markLoading(): void {
     content.inert = view.place.business !== "" && !sameData(chosen, view.place);
   }
 
-  /** Until a place is there, nothing can be saved into it; when it can't be had, the page says again what it shows. */
-  async function refresh(): Promise<void> {
+  /** Reads the chosen place. When that fails, the choosers name the place on the screen again. */
+  async function refreshPlace(): Promise<void> {
     const wanted = chosen;
     if (!wanted.business) {
       view = createView(emptyReplies(wanted), null);
       showPlace();
-      render();
+      drawSection();
       return;
     }
     markLoading();
     try {
-      await data.refresh();
+      await placeData.refresh();
     } catch (error) {
       if (wanted !== chosen) return;
       if (!view.place.business) {
@@ -238,23 +239,23 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
       }
       chosen = view.place;
       showPlace();
-      rememberContext();
+      rememberPlace();
       throw error;
     } finally {
       markLoading();
     }
   }
 
-  async function choose(place: Partial<CrmPlace>): Promise<void> {
+  async function choosePlace(place: Partial<CrmPlace>): Promise<void> {
     chosen = { ...chosen, ...place };
     if ("business" in place || "branch" in place) {
       endEditing();
-      rememberContext();
+      rememberPlace();
     }
-    await refresh();
+    await refreshPlace();
   }
 
-  /** The address may name a branch that isn't there any more. */
+  /** The branch that the address names, unless it is gone. */
   async function findBranch(business: string): Promise<string> {
     const branch = address.get("branch") ?? "";
     if (!branch) return "";
@@ -262,7 +263,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     return branches.some(({ id }) => id === branch) ? branch : "";
   }
 
-  const mine = page.list<Organisation[]>({
+  const organisationList = page.list<Organisation[]>({
     path: () => "beauty-business/list",
     read: readOrganisations,
     show(next) {
@@ -270,21 +271,21 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     },
   });
 
-  /** The page is left open for weeks. */
+  /** The page is left open for weeks, so day and month may have changed. */
   const isOtherDay = () => view.place.business !== "" && localDay() !== drawnOn;
   const isOtherMonth = () => isThisMonth && chosen.month !== thisMonth();
 
   async function reload(): Promise<void> {
-    if (isOtherDay()) render();
+    if (isOtherDay()) drawSection();
     if (isOtherMonth()) chosen = { ...chosen, month: thisMonth() };
-    await mine.refresh();
+    await organisationList.refresh();
     if (organisations.every(({ id }) => id !== chosen.business)) {
       const named = organisations.find(({ id }) => id === address.get("business")) ?? organisations[0];
       const business = named?.id ?? "";
       chosen = { ...chosen, business, branch: business && (await findBranch(business)) };
       endEditing();
     }
-    await refresh();
+    await refreshPlace();
   }
 
   page.forms({
@@ -295,16 +296,16 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   bindRecordActions({
     page,
     formDrafts,
-    edit,
-    show(change) {
-      // an answer that was on its way before knows nothing of it
-      void data.change(
+    edit: editRecord,
+    applyChange(change) {
+      // through the list: an older answer that is still on its way then can't undo the change
+      void placeData.change(
         (replies) => ({ ...replies, state: change(replies.state) }),
         async () => undefined,
       );
     },
     turnTo(month) {
-      // somebody may have chosen another one meanwhile
+      // somebody may have chosen another month meanwhile
       if (!isMonth(month) || chosen.month !== view.place.month) return;
       isThisMonth = month === thisMonth();
       chosen = { ...chosen, month };
@@ -313,34 +314,34 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   });
   for (const { parts } of sections) for (const { bind } of parts) bind?.(page);
 
-  choosers.business.onchange = () => guarded(() => choose({ business: choosers.business.value, branch: "" }));
-  choosers.branch.onchange = () => guarded(() => choose({ branch: choosers.branch.value }));
+  choosers.business.onchange = () => guarded(() => choosePlace({ business: choosers.business.value, branch: "" }));
+  choosers.branch.onchange = () => guarded(() => choosePlace({ branch: choosers.branch.value }));
   choosers.month.onchange = () => {
     const month = choosers.month.value;
-    // some browsers have a plain field for it
+    // some browsers have only a text field for a month
     if (!isMonth(month)) choosers.month.value = view.place.month;
     else {
       isThisMonth = month === thisMonth();
-      void guarded(() => choose({ month }));
+      void guarded(() => choosePlace({ month }));
     }
   };
-  // whoever folds the form of a record has done with it
+  // folding the form of a record ends the change of it
   const folded = ({ target }: Event) => {
     const isOpen = !(target instanceof HTMLDetailsElement) || target.open;
-    if (editing && !isOpen && target.querySelector(formOf(editing))) edit(null);
+    if (editing && !isOpen && target.querySelector(formOf(editing))) editRecord(null);
   };
   page.life.listen(content, "toggle", folded, { capture: true });
   window.addEventListener("hashchange", () => {
-    part("main").scrollTop = 0;
-    // what was told there is over
+    byId("main").scrollTop = 0;
+    // the message belonged to the section that was left
     page.status("");
-    edit(null);
+    editRecord(null);
     showToday();
   });
 
   setInterval(() => {
     if (isOtherDay() || isOtherMonth()) reload().catch(unheard);
-  }, lookMs);
+  }, dateCheckMs);
 
   showPlace();
   page.status("Загружаем…");

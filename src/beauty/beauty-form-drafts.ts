@@ -4,21 +4,21 @@ import * as offlineStore from "../store/offline-store";
 import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
 import type { RecordKind } from "./crm-records";
 
-/** What stands in the forms of the CRM and isn't on the server yet. */
+/** Drafts of the record forms of the CRM: text that isn't on the server yet. */
 
 /** The form that a draft belongs to. */
 export interface CrmDraftTarget {
   business: string;
   branch: string;
   kind: RecordKind;
-  /** Of the record that is being changed; empty for a new one. */
+  /** The record that is being changed; empty for a new one. */
   id: string;
-  /** Of two forms of one kind. */
+  /** Tells two forms of one kind apart. */
   variant: string;
 }
 
 export interface CrmDraftValue {
-  /** Under which a new record is sent. */
+  /** The id under which a new record is sent. */
   pendingId: string;
   /** The version of the record that the form has shown; 0 for a new one. */
   baseVersion: number;
@@ -35,7 +35,7 @@ function keyOf({ business, branch, kind, id, variant }: CrmDraftTarget): string 
   return JSON.stringify([business, id ? "" : branch, kind, id, variant]);
 }
 
-/** Earlier builds named the branch in each. */
+/** The keys of earlier builds name the branch of existing records, too. */
 function rename(key: string): string {
   const [business, branch, kind, id, variant] = JSON.parse(key);
   return keyOf({ business, branch, kind, id, variant });

@@ -6,7 +6,7 @@ import { type BeautyPage, startBeautyPage } from "./beauty-page";
 import { readPhoto } from "./photo-in-form";
 import { leadBack } from "./way-back";
 
-/** The own card in the catalogue: how clients find and reach a master. Nothing of it comes from his account. */
+/** A master's own card in the catalogue: how clients find and reach him. Nothing of it comes from his account. */
 
 interface Card {
   /** The address of a picture; empty for none. */
@@ -36,15 +36,15 @@ const cardForm = ({ photo, address, phone, email }: Card): Markup => html`
 async function start(page: BeautyPage): Promise<() => Promise<void>> {
   let card = readCard(null);
 
-  async function save(change: Partial<Card>): Promise<void> {
+  async function saveCard(change: Partial<Card>): Promise<void> {
     card = readCard(await page.api("beauty/card", { ...card, ...change }));
   }
 
   page.forms({
     async card({ form, fields: { address = "", phone = "", email = "" } }) {
       const [file] = (form.elements.namedItem("photo") as HTMLInputElement).files ?? [];
-      await save({ address, phone, email, ...(file && { photo: await readPhoto(file) }) });
-      // what stands there now is what the server has: nobody's edits
+      await saveCard({ address, phone, email, ...(file && { photo: await readPhoto(file) }) });
+      // the fields hold what the server has: they don't count as edited
       drawFields(form, { ...card });
       form.reset();
       return "Карточка сохранена";
@@ -52,7 +52,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
   page.buttons({
     async removePhoto() {
-      await save({ photo: "" });
+      await saveCard({ photo: "" });
       return "Фото убрано";
     },
   });

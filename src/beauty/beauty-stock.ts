@@ -21,7 +21,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   let movement: MovementForm | undefined;
   let isShown = false;
 
-  /** What the device has kept of a new form. */
+  /** Fills a new form with what the device has kept of it, and sends a movement that still waits. */
   async function openMovement(form: HTMLFormElement): Promise<void> {
     movement = bindMovementForm(form, {
       owner,
@@ -39,7 +39,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
     }
   }
 
-  function show(stock: Stock): void {
+  function showStock(stock: Stock): void {
     isShown = true;
     page.draw(stockScreen(stock), business);
     const form = content.querySelector<HTMLFormElement>("#move");
@@ -49,11 +49,11 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   const stock = page.list<Stock>({
     path: () => `beauty-business/stock?${new URLSearchParams({ business })}`,
     read: readStock,
-    show,
+    show: showStock,
   });
 
-  /** Who works there no longer sees nothing more of it. */
-  async function refresh(): Promise<void> {
+  /** Somebody who was removed from the organisation no longer sees its stock. */
+  async function refreshStock(): Promise<void> {
     try {
       await stock.refresh();
     } catch (error) {
@@ -90,8 +90,8 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
   });
   page.buttons({ allow: (item) => permit(item, true), forbid: (item) => permit(item, false) });
 
-  await loadFirst(page, refresh, () => isShown);
-  return refresh;
+  await loadFirst(page, refreshStock, () => isShown);
+  return refreshStock;
 }
 
 const cabinet = "/beauty-business.html";

@@ -7,7 +7,7 @@ import { rememberScreen } from "./booking-screen";
 import { createOffers } from "./service-offers";
 import { leadBack } from "./way-back";
 
-/** For whoever has found no free hour: nobody waits in a list yet, but others may have time for the same. */
+/** The page behind a service without a free hour. There is no waiting list yet, so it offers the same service elsewhere. */
 
 interface Elsewhere {
   title: string;

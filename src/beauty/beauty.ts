@@ -9,7 +9,7 @@ import { createVisits } from "./booking-visits";
 
 /** Booking, for both sides: clients find a master and an hour, masters open theirs. */
 
-/** What the styles call them. */
+/** The class that the styles know each screen by. */
 const looks: Record<ScreenName, string> = { catalog: "search", visits: "booked", manage: "master" };
 const isScreen = (name: string | null): name is ScreenName => name !== null && Object.hasOwn(looks, name);
 
@@ -22,7 +22,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   const page: BookingPage = {
     ...base,
     isOpen: (screen) => screen === shown,
-    open,
+    open: openScreen,
     write: (peer, about) => openMemberChat(base, peer, about),
   };
   const screens: Record<ScreenName, BookingScreen> = {
@@ -31,7 +31,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     manage: createManage(page),
   };
 
-  function open(screen: ScreenName): void {
+  function openScreen(screen: ScreenName): void {
     shown = screen;
     rememberScreen(owner, screen);
     for (const name of Object.keys(looks)) {
@@ -47,7 +47,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     if (!screens[screen].draw()) page.draw(html`<p class="hint" role="status">Загружаем…</p>`, screen);
   }
 
-  async function load(): Promise<void> {
+  async function loadScreen(): Promise<void> {
     const screen = shown;
     try {
       await screens[screen].refresh();
@@ -61,17 +61,17 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     }
   }
 
-  page.buttons({ again: load });
+  page.buttons({ again: loadScreen });
   for (const name of Object.keys(looks).filter(isScreen))
     document.getElementById(name)?.addEventListener("click", () => {
       void guarded(async () => {
-        open(name);
-        await load();
+        openScreen(name);
+        await loadScreen();
       });
     });
-  open(shown);
-  await guarded(load);
-  return load;
+  openScreen(shown);
+  await guarded(loadScreen);
+  return loadScreen;
 }
 
 startBeautyPage({ back: "/app#beauty", start });

@@ -28,7 +28,7 @@ const searchForm = ({ country, city }: OwnPlace): Markup => html`
   <a id="nearbyMap" class="text-button" target="_blank" rel="noopener noreferrer">Салоны, клиники и студии на Яндекс Картах</a>
   <div id="results"><div></div><p class="hint" role="status"></p></div>`;
 
-/** There the conditions stand beside what was found. */
+/** Windows that have room for the search conditions beside the results. */
 const wide = matchMedia("(min-width: 1180px)");
 
 export function createCatalog(page: BookingPage): BookingScreen {
@@ -44,7 +44,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
     if (!cards || !note) return;
     offers.show(cards, services ?? []);
     const waiting = hasFailed ? "Список услуг не загрузился. Нажмите «Найти», чтобы повторить." : "Ищем…";
-    // nobody has chosen the town: it comes from the profile, and stands among conditions that are folded
+    // the town comes from the profile and stands among folded conditions: whoever finds nothing has to learn of it
     const where =
       search?.place && ` Место поиска: ${search.place}. Измените или уберите его в условиях рядом с «Найти».`;
     note.textContent = services ? `По выбранным условиям услуг не найдено.${where || ""}` : waiting;
@@ -63,7 +63,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
     },
   });
 
-  async function load(): Promise<void> {
+  async function loadServices(): Promise<void> {
     hasFailed = false;
     drawResults();
     try {
@@ -75,14 +75,14 @@ export function createCatalog(page: BookingPage): BookingScreen {
     }
   }
 
-  async function find(fields: Record<string, string>): Promise<string> {
+  async function findServices(fields: Record<string, string>): Promise<string> {
     search = await readSearch(fields, own ?? readOwnPlace(null));
     offers.forgetTimes();
-    await load();
+    await loadServices();
     return search.price;
   }
 
-  /** On a phone they would keep what was found out of view. */
+  /** On a phone open conditions would push the results out of view. */
   function foldConditions(): void {
     const conditions = content.querySelector<HTMLDetailsElement>("#beautySearch > details");
     if (conditions) conditions.open = wide.matches;
@@ -91,7 +91,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
 
   page.forms({
     async beautySearch({ fields }) {
-      const price = await find(fields);
+      const price = await findServices(fields);
       foldConditions();
       return price;
     },
@@ -114,8 +114,8 @@ export function createCatalog(page: BookingPage): BookingScreen {
       if (!page.isOpen("catalog")) return;
       this.draw();
       const form = content.querySelector<HTMLFormElement>("#beautySearch");
-      if (search) await load();
-      else if (form) await find(Object.fromEntries(new FormData(form)) as Record<string, string>);
+      if (search) await loadServices();
+      else if (form) await findServices(Object.fromEntries(new FormData(form)) as Record<string, string>);
     },
   };
 }

@@ -6,7 +6,7 @@ import { type OfferedService, type OwnTime, readOwnTimes, readServices } from ".
 import type { BookingPage, BookingScreen } from "./booking-screen";
 import { moment } from "./crm-parts";
 
-/** A master, who needs no firm for it, says what he offers, and when. */
+/** What a master offers, and when. Nobody needs an organisation for it. */
 
 interface Offers {
   services: readonly OfferedService[];
@@ -27,7 +27,7 @@ const timeForm = (services: readonly OfferedService[]): Markup => html`
 const timeLine = ({ id, title, start, isOpen, isBooked }: OwnTime): Markup => html`
   <p><b>${title}</b><i> · </i><span>${moment(start)} · ${isOpen ? "Открыто" : "Закрыто"}${isBooked && " · Есть подтверждённая запись"}</span>${isOpen && html`<button class="text-button" type="button" data-close-time="${id}">Закрыть<span class="unseen"> для новых записей</span></button>`}</p>`;
 
-const screen = ({ services, times }: Offers): Markup => html`
+const offersScreen = ({ services, times }: Offers): Markup => html`
   <header class="intro"><h2>Мои услуги и время</h2><p class="hint">Услуги могут добавлять частные мастера без ООО или ИП. Укажите имя или псевдоним в <a href="/#people">профиле</a>.</p>
     <a class="text-button" href="/beauty-business.html">Организации и приглашения →</a></header>
   ${serviceForm}
@@ -38,8 +38,8 @@ export function createManage(page: BookingPage): BookingScreen {
   const { api, owner } = page;
   let offers: Offers | undefined;
 
-  function draw(): boolean {
-    if (offers) page.draw(screen(offers), "manage");
+  function drawOffers(): boolean {
+    if (offers) page.draw(offersScreen(offers), "manage");
     return offers !== undefined;
   }
 
@@ -57,7 +57,7 @@ export function createManage(page: BookingPage): BookingScreen {
     isCurrent: () => page.isOpen("manage"),
     show(next) {
       offers = next;
-      draw();
+      drawOffers();
     },
   });
 
@@ -84,5 +84,5 @@ export function createManage(page: BookingPage): BookingScreen {
     },
   });
 
-  return { draw, refresh: list.refresh };
+  return { draw: drawOffers, refresh: list.refresh };
 }

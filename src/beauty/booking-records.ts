@@ -1,14 +1,14 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What the service tells of services that clients book, of hours and of visits. */
+/** What the server tells of bookable services, free hours and visits. */
 
 export interface OfferedService {
   id: string;
-  /** The master. */
+  /** The master's account. */
   owner: string;
   title: string;
   master: string;
-  /** Empty: he works for himself. */
+  /** The organisation; empty when the master works for himself. */
   business: string;
   /** Country, city and district, as far as they are known. */
   place: readonly string[];
@@ -33,7 +33,7 @@ export interface FreeTime {
 
 export interface OwnTime extends FreeTime {
   title: string;
-  /** New visits can be booked. */
+  /** Clients may still book it. */
   isOpen: boolean;
   isBooked: boolean;
 }
@@ -128,7 +128,7 @@ export const readVisits = (reply: unknown): BookedVisit[] =>
       : [],
   );
 
-/** What the search begins with, and goes out from. */
+/** The place in the reader's profile, with which the search begins. */
 export interface OwnPlace {
   country: string;
   city: string;

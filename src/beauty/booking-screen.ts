@@ -8,26 +8,26 @@ export type ScreenName = "catalog" | "visits" | "manage";
 
 const remembered = (owner: string) => `quilba-beauty-page-${owner}`;
 
-/** On which of them the page opens the next time. */
+/** The page opens the next time on the screen that was seen last. */
 export const rememberScreen = (owner: string, screen: ScreenName): void =>
   localStorage.setItem(remembered(owner), screen);
 export const lastScreen = (owner: string): string | null => localStorage.getItem(remembered(owner));
 
 export interface BookingPage extends BeautyPage {
   isOpen: (screen: ScreenName) => boolean;
-  /** Shows what is known of it; the reading follows. */
+  /** Shows a screen with the data that is known already. */
   open: (screen: ScreenName) => void;
-  /** The conversation with somebody, begun about a visit or just so. */
+  /** Opens the conversation with somebody; `about` names the visit that it is about. */
   write: (peer: string, about?: string) => Promise<void>;
 }
 
 export interface BookingScreen {
-  /** Draws what is known; false: that is nothing yet. */
+  /** Draws the data that is known already; false when there is none. */
   draw: () => boolean;
   refresh: () => Promise<void>;
 }
 
-/** A long list of cards in a place that is drawn anew when its screen opens. */
+/** Draws a long list of cards. Its place may be a new element each time, because opening a screen draws it anew. */
 export function createCardList<Item extends { id: string }>({
   attribute,
   card,

@@ -8,7 +8,7 @@ import { type BookingPage, type BookingScreen, createCardList } from "./booking-
 import { moment, state } from "./crm-parts";
 import { readPhoto } from "./photo-in-form";
 
-/** What somebody has booked, and what others have booked with him: he cancels it, ends it, and says how it was. */
+/** The visits of a person, as client and as master: to cancel, to complete and to review. */
 
 const statuses: Record<VisitStatus, string> = {
   confirmed: "Подтверждена",
@@ -25,7 +25,7 @@ const frame: Markup = html`
 const photo = (address: string, alt: string) =>
   address && html`<img class="photo" src="${address}" alt="${alt}" loading="lazy">`;
 
-/** One may write a review of a visit that has taken place, the other answers it. */
+/** The button below a completed visit: the client writes a review, the master answers it. */
 function reviewWord({ status, review, reply }: BookedVisit, isMaster: boolean): string {
   if (status !== "completed" || (isMaster && !review)) return "";
   if (isMaster) return reply ? "Изменить ответ" : "Ответить на отзыв";
@@ -63,20 +63,21 @@ function reviewForm(visit: BookedVisit, isMaster: boolean): Markup {
 export function createVisits(page: BookingPage): BookingScreen {
   const { api, owner, content } = page;
   let visits: BookedVisit[] | undefined;
-  /** With what was typed in them, until it is saved. */
+  /** The review forms that were opened, by visit: they keep their text until it is saved. */
   const forms = new Map<string, HTMLFormElement>();
+  /** The visit whose review form is on the screen. */
   let edited = "";
   const card = (visit: BookedVisit) => visitCard(visit, owner);
   const showComing = createCardList<BookedVisit>({ attribute: "data-visit", card });
   const showPast = createCardList<BookedVisit>({ attribute: "data-visit", card });
 
-  const find = (id: string): BookedVisit => {
+  const findVisit = (id: string): BookedVisit => {
     const visit = visits?.find((one) => one.id === id);
     if (!visit) throw new Error("Запись не найдена. Обновите страницу.");
     return visit;
   };
 
-  function draw(): boolean {
+  function drawVisits(): boolean {
     if (!visits) return false;
     page.draw(frame, "visits");
     const now = Date.now();
@@ -110,31 +111,31 @@ export function createVisits(page: BookingPage): BookingScreen {
     isCurrent: () => page.isOpen("visits"),
     show(next) {
       visits = next;
-      draw();
+      drawVisits();
     },
   });
 
-  /** The service has it so; an answer that was on its way before doesn't take it back. */
+  /** Shows what the server has confirmed; an older answer that is still on its way can't undo it. */
   const settle = (id: string, change: Partial<BookedVisit>) =>
     list.change(
       (all) => all.map((visit) => (visit.id === id ? { ...visit, ...change } : visit)),
       async () => undefined,
     );
 
-  async function end(id: string, action: "cancel" | "complete", status: VisitStatus): Promise<void> {
+  async function endVisit(id: string, action: "cancel" | "complete", status: VisitStatus): Promise<void> {
     await api("beauty/visit-action", { id, action });
     await settle(id, { status });
-    // without a network nobody must go to a visit that he has cancelled
+    // renews the copy on the device: read without a network, it would still send somebody to a cancelled visit
     list.refresh().catch(unheard);
   }
 
   page.buttons({
     async talk(id) {
-      const { master, client } = find(id);
+      const { master, client } = findVisit(id);
       await page.write(master === owner ? client : master, `Beauty: ${id}`);
     },
     async revoke(id) {
-      const { title } = find(id);
+      const { title } = findVisit(id);
       const isSure = await ask({
         title: "Отменить запись?",
         text: title,
@@ -142,11 +143,11 @@ export function createVisits(page: BookingPage): BookingScreen {
         no: "Оставить",
         isHarmful: true,
       });
-      if (isSure) await end(id, "cancel", "cancelled");
+      if (isSure) await endVisit(id, "cancel", "cancelled");
     },
-    complete: (id) => end(id, "complete", "completed"),
+    complete: (id) => endVisit(id, "complete", "completed"),
     async review(id) {
-      const visit = find(id);
+      const visit = findVisit(id);
       const form = forms.get(id) ?? (elementOf(reviewForm(visit, visit.master === owner)) as HTMLFormElement);
       forms.set(id, form);
       edited = id;
@@ -159,7 +160,7 @@ export function createVisits(page: BookingPage): BookingScreen {
   page.forms({
     async reviewForm({ form, fields }) {
       const id = form.dataset.visit ?? "";
-      const { master, reviewPhoto, replyPhoto } = find(id);
+      const { master, reviewPhoto, replyPhoto } = findVisit(id);
       const isMaster = master === owner;
       const file = (form.elements.namedItem("photo") as HTMLInputElement).files?.[0];
       const photo = file ? await readPhoto(file) : isMaster ? replyPhoto : reviewPhoto;
@@ -174,5 +175,5 @@ export function createVisits(page: BookingPage): BookingScreen {
     },
   });
 
-  return { draw, refresh: list.refresh };
+  return { draw: drawVisits, refresh: list.refresh };
 }

@@ -5,7 +5,7 @@ import { actions, choice, deeds, fact, input, longTable, mainForms, row, state, 
 import type { CrmRecord } from "./crm-records";
 import type { CrmPart } from "./crm-sections";
 
-/** Who comes to the salon, and what it tells them. */
+/** The sections for the clients of a salon, its promotions and its messages. */
 
 export const clients: CrmPart = {
   draw(view) {
@@ -37,7 +37,7 @@ const promotionStatuses: readonly Choice[] = [
   ["active", "Действует"],
   ["finished", "Завершена"],
 ];
-/** Their colours. */
+/** The `state` that lends a status its colour. */
 const promotionStates: Record<string, string> = { active: "confirmed" };
 
 export const promotion: CrmPart = {

@@ -5,7 +5,7 @@ import { choice, deeds, fact, input, longTable, moment, state, table, what } fro
 import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 
-/** Papers for clients: made from the salon's own texts, checked, printed. A signature is none of it. */
+/** Documents for clients: made from the salon's own templates, checked and printed. Nothing is signed here. */
 
 interface DocumentTemplate {
   id: string;
@@ -46,7 +46,7 @@ const stateName = ({ isReviewed }: CrmDocument): string => (isReviewed ? "Про
 const documentDeeds = ({ id, isReviewed }: CrmDocument): Markup =>
   html`<button class="icon-only" type="button" data-icon="print" data-doc-print="${id}" title="Открыть для печати">Открыть для печати</button>${!isReviewed && html`<button class="icon-only" type="button" data-icon="check" data-doc-review="${id}" title="Отметить проверенным">Отметить проверенным</button>`}`;
 
-const documents = (
+const documentsCard = (
   view: CrmView,
   papers: readonly CrmDocument[],
 ): Markup => html`<section class="card"><h2>Документы организации</h2>
@@ -60,10 +60,10 @@ const documents = (
   )}
   <p class="hint">Показаны последние 200 экземпляров выбранного объекта. Электронная подпись и медицинские формы здесь не подключены.</p></section>`;
 
-/** Whatever is made belongs to the place that the form was drawn for. */
+/** A form keeps the place it was drawn for: the choosers may name another one by the time it is sent. */
 const placeOf = ({ place }: CrmView): Markup => html`data-business="${place.business}" data-branch="${place.branch}"`;
 
-function making(view: CrmView, templates: readonly DocumentTemplate[]): Markup {
+function documentForm(view: CrmView, templates: readonly DocumentTemplate[]): Markup {
   const clients = recordOptions(view, "client");
   if (templates.length === 0 || clients.length === 0)
     return html`<p class="banner">Для документа добавьте клиента и шаблон организации.</p>`;
@@ -85,7 +85,7 @@ const templateForm = (view: CrmView): Markup => html`<h3>Новая версия
     <label>Текст шаблона<textarea name="body" rows="10" required maxlength="10000" autocomplete="off"></textarea></label>
     <button class="secondary">Сохранить версию</button></form>`;
 
-const versions = (
+const versionsCard = (
   view: CrmView,
   templates: readonly DocumentTemplate[],
 ): Markup => html`<section class="card"><h2>Версии шаблонов</h2>
@@ -108,7 +108,7 @@ function printDocument(paper: CrmDocument): void {
     <pre>\n${body}</pre>
     <p class="hint">Экземпляр ${id} · ${moment(created)}</p>
   </dialog>`);
-  // the name of the PDF
+  // browsers name the PDF after the page
   const pageTitle = document.title;
   document.title = title;
   dialog.addEventListener("close", () => {
@@ -155,7 +155,7 @@ export const documentsPanel: CrmPart = {
   draw(view) {
     if (!isRecord(view.documents)) return html``;
     const templates = readTemplates(view.documents);
-    return html`${documents(view, readDocuments(view.documents))}${making(view, templates)}${versions(view, templates)}`;
+    return html`${documentsCard(view, readDocuments(view.documents))}${documentForm(view, templates)}${versionsCard(view, templates)}`;
   },
   bind,
 };

@@ -79,15 +79,15 @@ function visitsTable(view: CrmView, visits: readonly JournalRow[]): Markup {
   return longTable("visits", heads, visits, (visit) => visitRow(view, visit, days.get(visit) ?? null), today);
 }
 
-/** A visit and a shift belong to one branch; a change of one has its own. */
+/** Visits and shifts belong to one branch: a new one needs a chosen branch, an existing one has its own. */
 const hasBranch = ({ place, editing }: CrmView, kind: string) => place.branch !== "" || editing?.kind === kind;
 
-const rubles = (view: CrmView, service: CrmRecord): number =>
+const priceInRubles = (view: CrmView, service: CrmRecord): number =>
   priceOf(view, service, view.editing?.branch || view.place.branch).kopecks / 100;
 
 function appointmentFields(view: CrmView): Markup {
   const services = recordOptions(view, "catalog", "service");
-  // the first one is chosen already: nobody has to choose it for its price
+  // the first service is chosen from the start: no event brings its price
   const first = view.find(services[0]?.[0]);
   return html`
   ${choice("client", "Клиент", recordOptions(view, "client"))}
@@ -96,7 +96,7 @@ function appointmentFields(view: CrmView): Markup {
   <p class="hint">Кабинет определяется выбранной услугой и филиалом. Настройка — в карточке услуги.</p>
   ${input("start", "Начало", "datetime-local", "required")}
   ${input("end", "Окончание", "datetime-local", "required")}
-  ${input("price", "Цена визита, ₽", "number", html`required min="0" step="0.01"${first && html` value="${rubles(view, first)}"`}`, true)}
+  ${input("price", "Цена визита, ₽", "number", html`required min="0" step="0.01"${first && html` value="${priceInRubles(view, first)}"`}`, true)}
   ${choice("status", "Статус", visitStatuses, true)}`;
 }
 
@@ -129,11 +129,14 @@ export const journal: CrmPart = {
   },
 
   /**
-   * A chosen service brings its price in the branch, and says when the visit ends: also once its start is there. One that is
-   * moved takes as long as before.
+   * Fills in the price of the chosen service, and the end of the visit from its start. A visit that is moved stays as long
+   * as it was.
    */
   bind(page) {
-    /** The ends that nobody has typed, and how long the visit takes. */
+    /**
+     * The ends that were filled in here, and the length of the visit. An end that somebody has typed stays when the start
+     * changes.
+     */
     const reckoned = new WeakMap<HTMLFormElement, { end: string; ms: number }>();
     page.life.listen(page.content, "change", ({ target }: Event) => {
       if (!(target instanceof HTMLSelectElement || target instanceof HTMLInputElement)) return;
@@ -143,7 +146,7 @@ export const journal: CrmPart = {
       const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
       const service = view.find(field("service").value);
       if (!service) return;
-      if (name === "service") field("price").value = String(rubles(view, service));
+      if (name === "service") field("price").value = String(priceInRubles(view, service));
       const [start, end] = [field("start"), field("end")];
       const stored = { end: end.defaultValue, ms: Date.parse(end.defaultValue) - Date.parse(start.defaultValue) };
       const last = end.value === stored.end ? stored : reckoned.get(form);

@@ -112,7 +112,7 @@ function bind(page: CrmPage): void {
         title,
         id: requestId,
         initial: amountOf(kindOf(kind), initial),
-        // the whole day, by the clock of the salon
+        // until the end of that day, by the salon's clock
         expires: new Date(`${expires}T23:59:59`).getTime(),
       });
       return "Выпуск сохранён";

@@ -10,10 +10,10 @@ import type { CrmPage, CrmPart } from "./crm-sections";
 import { type CrmView, recordOptions } from "./crm-view";
 import { amount, readItems, type StockItem } from "./stock-records";
 
-/** What the procedures of a salon use up: how much of it each branch has, and how much one procedure takes. */
+/** The materials of a salon: how much each branch has, and how much one procedure uses up. */
 
 interface CrmRecipe {
-  /** "crm": of the salon's price list; "online": clients book it. */
+  /** "crm": a service of the salon's price list; "online": one that clients book themselves. */
   source: string;
   service: string;
   item: string;
@@ -117,7 +117,7 @@ function locationTitle({ details }: CrmView, id: string): string {
 
 const transferForm = ({ details, place }: CrmView, items: readonly StockItem[]): Markup => {
   const stores: Choice[] = [["", "Общий склад"], ...details.branches.map(({ id, title }): Choice => [id, title])];
-  // the common store is a choice with an empty value
+  // `choice` can't select another option than the first
   const store = (name: string, label: string, first = "") =>
     html`<label class="half">${label}<select name="${name}" autocomplete="off">${stores.map(([id, title]) => html`<option value="${id}"${id === first && html` selected`}>${title}</option>`)}</select></label>`;
   return html`<h3>Переместить материал</h3>
@@ -224,7 +224,7 @@ function bind(page: CrmPage): void {
       for (const select of form.querySelectorAll("select"))
         needChoice(select, fields[select.name as keyof typeof fields]);
       fillFields(form, { ...fields, quantity: inUnits(recipe.quantity), unitCost: String(recipe.unit_cost / 100) });
-      // it is a draft like any other from now on
+      // as if somebody had typed it: from now on it is kept as a draft
       form.dispatchEvent(new Event("input", { bubbles: true }));
       form.scrollIntoView({ block: "center" });
     },

@@ -81,7 +81,7 @@ export const salary: CrmPart = {
     const rows = view.ofKind("salary").map((rule) => {
       const { staff, fixed, percent } = rule.payload;
       const volume = sumOf(visits.filter(({ payload }) => payload.staff === staff));
-      // half a kopeck goes up
+      // rounds half a kopeck up
       const pay = Number(fixed) + Math.floor((volume * Number(percent) + 50) / 100);
       return row(view, rule, [
         what(view.name(staff)),

@@ -8,7 +8,7 @@ import type { CrmView } from "./crm-view";
 
 export { kopecks } from "../kit/money";
 
-/** What all sections are built of. */
+/** What all sections of the CRM are built of: cells, tables, fields and forms. */
 
 /** "02.12.2025, 11:30:00". The parts stand apart, so that a list can drop the seconds, and a journal the day. */
 export function moment(value: unknown): Markup {
@@ -17,7 +17,7 @@ export function moment(value: unknown): Markup {
   return html`<time><span>${shortDate(ms)}</span><i>, </i><b>${clock(ms)}</b><i>:${seconds}</i></time>`;
 }
 
-/** Cells of a row: what it is about, its sum at the right edge, what else there is to know, what can be done. */
+/** Cells of a row: `what` it is about, its `sum` at the right edge, any other `fact`, and `deeds`, its buttons. */
 export const what = (content: Markup | string): Markup => html`<th scope="row">${content}</th>`;
 export const sum = (content: Markup | string): Markup => html`<td class="sum">${content}</td>`;
 /** `head`: for a value that doesn't speak alone where the heads of the columns aren't seen. */
@@ -25,7 +25,7 @@ export const fact = (content: Markup | string, head = ""): Markup =>
   head ? html`<td data-head="${head}">${content}</td>` : html`<td>${content}</td>`;
 export const deeds = (content: Markup | string): Markup => html`<td class="row-actions">${content}</td>`;
 
-/** `data-state` gives it its colour: done, confirmed, cancelled, frozen… */
+/** A status in words. `id` gives it its colour: done, confirmed, cancelled, frozen… */
 export const state = (id: unknown, text: string): Markup =>
   html`<span class="state" data-state="${String(id)}">${text}</span>`;
 
@@ -51,7 +51,7 @@ export const longTable = <Item extends { id: string }>(
 export const row = (view: CrmView, record: CrmRecord | null, cells: readonly Markup[]): Markup =>
   record && record === view.editing ? html`<tr class="selected">${cells}</tr>` : html`<tr>${cells}</tr>`;
 
-/** What can be done with a record. */
+/** The buttons of a record. A completed visit can't be changed any more. */
 export function actions({ id, kind, payload }: CrmRecord): Markup {
   if (kind === "appointment" && payload.status === "done")
     return html`<span class="icon-only" data-icon="lock" title="Зафиксирован">Зафиксирован</span>`;
@@ -63,7 +63,7 @@ export const figures = (values: readonly (readonly [value: string | number, name
 
 const half = html` class="half"`;
 
-/** `limits` are attributes. */
+/** `limits`: more attributes of the field. */
 export const input = (
   name: string,
   label: string,
@@ -79,7 +79,7 @@ export const choice = (name: string, label: string, choices: readonly Choice[], 
 export interface RecordForm {
   kind: RecordKind;
   fields: Markup;
-  /** Of two forms of one kind. */
+  /** Tells two forms of one kind apart. */
   variant?: string;
   icon?: string;
 }
@@ -99,6 +99,6 @@ function recordForm(view: CrmView, { kind, fields, variant = "", icon = "plus" }
 export const mainForms = (view: CrmView, ...forms: readonly RecordForm[]): Markup =>
   html`<div class="adding in-reach">${forms.map((form) => recordForm(view, form))}</div>`;
 
-/** One of several things on a page. */
+/** The forms of one list among several in a section. */
 export const moreForms = (view: CrmView, ...forms: readonly RecordForm[]): Markup =>
   html`<div class="adding">${forms.map((form) => recordForm(view, form))}</div>`;

@@ -1,6 +1,6 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What the CRM knows of a salon in one month, as the service tells it. Money is in kopecks, times are in ms. */
+/** What the server tells of a salon in one month. Money is in kopecks, times are in ms. */
 
 export const recordKinds = [
   "client",
@@ -21,16 +21,16 @@ export type CrmPayload = Readonly<Record<string, unknown>>;
 export interface CrmRecord {
   id: string;
   kind: RecordKind;
-  /** Empty: of the whole organisation. */
+  /** Empty when the record belongs to the whole organisation. */
   branch: string;
-  /** Whoever changes it names the one that he has seen. */
+  /** A change names the version that it was made from; the server refuses an old one. */
   version: number;
-  /** Only here because others mention it. */
+  /** Archived records come along only because others refer to them. */
   isArchived: boolean;
   payload: CrmPayload;
 }
 
-/** A client has booked it himself. */
+/** A visit that a client has booked online. */
 export interface CrmOnlineVisit {
   id: string;
   branch: string;
@@ -54,9 +54,9 @@ export interface CrmState {
   records: readonly CrmRecord[];
   staff: readonly Person[];
   onlineVisits: readonly CrmOnlineVisit[];
-  /** People who also work for others. */
+  /** When people of this salon work for others. */
   busyElsewhere: readonly { staff: string; start: number; end: number }[];
-  /** For the owner. */
+  /** Only the owner gets it. */
   audit: readonly { created: number; action: string; actor: string }[];
 }
 
@@ -69,7 +69,7 @@ const readRecord = ({ id, kind, branch, version, archived, payload }: Record<str
     ? [{ id, kind, branch: textOf(branch), version: Number(version) || 0, isArchived: Boolean(archived), payload }]
     : [];
 
-/** In rubles there, and under words of its own. */
+/** The server tells of online visits in rubles and in other words than of the salon's own. */
 const readVisit = ({ id, branch, ...visit }: Record<string, unknown>): CrmOnlineVisit => ({
   id: textOf(id),
   branch: textOf(branch),

@@ -12,27 +12,27 @@ import type { CrmPage } from "./crm-sections";
 import { monthOf } from "./crm-view";
 import { payloadOf } from "./record-fields";
 
-/** Saves what stands in the record forms, and does what the buttons of the rows say. */
+/** Saves the record forms of the CRM, and does what the buttons of the rows say. */
 
 export interface RecordActionsOptions {
   page: CrmPage;
   formDrafts: ReturnType<typeof createBeautyFormBinding>;
   /** Opens the form of a record; null closes it. */
   edit: (id: string | null) => void;
-  /** What the server has confirmed is seen at once. */
-  show: (change: (state: CrmState) => CrmState) => void;
-  /** The page goes on to this month when it reads its data anew. */
+  /** Shows at once what the server has confirmed. */
+  applyChange: (change: (state: CrmState) => CrmState) => void;
+  /** The next reading shows this month. */
   turnTo: (month: string) => void;
 }
 
-/** These belong to the whole organisation, whatever branch is on the screen. */
-const common: readonly RecordKind[] = ["catalog", "client", "salary"];
+/** Records of these kinds belong to the whole organisation, whatever branch is on the screen. */
+const commonKinds: readonly RecordKind[] = ["catalog", "client", "salary"];
 
 const withRecord =
   (record: CrmRecord) =>
   (state: CrmState): CrmState => {
     const old = state.records.find(({ id }) => id === record.id);
-    // an answer has brought it already, or nothing was changed in it
+    // the list has been read since, or nothing was changed
     if (old && (old.version >= record.version || sameData(old.payload, record.payload))) return state;
     const records = old
       ? state.records.map((one) => (one.id === record.id ? record : one))
@@ -40,16 +40,16 @@ const withRecord =
     return { ...state, records };
   };
 
-/** What was sent from a form, and perhaps arrived: its answer never came. */
+/** Records that were sent from a form and got no answer: the server may have them or not. */
 const unanswered = new WeakMap<HTMLFormElement, Omit<CrmRecord, "isArchived">>();
 
-/** The answer was lost, but the server has it: the next change builds on that. */
+/** Whether `record` is what this form has sent. Then only the answer was lost, and the next change builds on it. */
 export function isOwnChange(form: HTMLFormElement, record: CrmRecord): boolean {
   const sent = unanswered.get(form)?.payload;
   return sent !== undefined && Object.entries(sent).every(([name, value]) => sameData(record.payload[name], value));
 }
 
-export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: RecordActionsOptions): void {
+export function bindRecordActions({ page, formDrafts, edit, applyChange, turnTo }: RecordActionsOptions): void {
   const save: FormAction = async ({ form }) => {
     const binding = formDrafts.forForm(form);
     if (!binding) throw new Error("Откройте форму повторно");
@@ -61,7 +61,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       payload,
       id: prior?.id ?? binding.pendingId,
       version: prior?.version ?? 0,
-      branch: prior ? prior.branch : common.includes(kind) ? "" : branch,
+      branch: prior ? prior.branch : commonKinds.includes(kind) ? "" : branch,
     };
     const isSamePlace = () => {
       const { place } = page.getView();
@@ -79,12 +79,12 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       }
     };
     let token = await binding.prepare();
-    // a draft that was restored meanwhile brought its own
+    // a draft that was restored meanwhile brought an id of its own
     if (!prior) record.id = binding.pendingId;
     try {
       const lost = unanswered.get(form);
       if (prior && lost?.version === prior.version && !sameData(lost.payload, payload)) {
-        // whether it arrived or not: once more, and it stands. The new text is a change of that
+        // sent once more, the lost record stands for certain, and the new text is a change of it
         await send(lost);
         record.version += 1;
         await binding.follow({ ...prior, payload: lost.payload, version: record.version });
@@ -100,16 +100,16 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
         );
       throw error;
     }
-    // a draft that the device can't forget now is recognised by its id
+    // if the device can't forget the draft now, its id tells later that it was saved
     await binding.confirmed(token).catch(unheard);
     emptyFields(form);
     foldForm(form);
     if (!isSamePlace()) return undefined;
     const isOpen = form.isConnected;
-    show(withRecord({ ...record, version: record.version + 1, isArchived: false }));
+    applyChange(withRecord({ ...record, version: record.version + 1, isArchived: false }));
     if (!isOpen) return undefined;
     if (prior) edit(null);
-    // who books somebody for January wants to see him there
+    // a visit that was booked for January should be seen there
     turnTo(monthOf(payload));
     return "Сохранено на сервере";
   };
@@ -121,7 +121,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
     async cancel(_, button) {
       const { form } = button;
       if (!form) return;
-      // its draft stays, and comes back when the record is opened again
+      // the draft stays, and comes back when the record is opened again
       void formDrafts.forForm(form)?.flush().catch(unheard);
       emptyFields(form);
       edit(null);
@@ -139,7 +139,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       if (!isMeant) return;
       const { kind, branch, version } = record;
       await page.api("beauty-crm/archive", { business: view.place.business, branch, kind, id, version });
-      show((state) => ({
+      applyChange((state) => ({
         ...state,
         records: state.records.map((one) => (one.id === id ? { ...one, isArchived: true } : one)),
       }));
@@ -158,7 +158,7 @@ export function bindRecordActions({ page, formDrafts, edit, show, turnTo }: Reco
       if (!isMeant) return;
       await page.api("beauty-crm/online-action", { business, branch, id, action });
       const status = isDone ? "done" : "cancelled";
-      show((state) => ({
+      applyChange((state) => ({
         ...state,
         onlineVisits: state.onlineVisits.map((visit) =>
           visit.id === id ? { ...visit, payload: { ...visit.payload, status } } : visit,

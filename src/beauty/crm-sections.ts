@@ -10,16 +10,16 @@ import { goods, goodsPrices, settings } from "./crm-prices";
 import { tariffs } from "./crm-tariffs";
 import type { CrmView } from "./crm-view";
 
-/** What stands in which section of the CRM, in the order of its navigation. */
+/** The sections of the CRM in the order of its navigation, and the parts that each consists of. */
 
 export interface CrmPage extends BeautyPage {
-  /** What stands on the screen: whatever is saved belongs there. */
+  /** What is on the screen. Whatever is saved belongs to the place that it names. */
   getView: () => CrmView;
 }
 
 export interface CrmPart {
   draw: (view: CrmView) => Markup;
-  /** Its forms and buttons. Called once, before anything is drawn. */
+  /** Says what the forms and buttons of the part do. Called once, before anything is drawn. */
   bind?: (page: CrmPage) => void;
 }
 
@@ -28,7 +28,7 @@ export interface CrmSection {
   title: string;
   icon: string;
   parts: readonly CrmPart[];
-  /** It works without an organisation. */
+  /** The section is there for people without an organisation, too. */
   isPublic?: true;
 }
 

@@ -11,7 +11,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { kopecks, state, sum, table, what } from "./crm-parts";
 import type { CrmPart } from "./crm-sections";
 
-/** What the CRM is going to cost, for the term that one chooses. Also for those who have no organisation yet. */
+/** What the CRM is going to cost for each term. People without an organisation see it, too. */
 
 const periodNames: Record<BillingPeriod, string> = {
   1: "1 месяц",
@@ -22,7 +22,7 @@ const periodNames: Record<BillingPeriod, string> = {
 };
 const firstPeriod = 12;
 
-function price({ id, rates }: TariffPlan, months: BillingPeriod): Markup {
+function planPrice({ id, rates }: TariffPlan, months: BillingPeriod): Markup {
   if (rates[months] === null) return html`<p>Этот срок пока не оценён.</p>`;
   const { totalKopecks, monthlyKopecks } = quoteSubscription(id, months);
   return html`<b>${kopecks(totalKopecks)}</b><p>За весь срок · ${kopecks(monthlyKopecks)} / мес</p>`;
@@ -30,7 +30,7 @@ function price({ id, rates }: TariffPlan, months: BillingPeriod): Markup {
 
 const planCards = (months: BillingPeriod): Markup =>
   html`${tariffPlans.map(
-    (plan) => html`<section class="card"><h2>${plan.title}</h2>${price(plan, months)}
+    (plan) => html`<section class="card"><h2>${plan.title}</h2>${planPrice(plan, months)}
     <p>${plan.maxEmployees === null ? "Без лимита сотрудников в проекте тарифа" : `До ${plan.maxEmployees} сотрудников`}</p>
     <details><summary>Состав тарифа</summary><ul>${plan.features.map((feature) => html`<li>${feature}</li>`)}</ul>
       <p class="hint">Это комплектация тарифа; готовность каждого модуля проверяется отдельно. Интеграции не активируются подпиской.</p></details></section>`,

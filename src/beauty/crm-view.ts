@@ -4,15 +4,15 @@ import type { CrmDetails, CrmPayload, CrmRecord, CrmState, RecordKind } from "./
 
 /** One organisation in one branch and month. */
 export interface CrmPlace {
-  /** Empty: the person leads none yet. */
+  /** Empty when the person has no organisation yet. */
   business: string;
-  /** Empty: all of them. */
+  /** Empty for all branches together. */
   branch: string;
   /** "2026-12" */
   month: string;
 }
 
-/** What the sections draw. The replies that belong to one panel alone are read by that panel. */
+/** The replies that the sections are drawn from. The `unknown` ones are read by the one panel that shows them. */
 export interface CrmReplies {
   place: CrmPlace;
   details: CrmDetails;
@@ -23,12 +23,12 @@ export interface CrmReplies {
 }
 
 export interface CrmView extends CrmReplies {
-  /** Its form is open for a change. */
+  /** The record whose form is open for a change. */
   editing: CrmRecord | null;
-  /** Whoever and whatever has a name: clients, goods, people. */
+  /** The name of a client, an article or a colleague by its id. */
   name: (id: unknown) => string;
   find: (id: unknown) => CrmRecord | undefined;
-  /** Those that aren't in the archive, in their order. */
+  /** The records of a kind without the archived ones, in the server's order. */
   ofKind: (kind: RecordKind) => readonly CrmRecord[];
 }
 
@@ -67,19 +67,19 @@ export function createView(replies: CrmReplies, editing: string | null): CrmView
   };
 }
 
-/** The month of a time, by UTC: for everybody in the salon it is the same. */
+/** Months are counted in UTC, so that they are the same for everybody in the salon. */
 export function isInMonth(ms: unknown, month: string): boolean {
   const [year = 0, number = 1] = month.split("-").map(Number);
   return Number(ms) >= Date.UTC(year, number - 1) && Number(ms) < Date.UTC(year, number);
 }
 
-/** In which month a record is seen; empty: in each. */
+/** The month in which a record is shown; empty when it is shown in every month. */
 export const monthOf = ({ start, date }: CrmPayload): string =>
   (typeof start === "number" ? new Date(start).toISOString() : textOf(date)).slice(0, 7);
 
 export interface Price {
   kopecks: number;
-  /** Of this branch alone. */
+  /** The branch has a price of its own. */
   isOwn: boolean;
 }
 
@@ -91,7 +91,7 @@ export function priceOf(view: CrmView, item: CrmRecord, branch = view.place.bran
 export interface JournalRow {
   id: string;
   payload: CrmPayload;
-  /** Null: a client has booked it himself. */
+  /** Null when a client has booked the visit online. */
   record: CrmRecord | null;
 }
 

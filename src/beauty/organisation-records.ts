@@ -1,11 +1,11 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What the service tells of beauty organisations. */
+/** What the server tells of beauty organisations. */
 
 export interface BeautyOrganisation {
   id: string;
   title: string;
-  /** Of the reader; in an invitation, the one that is offered. */
+  /** The reader's role; in an invitation, the role that is offered. */
   role: string;
 }
 
@@ -16,7 +16,7 @@ export interface BeautyBranch {
 }
 
 export interface BeautyStaffMember {
-  /** The account. */
+  /** The member's account. */
   peer: string;
   name: string;
   nickname: string;

@@ -4,7 +4,7 @@ import { resize } from "../media/resize";
 const mostBytes = 10_000_000;
 const mostLetters = 700_000;
 
-/** As the service takes it: inside the request. */
+/** A photo as a `data:` address, small enough to travel inside a request. */
 export async function readPhoto(file: File): Promise<string> {
   if (file.size > mostBytes) throw new Error("Фото не больше10МБ");
   const small = await resize(file, { longestSide: 1200, quality: 0.75 });

@@ -2,7 +2,7 @@ import type { FormFields } from "../forms/form-fields";
 import { localDateInput } from "../kit/local-time";
 import type { CrmPayload } from "./crm-records";
 
-/** A record in its form and on the server: there money is in kopecks and a time in ms, here both are as people write them. */
+/** Turns the fields of a form into a record and back. Forms hold rubles and local time, records kopecks and ms. */
 
 const moneyFields = ["price", "amount", "fixed"];
 const numberFields = ["duration", "percent"];

@@ -11,7 +11,7 @@ import { type FreeTime, type OfferedService, readFreeTimes, readVisits } from ".
 import { createCardList } from "./booking-screen";
 import { moment } from "./crm-parts";
 
-/** Services as a client meets them: who gives them, how to reach him, and which of his hours can be booked. */
+/** Cards of services for clients: who gives them, how to reach the master, and which of his hours can be booked. */
 
 const rating = ({ reviews, stars }: OfferedService): Markup =>
   reviews > 0
@@ -23,7 +23,7 @@ const timesOf = (times: readonly FreeTime[]): Markup =>
     ? html`${times.map(({ id, start }) => html`<button type="button" data-book="${id}">${moment(start)}</button>`)}`
     : html`<p>Нет свободного времени. Попробуйте позже.</p>`;
 
-/** `times`: those that somebody has asked for. One doesn't book one's own. */
+/** `times` are there once somebody has asked for them. Nobody books a service of his own. */
 function serviceCard(service: OfferedService, account: string, times?: readonly FreeTime[]): Markup {
   const { id, owner, title, master, business, place, distance, minutes, price, address, phone, email, photo } = service;
   const isOwn = owner === account;
@@ -39,12 +39,12 @@ function serviceCard(service: OfferedService, account: string, times?: readonly 
       <div class="times">${times && timesOf(times)}</div></div></article>`;
 }
 
-/** `onBooked` runs once an hour is the client's. */
+/** `onBooked` runs once an hour has been booked. */
 export function createOffers(page: BeautyPage, onBooked: () => void) {
   const { api, owner } = page;
   let place: HTMLElement | undefined;
   let services: readonly OfferedService[] = [];
-  /** By the service. */
+  /** The free hours of each service that somebody has asked about. */
   const times = new Map<string, FreeTime[]>();
   const showCards = createCardList<OfferedService>({
     attribute: "data-offer",
@@ -52,14 +52,14 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
   });
 
   async function readTimes(service: string): Promise<void> {
-    // a copy of this device may offer what others have taken since
+    // the copy on the device may offer hours that others have taken since
     const path = `beauty/slots?${new URLSearchParams({ service })}`;
     const reply = await api(path, undefined, owner, { serverFirst: true });
     times.set(service, readFreeTimes(reply));
     if (place?.isConnected) showCards(place, [...services]);
   }
 
-  /** After a lost answer: whoever is booked and doesn't know it would take a second hour. */
+  /** Whether a booking without an answer has arrived. Who doesn't learn of it would book a second hour. */
   async function isBooked(service: string, start: number): Promise<boolean> {
     const master = services.find(({ id }) => id === service)?.owner;
     const reply = await api("beauty/visits", undefined, owner, { serverFirst: true }).catch(orElse(null));
@@ -100,7 +100,7 @@ export function createOffers(page: BeautyPage, onBooked: () => void) {
       [place, services] = [root, next];
       showCards(root, [...next]);
     },
-    /** They may be taken by now. */
+    /** Forgets the free hours: others may have taken them by now. */
     forgetTimes: (): void => times.clear(),
   };
 }

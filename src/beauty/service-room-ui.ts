@@ -9,7 +9,10 @@ import { failureText, readFailed } from "../kit/request-json";
 
 export type RoomRequest = (path: string, body?: object) => Promise<unknown>;
 
-/** What is read is written back: on a slow line, too, it comes from the server. The cabinet and the CRM have paths of their own. */
+/**
+ * Requests of the cabinet or of the CRM. The server itself answers them, on a slow line, too, because what is read here is
+ * written back.
+ */
 export const roomRequest =
   ({ api, owner }: PageAccount, office: "beauty-business" | "beauty-crm"): RoomRequest =>
   (path, body) =>
@@ -24,7 +27,7 @@ interface Room {
 interface ServiceRoomMapping {
   /** Empty: none. */
   room: string;
-  /** Goes back with a change, which is refused when somebody was faster. */
+  /** Sent back with a change, which is refused when somebody was faster. */
   version: unknown;
   rooms: readonly Room[];
   /** Visits still to come that have no room yet. */
@@ -94,7 +97,7 @@ export function bindNewServiceRoom(form: HTMLFormElement, business: string, requ
 
   branch.addEventListener("change", () => void reload());
   retry.addEventListener("click", () => void reload());
-  // what the device has kept of the form names a room that may not stand in the choice yet
+  // the restored draft may name a room that isn't among the options yet
   form.addEventListener("restored", (event) => {
     if (event instanceof CustomEvent && isRecord(event.detail)) void reload(textOf(event.detail.room));
   });
@@ -112,7 +115,7 @@ export interface ServiceRoomOptions {
   business: string;
   service: string;
   title?: string;
-  /** Without one the room is that of the whole organisation. */
+  /** Without a branch the room is that of the whole organisation. */
   branch?: string;
   /** The screen that has asked is still there. */
   isCurrent?: () => boolean;
@@ -134,7 +137,7 @@ export async function openServiceRoom({
   if (!isCurrent()) return undefined;
   const { room: current, rooms, futureUnassigned, canEdit } = mapping;
   let { version } = mapping;
-  /** What was chosen in a save that had no answer. */
+  /** The room of a save that had no answer. */
   let unanswered: string | undefined;
   const isGone = current !== "" && rooms.every(({ id }) => id !== current);
 
@@ -167,7 +170,7 @@ export async function openServiceRoom({
     try {
       if (unanswered !== undefined && unanswered !== wanted) {
         const now = readMapping(await request(`service-room?${new URLSearchParams(place)}`));
-        // it has arrived: the next choice is a change of that, and of nobody else's
+        // that save has arrived: the new choice builds on its version, and never on a change of somebody else
         if (now.room === unanswered) version = now.version;
       }
       unanswered = wanted;

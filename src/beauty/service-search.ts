@@ -1,7 +1,7 @@
 import { money } from "../kit/money";
 import type { OwnPlace } from "./booking-records";
 
-/** What the catalogue is asked for, from what its form was sent with. */
+/** Turns the fields of the search form into a request to the catalogue. */
 
 export interface Point {
   lat: number;

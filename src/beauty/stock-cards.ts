@@ -2,22 +2,22 @@ import { html, type Markup } from "../kit/html";
 import { moment } from "./crm-parts";
 import { amount, type Stock, type StockItem } from "./stock-records";
 
-/** The page of a stock: what there is, and what was moved. */
+/** The page of a stock: its articles, and the last movements. */
 
 const warning = ({ title, balance, unit }: StockItem) =>
   html`<p class="form-error error" role="alert"><b>Отрицательный остаток: ${title} — ${amount(balance, unit).replace(/\.$/, "")}. Проверьте приход и движения.</b></p>`;
 
-const permission = ({ id, allow_negative }: StockItem) =>
+const permissionButton = ({ id, allow_negative }: StockItem) =>
   html`<button class="text-button" type="button" ${allow_negative ? html`data-forbid="${id}"` : html`data-allow="${id}"`}>${allow_negative ? "Запретить" : "Разрешить"}<span class="unseen"> отрицательный остаток</span></button>`;
 
-const position =
+const itemCard =
   (isOwner: boolean) =>
   (item: StockItem): Markup =>
     html`
   <article><b>${item.title}</b><p>${item.kind === "product" ? "Товар" : "Расходник"}<i> · Остаток: </i><b${item.balance < 0 && html` class="danger"`}>${amount(item.balance, item.unit)}</b></p>
-    <p>${item.allow_negative ? "Списание в минус разрешено" : "Нехватка блокирует списание"}</p>${isOwner && permission(item)}</article>`;
+    <p>${item.allow_negative ? "Списание в минус разрешено" : "Нехватка блокирует списание"}</p>${isOwner && permissionButton(item)}</article>`;
 
-const move = ({ created, title, delta, unit, reason }: Stock["moves"][number]) =>
+const moveLine = ({ created, title, delta, unit, reason }: Stock["moves"][number]) =>
   html`<p>${moment(created)}<i> · </i><b>${title}</b><i> · </i><b>${delta > 0 && "+"}${amount(delta, unit)}</b><i> · </i>${reason}</p>`;
 
 const itemForm = html`
@@ -46,8 +46,8 @@ export function stockScreen({ title, role, items, moves }: Stock): Markup {
   return html`
     <header class="intro"><h2>${title}</h2><p>Приход и списание ведутся вручную. Количество — до трёх знаков после запятой. Материалы процедур списываются по техкартам.</p>
       ${missing.length > 0 && html`<div class="alerts">${missing.map(warning)}</div>`}</header>
-    <section><h2>Остатки</h2><div class="positions lines joined">${items.length > 0 ? items.map(position(role === "owner")) : html`<p>Позиций пока нет.</p>`}</div></section>
+    <section><h2>Остатки</h2><div class="positions lines joined">${items.length > 0 ? items.map(itemCard(role === "owner")) : html`<p>Позиций пока нет.</p>`}</div></section>
     ${isOffice && itemForm}
     ${isOffice && items.length > 0 && moveForm(items)}
-    <section><h2>Последние 100 движений</h2><div class="moves lines joined">${moves.length > 0 ? moves.map(move) : html`<p>Движений пока нет.</p>`}</div></section>`;
+    <section><h2>Последние 100 движений</h2><div class="moves lines joined">${moves.length > 0 ? moves.map(moveLine) : html`<p>Движений пока нет.</p>`}</div></section>`;
 }

@@ -30,7 +30,7 @@ export function bindMovementForm(
 ) {
   const button = form.querySelector("button") as HTMLButtonElement;
   let epoch = 0;
-  /** Of the draft that stands in the form. */
+  /** The revision of the draft in the form. */
   let revision: string | undefined;
   /** The movement that waits for the server's word. */
   let waiting: string | null = null;
@@ -45,7 +45,7 @@ export function bindMovementForm(
     if (id === null) button.textContent = "Сохранить движение";
   }
 
-  function open(): void {
+  function unfoldForm(): void {
     const fold = form.closest("details");
     if (fold) fold.open = true;
   }
@@ -58,16 +58,16 @@ export function bindMovementForm(
     epoch = draft.epoch;
     const text = draft.value && "body" in draft.value ? draft.value : null;
     const isWaiting = slot?.status === "pending";
-    // another window may have gone on with the draft: its text doesn't go with this movement
+    // another window may have changed the draft: then it isn't the text of this movement
     const isOwnText = !isWaiting || JSON.stringify(readMovement(text?.body)) === JSON.stringify(slot.body);
     revision = isOwnText ? text?.revision : undefined;
-    // what was refused may have been changed since
+    // a refused movement may have been changed since: the draft comes first
     const body = isWaiting ? slot.body : (text?.body ?? slot?.body);
     if (body) fillFields(form, Object.fromEntries(Object.entries(body).map(([name, value]) => [name, String(value)])));
     else emptyFields(form);
     saved = JSON.stringify(typed());
     lock(isWaiting ? slot.id : null);
-    if (body) open();
+    if (body) unfoldForm();
     if (!isWaiting) return;
     button.textContent = "Повторить сохранённое движение";
     tell(waits);
@@ -80,13 +80,13 @@ export function bindMovementForm(
     saved = next;
     const own = uuid();
     revision = own;
-    const save = () => outbox.saveDraft(owner, business, body, own, epoch);
+    const saveDraft = () => outbox.saveDraft(owner, business, body, own, epoch);
     saves = saves
       .then(async () => {
-        if (await save()) return true;
+        if (await saveDraft()) return true;
         // somebody has signed in anew, with the same account
         epoch = (await outbox.draft(owner, business)).epoch;
-        return save();
+        return saveDraft();
       })
       .catch(orElse(false))
       .then((isSaved) => {
@@ -97,7 +97,7 @@ export function bindMovementForm(
   form.addEventListener("input", edited);
   form.addEventListener("change", edited);
 
-  /** Null: it has been sent already, by another window or before this one could show it. */
+  /** The movement to send. Null when it was sent already, by another window or before this one could show it. */
   async function findMovement(): Promise<unknown> {
     if (waiting !== null) {
       const slot = await outbox.read(owner, business);
@@ -140,7 +140,7 @@ export function bindMovementForm(
       lock(id);
       let reply: unknown;
       try {
-        // the slot has it now: a text that outlived the movement would be sent as a second one
+        // the movement is safe in its slot; a draft that stayed beside it would be sent as a second one
         await outbox.clearDraft(owner, business, revision, at);
         reply = await send({ id, ...body });
       } catch (error) {

@@ -29,7 +29,7 @@ interface WaitingEntry {
 
 export type StockOutboxEntry = WaitingEntry | { id: string; status: "acknowledged"; created: number };
 
-/** As it stands in the form. */
+/** The fields of the form, as text. */
 export type StockDraftBody = Record<keyof StockMovement, string>;
 
 export type StockMovementDraft = { body: StockDraftBody; revision: string } | { revision: string; cleared: true };
@@ -45,7 +45,7 @@ function needBusiness(business: unknown): void {
   if (!isShort(business, 200)) throw new Error("Выберите организацию");
 }
 
-/** Null: it breaks a rule. Equal movements give equal JSON. */
+/** Null when it breaks a rule. Equal movements give equal JSON. */
 export function readMovement(value: unknown): StockMovement | null {
   if (!isRecord(value)) return null;
   const { item, action } = value;
@@ -77,8 +77,8 @@ function readDraft(value: unknown): StockMovementDraft | null {
   };
 }
 
-const slots = "pending-send/stock/";
-const texts = "draft/stock/";
+const slotFolder = "pending-send/stock/";
+const draftFolder = "draft/stock/";
 
 export function createStockOutbox({
   store = offlineStore,
@@ -87,10 +87,10 @@ export function createStockOutbox({
   store?: Device;
   makeId?: () => string;
 } = {}) {
-  const slotOf = (business: string) => `${slots}${business}`;
-  const draftOf = (business: string) => `${texts}${business}`;
+  const slotOf = (business: string) => `${slotFolder}${business}`;
+  const draftOf = (business: string) => `${draftFolder}${business}`;
 
-  /** The slot after `change`, which may leave it alone; null when the device refuses. */
+  /** Changes the slot, unless `change` gives undefined, and gives what it holds then; null when the device refuses. */
   const changeSlot = async (
     owner: string,
     business: string,
@@ -113,7 +113,7 @@ export function createStockOutbox({
       return { value: readDraft(stored?.value), epoch };
     },
 
-    /** False: the device didn't take it. */
+    /** False when the device didn't take it. */
     async saveDraft(
       owner: string,
       business: string,
@@ -134,7 +134,7 @@ export function createStockOutbox({
       return readDraft(stored)?.revision === revision;
     },
 
-    /** False: what is there was typed later, and stays. */
+    /** False when the draft on the device was typed later: it stays. */
     async clearDraft(owner: string, business: string, revision: string | undefined, epoch: number): Promise<boolean> {
       needBusiness(business);
       if (!revision) return false;
@@ -146,7 +146,7 @@ export function createStockOutbox({
       return draft !== null && "cleared" in draft && draft.revision === revision;
     },
 
-    /** What waits for the server's word, or was refused. */
+    /** The movement that waits for the server's answer, or was refused. */
     async read(owner: string, business: string): Promise<WaitingEntry | null> {
       needBusiness(business);
       const entry = readEntry((await store.loadSnapshot(owner, slotOf(business)))?.value);
@@ -202,10 +202,10 @@ export const createUnconfirmedMovements = (
 ) => ({
   async count(owner: string): Promise<number> {
     const unsent = new Set<string>();
-    for (const folder of [slots, texts])
+    for (const folder of [slotFolder, draftFolder])
       for (const path of await store.listSnapshots(owner, folder)) {
         const value = (await store.loadSnapshot(owner, path))?.value;
-        const draft = folder === texts && readDraft(value);
+        const draft = folder === draftFolder && readDraft(value);
         const isWritten = draft && "body" in draft && `${draft.body.quantity}${draft.body.reason}` !== "";
         if (isWritten || readEntry(value)?.status === "pending") unsent.add(path.slice(folder.length));
       }

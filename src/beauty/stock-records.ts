@@ -1,7 +1,7 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 import { inUnits } from "../kit/thousandths";
 
-/** A stock as the service tells it. Amounts are in thousandths of the unit. */
+/** What the server tells of a stock. Amounts are in thousandths of the unit. */
 
 export interface StockItem {
   id: string;
@@ -9,7 +9,7 @@ export interface StockItem {
   unit: string;
   kind: string;
   balance: number;
-  /** It may be written off below zero. */
+  /** Write-offs may take the balance below zero. */
   allow_negative: boolean;
 }
 

@@ -1,8 +1,8 @@
 import { foldOpenForm } from "../forms/kept-content";
 
 /**
- * Back leads to where one was, as it stood there: to a search with all that it has found. `home` is for whoever has come from
- * outside.
+ * Back leads to the page before, as it stood there: to a search with all that it has found. `home` is for people who come
+ * from outside.
  */
 export function leadBack(home: string): void {
   async function goBack(): Promise<void> {
