@@ -1,7 +1,7 @@
 import { orElse, reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 import type { InboxRow } from "../model/chat-records";
-import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { holdIdentity, isCurrentIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /**
@@ -54,8 +54,7 @@ export function createDemoFavoriteChats(store: FavoriteStore = offlineStore) {
     },
 
     async set(account: string, chat: string, value: boolean): Promise<void> {
-      const identity = await captureIdentity(store, account);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, account);
       if (!chat || typeof value !== "boolean") throw new Error("Некорректная отметка");
       const { epoch } = identity;
       const change = (old: unknown) => ({ ...readMarks(old), [chat]: value });

@@ -1,5 +1,5 @@
 import { uuid } from "../kit/ids";
-import { accountChanged, captureIdentity, needIdentity } from "../store/device-record";
+import { holdIdentity, needIdentity } from "../store/device-record";
 import { createDraftList } from "../store/draft-list";
 import type { OfflineIdentity, RecordStore } from "../store/offline-store";
 import type { DatingDraftRead } from "./dating-draft-records";
@@ -55,8 +55,7 @@ export function createDatingDraftAccess(store: RecordStore, clock: () => number)
   const list = datingDraftList(store);
 
   async function begin(owner: string) {
-    const identity = await captureIdentity(store, owner);
-    if (!identity) throw accountChanged();
+    const identity = await holdIdentity(store, owner);
     const drafts = await list.load(owner);
     await needIdentity(store, identity);
     return { identity, drafts };

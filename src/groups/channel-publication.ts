@@ -5,8 +5,8 @@ import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
 import type { ChannelPostActions } from "../model/chat-records";
-import type { DeviceStore } from "../outbox/stored-list";
-import { accountChanged, captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { changeEach, type DeviceStore } from "../outbox/stored-list";
+import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import {
@@ -72,15 +72,11 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
   const { store = offlineStore, getOwner, verify, post, configure, upload } = options;
   const list = openPublications(store);
 
-  async function takeEpoch(owner: string): Promise<number> {
-    const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
-    if (!identity) throw accountChanged();
-    return identity.epoch;
-  }
+  const hold = (owner: string) => holdIdentity(store, owner, { isHere: () => getOwner() === owner });
 
   /** Gives the stored publication: the earlier one when it was stored before. */
   async function enqueue(owner: string, request: PublicationRequest): Promise<ChannelPublicationEntry> {
-    const epoch = await takeEpoch(owner);
+    const { epoch, guard } = await hold(owner);
     const { group, file = null } = request;
     const { id, body, media = null } = request.message;
     const isText = typeof body === "string" && body.length <= mostCharacters;
@@ -116,7 +112,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     return whileNaming(owner, async () => {
       if (file && entry.filePath && !(await store.saveBlobSnapshot(owner, entry.filePath, file, epoch, "strict")))
         throw new Error("Не удалось сохранить вложение");
-      if ((await takeEpoch(owner)) !== epoch) throw accountChanged();
+      await guard();
       const entries = await list.update(owner, epoch, (all) => {
         if (findStored(all)) return undefined;
         const unfinished = all.filter(isUnfinished);
@@ -129,24 +125,20 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     });
   }
 
-  async function run(owner: string, epoch: number, key: string): Promise<PublicationReceipt> {
+  async function run({ owner, epoch, guard }: HeldIdentity, key: string): Promise<PublicationReceipt> {
     const find = (entries: readonly ChannelPublicationEntry[]): ChannelPublicationEntry => {
       const found = entries.find((one) => one.key === key);
       if (!found) throw new Error("Публикация не найдена");
       return found;
     };
-    async function guard(): Promise<void> {
-      if (getOwner() !== owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
-    }
 
     /** Notes the step. Another window may have gone further meanwhile: no publication goes back. */
     async function advance(next: ChannelPublicationEntry): Promise<ChannelPublicationEntry> {
       await guard();
       const isBehind = (one: ChannelPublicationEntry) =>
         one.key === key && stages.indexOf(one.stage) < stages.indexOf(next.stage);
-      const entries = await list.update(owner, epoch, (all) =>
-        all.some(isBehind) ? all.map((one) => (isBehind(one) ? next : one)) : undefined,
-      );
+      const moveOn = changeEach(isBehind, () => next);
+      const entries = await list.update(owner, epoch, moveOn);
       if (!entries) throw new Error("Не удалось сохранить отправку");
       return find(entries);
     }
@@ -206,15 +198,15 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
 
   /** Brings the publication to its end, from the step that it has reached. Nothing does that by itself. */
   async function send(owner: string, group: string, messageId: string): Promise<PublicationReceipt> {
-    const epoch = await takeEpoch(owner);
+    const held = await hold(owner);
     const key = keyOf(group, messageId);
-    const name = JSON.stringify([owner, epoch, key]);
+    const name = JSON.stringify([owner, held.epoch, key]);
     for (let other = runs.get(name); other; other = runs.get(name)) {
       if (other.by === options) return other.outcome;
       // its publisher is closed, which may stop it halfway
       await other.outcome.catch(unheard);
     }
-    const outcome = run(owner, epoch, key).finally(() => runs.delete(name));
+    const outcome = run(held, key).finally(() => runs.delete(name));
     runs.set(name, { by: options, outcome });
     return outcome;
   }

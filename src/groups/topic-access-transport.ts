@@ -1,6 +1,6 @@
 import { unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { createTopicLease, type TopicLeases } from "./topic-lease";
 import { type AccessWatchOptions, watchTopicAccess } from "./watch-access";
@@ -109,14 +109,7 @@ export function createTopicAccessTransport({
   }
 
   const changed = () => new TransportRefusal(409, "Аккаунт или переписка изменились");
-  async function begin(): Promise<number> {
-    const identity = isHere() ? await captureIdentity(store, owner) : null;
-    if (!identity || !isHere()) throw changed();
-    return identity.epoch;
-  }
-  async function needSame(epoch: number): Promise<void> {
-    if (!isHere() || !(await isCurrentIdentity(store, { owner, epoch })) || !isHere()) throw changed();
-  }
+  const begin = () => holdIdentity(store, owner, { isHere, changed });
 
   function show(topics: string[]): typeof view {
     view.watch?.close();
@@ -140,7 +133,7 @@ export function createTopicAccessTransport({
   }
 
   /** A clock that went back closes nothing before the server was asked. */
-  async function allows({ leases, id, read }: Place, epoch: number): Promise<boolean> {
+  async function allows({ leases, id, read }: Place, { epoch }: HeldIdentity): Promise<boolean> {
     const state = await leases.look(owner, id, epoch);
     if (state !== "clock changed") return state === "open";
     await request(read).catch(unheard);
@@ -153,25 +146,26 @@ export function createTopicAccessTransport({
   }
 
   /** Sends it, and closes the place that the server refuses. */
-  async function send(place: Place, path: string, body: Record<string, unknown> | undefined, epoch: number) {
+  async function send(place: Place, path: string, body: Record<string, unknown> | undefined, held: HeldIdentity) {
     const captured = await place.leases.capture(owner, place.id);
-    await needSame(epoch);
+    await held.guard();
     const reply = await api(path, body).catch(async (error: unknown) => {
       const isRefused = statusOf(error) === 403 && isHere() && decisive.includes(new URL(path, nowhere).pathname);
-      if (isRefused && (await place.leases.revoke(owner, captured, epoch))) place.lose();
+      if (isRefused && (await place.leases.revoke(owner, captured, held.epoch))) place.lose();
       throw error;
     });
-    await needSame(epoch);
+    await held.guard();
     return { captured, reply };
   }
 
-  async function readPlace(place: Place, path: string, epoch: number): Promise<unknown> {
+  async function readPlace(place: Place, path: string, held: HeldIdentity): Promise<unknown> {
+    const { epoch, guard } = held;
     // whoever opens two things quickly, or has two windows, reads the same twice: the slower answer asks once more
     for (let attempt = 0; attempt < mostAttempts; attempt += 1) {
-      const { captured, reply } = await send(place, path, undefined, epoch);
+      const { captured, reply } = await send(place, path, undefined, held);
       const access = isRecord(reply) ? reply.access : null;
       if (!(await place.leases.save(owner, captured, access, epoch))) {
-        await needSame(epoch);
+        await guard();
         continue;
       }
       if (!(await place.leases.allowed(owner, place.id, epoch))) {
@@ -191,22 +185,22 @@ export function createTopicAccessTransport({
     const fields = body ?? Object.fromEntries(searchParams);
     if (origin !== nowhere || !(isRead ? reads : writes).includes(pathname) || fields.group !== group)
       throw new TransportRefusal(400, "Неверный адрес темы");
-    const epoch = await begin();
-    if (!isRead && !(await allows(wholeGroup, epoch))) {
+    const held = await begin();
+    if (!isRead && !(await allows(wholeGroup, held))) {
       loseGroup();
       throw new TransportRefusal(403, "Срок доступа закончился. Подтвердите продление на сервере");
     }
     const isTopicCall = topicCalls.includes(pathname);
     const place = isTopicCall ? placeOf(fields.topic) : wholeGroup;
-    if (isRead && pathname !== "/topics/topic-access") return readPlace(place, path, epoch);
+    if (isRead && pathname !== "/topics/topic-access") return readPlace(place, path, held);
     if (isTopicCall) {
       for (const topic of new Set([place.id, ...view.topics])) {
-        if (await allows(placeOf(topic), epoch)) continue;
+        if (await allows(placeOf(topic), held)) continue;
         loseTopic(topic);
         throw new TransportRefusal(403, "Срок доступа к теме закончился");
       }
     }
-    return (await send(place, path, body, epoch)).reply;
+    return (await send(place, path, body, held)).reply;
   }
 
   async function check(): Promise<boolean> {
@@ -233,9 +227,9 @@ export function createTopicAccessTransport({
       shown.watch = watch({
         isCurrent: () => isHere() && view === shown,
         async check() {
-          const epoch = await begin();
+          const held = await begin();
           for (const place of places) {
-            if (await allows(place, epoch)) continue;
+            if (await allows(place, held)) continue;
             lost = place;
             return false;
           }

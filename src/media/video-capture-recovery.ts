@@ -2,7 +2,7 @@ import { createChain } from "../kit/chain";
 import { uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
-import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
+import { changeRecord, holdIdentity, loadAll, type RecordDevice } from "../store/device-record";
 import {
   dropFile,
   dropOthers,
@@ -128,8 +128,7 @@ export function createVideoCaptureRecovery(
     /** Refuses with a sentence while another recording is under way or its copy waits. */
     async start(owner: string, scope: ChatScope, target: string): Promise<CaptureRecoveryHandle<RecoveredVideo>> {
       const folder = folderOf({ scope, target });
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       const token = uuid();
       const started = await change(identity, folder, (lease) => {
         if (lease.saved) throw new Error("Сначала восстановите прежнюю незавершённую видеозапись");

@@ -4,7 +4,7 @@ import { isRecord } from "../kit/records";
 import type { ChatAddress, ChatScope } from "../model/chat-address";
 import { type AttachmentDevice, type AttachmentDraft, createAttachmentDraftStore } from "../store/attachment-draft";
 import { attachmentDraftPath, recordingTarget } from "../store/attachment-records";
-import { accountChanged, captureIdentity, changeRecord, loadAll, type RecordDevice } from "../store/device-record";
+import { changeRecord, holdIdentity, loadAll, type RecordDevice } from "../store/device-record";
 import { dropOthers, fileRecord, keepFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { type CaptureRecoveryHandle, createCaptureHandle, isRecording } from "./capture-recovery";
@@ -98,8 +98,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
     async start(owner: string, scope: ChatScope, target: string): Promise<CaptureRecoveryHandle<AttachmentDraft>> {
       const address = { scope, target };
       const path = leasePath(address);
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       const token = uuid();
       const step = (lease: VoiceRecoveryLease | null) => ({ token, saved: lease?.saved ?? null });
       if (!(await changeRecord(store, identity, path, readLease, step)))

@@ -3,7 +3,7 @@ import { statusOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { textDigest } from "../kit/text-digest";
 import { changeEach, createStoredList, type DeviceStore } from "../outbox/stored-list";
-import { accountChanged, captureIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
+import { accountChanged, captureIdentity, holdIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 import { findArrived, type NotesReader } from "./note-arrivals";
 import {
@@ -138,8 +138,7 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
       if (!isId(draftToken)) throw new Error("Не удалось определить черновик");
       const body = readNoteChange(value);
       if (!body) throw new Error("Проверьте текст и данные заметки");
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       const payloadHash = await hashOf(body);
       const added = newOperation(draftToken, body);
       const entries = await list.update(owner, identity.epoch, (all) => {
@@ -178,8 +177,7 @@ export function createNoteQueue({ store = offlineStore }: NoteQueueOptions = {})
 
     /** Somebody no longer wants what the server has refused: its text is gone then. */
     async dismiss(owner: string, operation: string): Promise<void> {
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       const isMeant = (entry: NoteEntry) => entry.operation === operation && entry.status === "rejected";
       // a conflict waits for its copy only
       const isItsConflict = (entry: NoteEntry) => entry.status === "resolved-copy" && entry.copyOperation === operation;

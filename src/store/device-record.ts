@@ -29,6 +29,24 @@ export async function captureIdentity(store: IdentityDevice, owner: string): Pro
   return active === owner ? { owner, epoch } : null;
 }
 
+export type HeldIdentity = OfflineIdentity & { guard: () => Promise<void> };
+
+/** Fails when the device or the page belongs to another account; so does `guard`, to be called after each wait. */
+export async function holdIdentity(
+  store: IdentityDevice,
+  owner: string,
+  { isHere = () => true, changed = accountChanged }: { isHere?: () => boolean; changed?: () => Error } = {},
+): Promise<HeldIdentity> {
+  const identity = isHere() ? await captureIdentity(store, owner) : null;
+  if (!identity || !isHere()) throw changed();
+  return {
+    ...identity,
+    async guard() {
+      if (!isHere() || !(await isCurrentIdentity(store, identity)) || !isHere()) throw changed();
+    },
+  };
+}
+
 /** What the records of this beginning hold; `isMeant` leaves out what need not be opened. */
 export async function loadAll(
   store: Pick<OfflineStore, "listSnapshots" | "loadSnapshot">,

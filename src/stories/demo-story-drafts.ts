@@ -5,7 +5,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { createStoredList, type DeviceStore } from "../outbox/stored-list";
-import { accountChanged, captureIdentity } from "../store/device-record";
+import { holdIdentity } from "../store/device-record";
 import { dropFile, openFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { draftFilePath, storyDraftsPath, storyFiles } from "./story-files";
@@ -81,8 +81,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
       territory,
       allowComments = true,
     }: NewStoryDraft): Promise<StoryDraft> {
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       if (!isId(id) || !storyAudiences.includes(audience) || body.length > 4000)
         throw new Error("Некорректный черновик");
       if (file && file.size > mostBytes) throw new Error("Для черновика выберите файл до 100 МиБ");
@@ -133,8 +132,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
     },
 
     async remove(owner: string, id: string): Promise<void> {
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       let blobPath: string | null | undefined;
       const left = await list.update(owner, identity.epoch, (drafts) => {
         blobPath = drafts.find((one) => one.id === id)?.blobPath;

@@ -1,6 +1,6 @@
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
-import { accountChanged, captureIdentity, changeRecord, isCurrentIdentity, needIdentity } from "../store/device-record";
+import { changeRecord, holdIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
 import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { needStatus } from "./status-reply-draft";
@@ -72,8 +72,7 @@ export function createStatusReplyAttachments({
 
   async function read(owner: string, post: string): Promise<StatusReplyPhotoView> {
     const path = pathOf(post);
-    const identity = await captureIdentity(store, owner);
-    if (!identity) throw accountChanged();
+    const identity = await holdIdentity(store, owner);
     const stored = readPhoto((await store.loadSnapshot(owner, path))?.value);
     const { token = null, revision = null, blobPath, type = "", name = "" } = stored ?? {};
     const file = blobPath ? await openFile(store, owner, { blobPath, type, name }) : null;

@@ -1,6 +1,6 @@
 import { isId, uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
-import { accountChanged, captureIdentity, changeRecord, isCurrentIdentity, needIdentity } from "../store/device-record";
+import { changeRecord, holdIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
 /** The words of an answer to a status, on the device until they are in the queue. */
@@ -57,8 +57,7 @@ export function createStatusReplyDrafts({
   return {
     async read(owner: string, post: string): Promise<StatusReplyDraftView> {
       const path = pathOf(post);
-      const identity = await captureIdentity(store, owner);
-      if (!identity) throw accountChanged();
+      const identity = await holdIdentity(store, owner);
       const stored = readText((await store.loadSnapshot(owner, path))?.value);
       await needIdentity(store, identity);
       return { epoch: identity.epoch, token: stored?.token ?? null, value: stored?.value ?? null };

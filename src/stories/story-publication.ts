@@ -5,7 +5,7 @@ import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
 import { changeEach } from "../outbox/stored-list";
-import { captureIdentity, isCurrentIdentity } from "../store/device-record";
+import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import type { StoryDrafts } from "./demo-story-drafts";
@@ -66,14 +66,11 @@ export function createStoryPublication(options: StoryPublicationOptions) {
   const runs = new Map<string, Promise<StoryQueueEntry | null>>();
   const keyOf = (epoch: number, id: string) => `${epoch} ${id}`;
 
-  async function takeEpoch(owner: string): Promise<number> {
-    const identity = getOwner() === owner ? await captureIdentity(store, owner) : null;
-    if (!identity) throw accountChanged();
-    return identity.epoch;
-  }
+  const hold = (owner: string) =>
+    holdIdentity(store, owner, { isHere: () => getOwner() === owner, changed: accountChanged });
 
   async function enqueue(owner: string, draft: StoryDraft, duration: 1 | 3 = 1): Promise<StoryQueueEntry> {
-    const epoch = await takeEpoch(owner);
+    const { epoch } = await hold(owner);
     if (![1, 3].includes(duration) || !(draft.body.trim() || draft.blobPath))
       throw new Error("Проверьте материал, аудиторию и срок Stories");
     const saved = (await drafts.list(owner)).find(({ id }) => id === draft.id);
@@ -101,18 +98,13 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     return stored;
   }
 
-  async function run(owner: string, epoch: number, id: string, isByItself: boolean): Promise<StoryQueueEntry | null> {
-    async function guard(): Promise<void> {
-      if (getOwner() !== owner || !(await isCurrentIdentity(store, { owner, epoch }))) throw accountChanged();
-    }
+  async function run(held: HeldIdentity, id: string, isByItself: boolean): Promise<StoryQueueEntry | null> {
+    const { owner, epoch, guard } = held;
     async function note(change: Partial<StoryQueueEntry>): Promise<StoryQueueEntry> {
       await guard();
       const isMeant = (one: StoryQueueEntry) => one.id === id && one.status !== "cancelled";
-      const entries = await list.update(
-        owner,
-        epoch,
-        changeEach(isMeant, (one) => ({ ...one, ...change })),
-      );
+      const noteIt = changeEach(isMeant, (one) => ({ ...one, ...change }));
+      const entries = await list.update(owner, epoch, noteIt);
       const entry = entries?.find((one) => one.id === id);
       if (!entry) throw entries ? new Error("Stories не найдена в очереди") : unsaved();
       return entry;
@@ -196,12 +188,12 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     id: string,
     { isByItself = false }: StorySending = {},
   ): Promise<StoryQueueEntry | null> {
-    const epoch = await takeEpoch(owner);
-    const key = keyOf(epoch, id);
+    const held = await hold(owner);
+    const key = keyOf(held.epoch, id);
     const running = runs.get(key);
     if (running) return running;
     // two windows would bring up the same film, each on half the line
-    const sending = navigator.locks.request(`quilba-story-${owner}-${id}`, () => run(owner, epoch, id, isByItself));
+    const sending = navigator.locks.request(`quilba-story-${owner}-${id}`, () => run(held, id, isByItself));
     const ending = (sending as Promise<StoryQueueEntry | null>).finally(() => {
       runs.delete(key);
       onChange();
@@ -219,7 +211,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
 
     /** It never appears: neither here nor with others, whatever was on its way. */
     async cancel(owner: string, id: string): Promise<void> {
-      const epoch = await takeEpoch(owner);
+      const { epoch } = await hold(owner);
       const isMeant = (one: StoryQueueEntry) => one.id === id && one.status === "queued";
       const cancel = changeEach(isMeant, (one) => ({ ...one, status: "cancelled" as const, error: null }));
       if (!(await list.update(owner, epoch, cancel))) throw unsaved();
@@ -232,7 +224,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
 
     /** Forgets what has ended, and deletes the drafts and files that a page which ended too early has left. */
     async cleanupExpired(owner: string, now = Date.now()): Promise<number> {
-      const epoch = await takeEpoch(owner);
+      const { epoch } = await hold(owner);
       const entries = await list.read(owner);
       const published = new Set(entries.filter(({ status }) => status === "published").map(({ id }) => id));
       for (const { id } of await drafts.list(owner)) if (published.has(id)) await drafts.remove(owner, id);
