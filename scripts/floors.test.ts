@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join, relative, resolve } from "node:path";
 import { expect, test } from "vitest";
 
@@ -92,10 +92,15 @@ test("a section takes from another one only what draws nothing", () => {
   expect(foreign.filter(({ from, to }) => drawing.has(to) && !roofs.includes(from))).toEqual([]);
 });
 
-test("what the README of a folder names is there", () => {
+test("what the READMEs and docs name is there", () => {
   const code = files.map((file) => `${file}\n${textOf(file)}`).join("\n");
-  const names = everything
-    .filter((file) => file.endsWith("README.md"))
-    .flatMap((file) => [...textOf(file).matchAll(/`([a-z]+(?:[-/][a-z0-9]+)+)`/g)].map(([, name = ""]) => name));
-  expect(names.filter((name) => !code.includes(name.includes("/") ? `${name}.ts` : name))).toEqual([]);
+  const pages = [
+    ...everything.filter((file) => file.endsWith("README.md")).map((file) => join(source, file)),
+    ...readdirSync("docs").map((file) => join("docs", file)),
+  ];
+  const names = pages
+    .flatMap((page) => [...readFileSync(page, "utf8").matchAll(/`([a-z]+(?:[-/][a-z0-9]+)+)`/g)])
+    .map(([, name = ""]) => name);
+  const isThere = (name: string) => code.includes(name.includes("/") ? `${name}.ts` : name);
+  expect(names.filter((name) => !isThere(name) && !existsSync(name))).toEqual([]);
 });
