@@ -8,7 +8,7 @@ const me =
     Response.json({ id });
 const offline: Answer = () => Promise.reject(new TypeError("offline"));
 
-/** A server that gives these answers one after another. */
+/** A server that gives these answers, one for each request. */
 const serve = (...answers: Answer[]) => ({ fetcher: async () => answers.shift()?.() ?? Response.error() });
 
 const file =

@@ -7,11 +7,11 @@ import { ApiError, type Fetcher } from "../kit/request-json";
 import { createTickets } from "../kit/ticket";
 import { responseFileName } from "../store/attachment-file-name";
 
-/** Files of conversations are shown only to the account that the server confirms, before and after the download. */
+/** Shows files of conversations only to an account that the server confirms before and after the download. */
 
 const platformFetch: Fetcher = (url, options) => fetch(url, options);
 
-/** The connection is to blame, not the right to see the file. */
+/** The connection has failed. This says nothing about the right to see the file. */
 export const isTemporarilyUnavailable = (error: unknown): boolean =>
   isRecord(error) && error.temporarilyUnavailable === true;
 const unavailable = (text: string) => Object.assign(new Error(text), { temporarilyUnavailable: true });
@@ -23,13 +23,13 @@ const failAsLost = (): never => {
 
 const isBusy = ({ status }: Response) => status === 429 || status >= 500;
 
-/** A copy of the device, or a server that can't answer now, confirms nothing. */
+/** Fails for an answer that confirms nothing: the device's own copy, or a server that is unavailable now. */
 function requireServerAnswer(response: Response): void {
   if (isSavedCopy(response) || isBusy(response))
     throw unavailable("Подтверждение аккаунта временно недоступно. Повторите проверку после восстановления связи.");
 }
 
-/** The signed-in account, fresh from the server; fails when it is not the expected one. */
+/** Reads the signed-in account from the server; fails when it isn't the expected one. */
 export async function requireAttachmentOwner(
   expected: string | null,
   { fetcher = platformFetch }: { fetcher?: Fetcher } = {},
@@ -60,7 +60,7 @@ export interface AccountAttachment {
 export interface AttachmentLoadOptions {
   fetcher?: Fetcher;
   limit?: number;
-  /** How long the line may be silent. The whole file may take minutes. */
+  /** How long the connection may be silent. The whole file may take minutes. */
   silenceMs?: number;
 }
 
@@ -69,7 +69,7 @@ export async function loadAccountAttachment(
   { fetcher = platformFetch, limit = previewLimit, silenceMs = 20_000 }: AttachmentLoadOptions = {},
 ): Promise<AccountAttachment> {
   const owner = await requireAttachmentOwner(null, { fetcher });
-  const load = async (signal: AbortSignal, more: () => void): Promise<AccountAttachment> => {
+  const loadFile = async (signal: AbortSignal, more: () => void): Promise<AccountAttachment> => {
     const headers = { "x-quilba-account": owner };
     const options: RequestInit = { credentials: "same-origin", cache: "no-store", headers, signal };
     const response = await fetcher(url, options).catch(failAsLost);
@@ -78,12 +78,15 @@ export async function loadAccountAttachment(
     const blob = await readPreviewBody(response, limit, more).catch(failAsLost);
     return { owner, blob, name: responseFileName(response), mime: response.headers.get("content-type") ?? "" };
   };
-  const attachment = await withDeadline(silenceMs, load, lostConnection);
+  const attachment = await withDeadline(silenceMs, loadFile, lostConnection);
   await requireAttachmentOwner(owner, { fetcher });
   return attachment;
 }
 
-/** Whether the account may still see a file that this device has already: the server is asked for a single byte. */
+/**
+ * Checks whether the account may still see a file that this device already has. It asks the server for a single
+ * byte.
+ */
 export async function confirmAttachmentAccess(
   url: string,
   owner: string,
@@ -101,7 +104,7 @@ export async function confirmAttachmentAccess(
 
 export interface AttachmentAccessGuardOptions {
   getOwner: () => string | null;
-  /** Another value stands for another file on the screen. */
+  /** Changes with each file that is shown. */
   getVersion: () => unknown;
   verify?: (owner: string) => Promise<unknown>;
   onPending: () => void;
@@ -110,7 +113,7 @@ export interface AttachmentAccessGuardOptions {
   onUnavailable?: (error: unknown) => void;
 }
 
-/** Confirms the account of an open file anew whenever the page comes back. Only the newest check speaks. */
+/** Confirms the account of an open file again whenever the page comes back. Only the newest check has an effect. */
 export function createAttachmentAccessGuard({
   getOwner,
   getVersion,
@@ -141,7 +144,7 @@ export function createAttachmentAccessGuard({
       }
       if (isCurrent()) onVerified();
     },
-    /** The outcome of a running check no longer matters. */
+    /** Ignores the outcome of a running check. */
     invalidate: checks.expire,
     stop(): void {
       isStopped = true;

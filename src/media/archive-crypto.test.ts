@@ -24,7 +24,7 @@ test("the same file gives another archive each time", async () => {
 });
 
 test("an archive that another program has made opens", async () => {
-  // Node's crypto: salt of sevens, IV of nines
+  // made with Node's crypto; every byte of the salt is 7, and of the IV 9
   const archive =
     "UVVJTEJBMDEHBwcHBwcHBwcHBwcHBwcHCQkJCQkJCQkJCQkJmdtM5I+UOMFayjatu/VSBMDc0yEXdLoZdeutRrEdJdYn9hruCsZ23lTG1TdXFt4I";
   const bytes = Uint8Array.from(atob(archive), (sign) => sign.charCodeAt(0));

@@ -1,10 +1,10 @@
 import { reportFault } from "../kit/faults";
 /**
- * A file sealed by a password of its own. The archive begins with a header of 36 bytes, "QUILBA01", salt and IV; the
- * sealed bytes and their tag follow. The header is sealed with them: whoever changes it gets nothing back.
+ * A file sealed with a password. The archive begins with a header of 36 bytes: "QUILBA01", salt and IV. The
+ * encrypted bytes and their tag follow. The tag also covers the header, so a changed archive can't be opened.
  */
 
-/** The most that an archive holds. */
+/** The largest file that an archive can hold. */
 export const MAX_BYTES = 25 * 1024 * 1024;
 
 const magic = new TextEncoder().encode("QUILBA01");
@@ -12,7 +12,7 @@ const saltBytes = 16;
 const ivBytes = 12;
 const headerBytes = magic.length + saltBytes + ivBytes;
 
-/** What an archive is longer than its file. */
+/** How many bytes an archive is longer than its file. */
 export const extraBytes = headerBytes + 16;
 
 type Bytes = Uint8Array<ArrayBuffer>;

@@ -2,7 +2,7 @@ import { isAbort, messageOf } from "../kit/records";
 import { decryptArchive, encryptArchive, extraBytes, MAX_BYTES } from "./archive-crypto";
 import { saveBlob } from "./save-blob";
 
-/** The page of the personal archive: a file becomes an archive, or an archive its file. Nothing leaves the device. */
+/** The page of the personal archive, which turns a file into an archive and back. Nothing leaves the device. */
 
 const ways = {
   encrypt: {
@@ -31,7 +31,7 @@ function enable(isEnabled: boolean): void {
   for (const button of form.querySelectorAll("button")) button.disabled = !isEnabled;
 }
 
-function tell(text: string, isFailure = false): void {
+function showResult(text: string, isFailure = false): void {
   result.textContent = text;
   result.className = isFailure ? "form-error error" : "";
   result.scrollIntoView({ block: "nearest" });
@@ -42,15 +42,15 @@ async function run({ isNew, most, work, nameOf, prepared, advice }: (typeof ways
   const password = field("password").value;
   if (!file || file.size > most) throw new Error("Выберите файл в пределах лимита 25 МиБ");
   if (isNew && password !== field("confirm").value) throw new Error("Пароли не совпадают");
-  tell("Обрабатываем на устройстве…");
+  showResult("Обрабатываем на устройстве…");
   const bytes = await file.arrayBuffer().catch(() => {
     throw new Error("Не удалось прочитать файл. Выберите его ещё раз.");
   });
   const made = new File([await work(new Uint8Array(bytes), password)], nameOf(file.name), {
     type: "application/octet-stream",
   });
-  const isSaved = await saveBlob(made, made.name, tell);
-  tell(`${isSaved ? `${made.name} · Сохранено в выбранную вами папку.` : prepared} ${advice}`);
+  const isSaved = await saveBlob(made, made.name, showResult);
+  showResult(`${isSaved ? `${made.name} · Сохранено в выбранную вами папку.` : prepared} ${advice}`);
   field("password").value = "";
   field("confirm").value = "";
 }
@@ -64,10 +64,10 @@ form.onsubmit = async (event) => {
   try {
     await run(ways[pressed]);
   } catch (error) {
-    tell(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
+    showResult(isAbort(error) ? "Сохранение отменено." : messageOf(error), !isAbort(error));
   }
   form.ariaBusy = null;
   enable(true);
 };
-// pressed earlier, they would send the password with the address of the page
+// submitted before this script runs, the form would put the password into the page's address
 enable(true);

@@ -13,9 +13,9 @@ import type { videoCaptureRecovery } from "./video-capture-recovery";
 import { supportedVideoType } from "./video-recording";
 
 export interface AttachmentCameraOptions {
-  /** Closes when the photo or the film is in the composer. */
+  /** Closes when the photo or film has been attached. */
   dialog: HTMLDialogElement;
-  /** Ends with the dialog, and the camera with it. */
+  /** Ends with the dialog, and stops the camera. */
   life: Lifetime;
   target: AttachmentTarget;
   tell: (text: string) => void;
@@ -27,14 +27,14 @@ const modes = {
   video: { devices: "камере и микрофону", words: "Начать запись" },
 } as const;
 
-/** The camera inside the dialog "Прикрепить", for a photo or a film. */
+/** Takes photos and films with the camera inside the dialog "Прикрепить". */
 export function createAttachmentCamera(options: AttachmentCameraOptions) {
   const { dialog, life, target, tell } = options;
   const view = dialog.querySelector("[data-view]") as HTMLElement;
   const camera = createCamera();
   const openings = createTickets();
   let stream: MediaStream | null = null;
-  /** It sees, or is asked to. */
+  /** The camera is on, or was asked to turn on. */
   let isOn = false;
 
   function stop(): void {
@@ -43,16 +43,16 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
     camera.stop();
   }
 
-  // the film ends before its camera does
+  // owned first, so that it runs last: the film is finished before the camera stops
   life.own(stop);
   const film = createAttachmentFilm(options);
   life.own(
     bindAttachmentCaptureLifecycle({
       getCapture: () => ({ stream, recorder: film.recorder }),
       onIdleHidden() {
-        // whoever is choosing a place or a contact when somebody calls goes on with it afterwards
+        // a call doesn't interrupt somebody who is choosing a place or a contact
         const canWait = !isOn && !document.hidden;
-        // a film that is on its way into the composer closes the dialog itself
+        // a film that is still being attached closes the dialog when it is done
         if (!film.recorder && !canWait) dialog.close();
       },
       onRecordingStopped: () => tell("Запись остановлена при уходе в фон. Подготавливаем вложение."),
@@ -64,7 +64,7 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
     if (await target.attach(await takePhoto(video, "photo.jpg"))) dialog.close();
   }
 
-  /** Shows what it sees, and the button for it. */
+  /** Shows the picture of the camera, and the button that takes the photo or film. */
   async function open(mode: keyof typeof modes): Promise<void> {
     const { devices, words } = modes[mode];
     const opening = openings.take();
@@ -83,7 +83,7 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
       const button = view.querySelector("button") as HTMLButtonElement;
       const video = cameraPreview(opened);
       view.prepend(video);
-      // before its first frame there is nothing to take
+      // there is nothing to photograph before the first frame
       video.onloadeddata = () => {
         button.disabled = false;
       };
@@ -95,12 +95,12 @@ export function createAttachmentCamera(options: AttachmentCameraOptions) {
         } catch (error) {
           tell(messageOf(error));
         }
-        // as long as it sees something, there can be another try
+        // the camera still works, so another try is possible
         button.disabled = !opened.active;
       };
       await video.play();
     } catch (error) {
-      // a preview that made room for another one fails, too
+      // opening another preview makes this one fail, and that isn't an error
       if (life.ended || !opening.isCurrent()) return;
       fill(view, html``);
       tell(cameraFailure(error, devices));

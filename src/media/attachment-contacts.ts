@@ -16,7 +16,7 @@ const readContacts = (reply: unknown): Record<string, unknown>[] =>
 const searchable = ({ name, phone, email }: Record<string, unknown>) =>
   [name, phone, email].join("\n").toLocaleLowerCase("ru");
 
-/** Lets the person choose somebody from the address book. */
+/** Lets the user choose somebody from the address book. */
 export async function showContacts({ api, view, tell, isCurrent, onChosen }: AttachmentContactsOptions): Promise<void> {
   fill(view, html``);
   tell("Загружаем контакты…");

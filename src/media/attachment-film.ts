@@ -11,7 +11,10 @@ import { supportedVideoType, videoBitRates } from "./video-recording";
 
 const again = "Повторить прикрепление";
 
-/** A film for the open conversation. Whatever interrupts it, it is in the composer then, or offered there. */
+/**
+ * Records a film for the open conversation. If something interrupts the recording, it is attached all the same, or
+ * offered for recovery.
+ */
 export function createAttachmentFilm({
   dialog,
   life,
@@ -20,13 +23,13 @@ export function createAttachmentFilm({
   recovery = videoCaptureRecovery,
 }: AttachmentCameraOptions) {
   const items = dialog.querySelector(".attach-items") as HTMLElement;
-  /** From its first frame until the film has found its place. */
+  /** Set from the start of a recording until it is attached. */
   let recording: MediaRecording | null = null;
 
-  /** False when there is nothing to end. */
+  /** Answers false when nothing is being recorded. */
   function finish(): boolean {
     if (!recording) return false;
-    // its last frame stays in view
+    // the last frame stays visible while the film is attached
     dialog.querySelector("video")?.pause();
     recording.stop();
     tell("Завершаем запись и прикрепляем видео…");
@@ -58,7 +61,7 @@ export function createAttachmentFilm({
     }
   }
 
-  function begin(stream: MediaStream, copy: CaptureRecoveryHandle): MediaRecording {
+  function beginRecording(stream: MediaStream, copy: CaptureRecoveryHandle): MediaRecording {
     const onUnsaved = () => tell("Часть видео пока не сохранена. Не закрывайте приложение.");
     try {
       const quality = { mimeType: supportedVideoType(), ...videoBitRates(MediaLimits.cameraSeconds) };
@@ -70,7 +73,7 @@ export function createAttachmentFilm({
     }
   }
 
-  /** From the first press on the button to the film in the composer. Refuses with a sentence. */
+  /** Records from the first press on the button and attaches the film. Fails with a sentence for the user. */
   async function start(stream: MediaStream, button: HTMLButtonElement): Promise<void> {
     const { owner, scope, target: chat } = target.place;
     if (!owner || !chat) throw new Error("Откройте переписку заново для безопасного сохранения видео");
@@ -78,9 +81,9 @@ export function createAttachmentFilm({
     const running = createLifetime();
     let film: File;
     try {
-      // the dialog or the camera was closed meanwhile
+      // the dialog or the camera was closed while the copy was being prepared
       if (life.ended || !stream.active) return;
-      recording = begin(stream, copy);
+      recording = beginRecording(stream, copy);
       void keepScreenOn(running);
       const timer = setTimeout(finish, MediaLimits.cameraSeconds * 1000);
       running.own(() => clearTimeout(timer));
@@ -88,7 +91,7 @@ export function createAttachmentFilm({
       items.inert = true;
       button.textContent = "Остановить и прикрепить";
       button.onclick = finish;
-      // the second press of a quick hand is not meant to end it
+      // a double tap must not end the recording that it has started
       await recording.begun;
       button.disabled = false;
       film = (await recording.ended).file;

@@ -14,7 +14,7 @@ const items = [
 
 export type AttachmentItem = (typeof items)[number][0];
 
-/** `data-view` has room for the camera or the contacts. */
+/** `data-view` is the place for the camera, the contacts or the map. */
 export const attachmentMenuMarkup = (): Markup => html`<dialog class="sheet attach" aria-label="Прикрепить">
   <h2>Прикрепить</h2>
   <div class="attach-items">${items.map(
@@ -27,7 +27,7 @@ export const attachmentMenuMarkup = (): Markup => html`<dialog class="sheet atta
 
 const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
-/** Somebody from the address book, as a message tells of him. */
+/** A contact as the text of a message. */
 export function contactDraft(contact: Record<string, unknown>): string {
   const [name, phone, email] = [contact.name, contact.phone, contact.email].map(textOf) as [string, string, string];
   const isValid = name && name.length <= 100 && phone.length <= 40 && email.length <= 254 && (phone || email);

@@ -1,10 +1,10 @@
 import type { ChatAddress } from "../model/chat-address";
 
-/** The message field of the open conversation, as the dialog over it sees it. */
+/** The message field of the open conversation, for the dialog that attaches something to it. */
 
 const mostTextLength = 4000;
 
-/** Null when there is no conversation to write into. */
+/** Null when no conversation is open. */
 export function findAttachmentTarget(page = document) {
   const text = page.querySelector<HTMLTextAreaElement>("#messageInput");
   const files = page.querySelector<HTMLInputElement>("#chatUpload");
@@ -13,13 +13,13 @@ export function findAttachmentTarget(page = document) {
   const { owner = "", scope = "", target = "" } = form.dataset;
 
   return {
-    /** Whose conversation it is, and which one. */
+    /** The account and the conversation. */
     place: { owner, scope: scope as ChatAddress["scope"], target },
 
-    /** A conversation that is opened anew has another field. */
+    /** Opening the conversation again creates another field. */
     isCurrent: () => form.isConnected,
 
-    /** Opens the system's own choice. */
+    /** Opens the system's file chooser. */
     choose(accept: string): void {
       files.removeAttribute("capture");
       files.accept = accept;
@@ -30,10 +30,10 @@ export function findAttachmentTarget(page = document) {
       form.querySelector<HTMLElement>("#chatEmoji")?.click();
     },
 
-    /** Answers whether the file stands in the composer, safe on the device. */
+    /** Answers whether the file is in the message field and stored on the device. */
     attach: async (file: File): Promise<boolean> => (await files.quilbaAttachFile?.(file)) ?? false,
 
-    /** False: the message would be too long. */
+    /** Answers false when the message would become too long. */
     addText(added: string): boolean {
       if (text.value.length + added.length + 1 > mostTextLength) return false;
       text.value += text.value ? `\n${added}` : added;

@@ -1,7 +1,7 @@
 import { elementOf, html } from "../kit/html";
 import { jpegOf } from "./jpeg";
 
-/** What the camera sees now; nothing is heard of it. */
+/** Shows the camera's picture without its sound. */
 export function cameraPreview(stream: MediaStream): HTMLVideoElement {
   const video = elementOf(html`<video autoplay muted playsinline></video>`) as HTMLVideoElement;
   video.muted = true;
@@ -9,7 +9,7 @@ export function cameraPreview(stream: MediaStream): HTMLVideoElement {
   return video;
 }
 
-/** The frame on the screen, no wider than that. */
+/** Takes the current frame as a photo of at most this width. */
 export async function takePhoto(
   video: HTMLVideoElement,
   name: string,

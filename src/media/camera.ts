@@ -3,7 +3,7 @@ import { messageOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 import { type MediaKind, mediaPermissionMessage } from "./media-access";
 
-/** The camera of this device, as whoever takes a photo or films uses it. */
+/** Opens and releases the camera and the microphone of this device. */
 
 export function releaseStream(stream: MediaStream | null | undefined): void {
   for (const track of stream?.getTracks() ?? []) track.stop();
@@ -12,7 +12,7 @@ export function releaseStream(stream: MediaStream | null | undefined): void {
 export interface CameraOptions {
   getUserMedia?: (wanted: MediaStreamConstraints) => Promise<MediaStream>;
   timeoutMs?: number;
-  /** The sentence when nobody has answered in time. */
+  /** The error text when the user hasn't answered in time. */
   late?: string;
 }
 
@@ -21,7 +21,10 @@ async function askDevice(wanted: MediaStreamConstraints): Promise<MediaStream> {
   return navigator.mediaDevices.getUserMedia(wanted);
 }
 
-/** One stream at a time. What comes when nobody waits for it any more is released at once: no camera goes on looking. */
+/**
+ * Holds one stream at a time. A stream that opens after nobody needs it any more is released at once, so that the
+ * camera doesn't stay on.
+ */
 export function createCamera({
   getUserMedia = askDevice,
   timeoutMs = 20_000,
@@ -39,7 +42,7 @@ export function createCamera({
   return {
     stop,
 
-    /** Null when it was stopped, or opened anew, before it came. */
+    /** Null when the camera was stopped, or opened again, before this stream was ready. */
     async open(wanted: MediaStreamConstraints): Promise<MediaStream | null> {
       stop();
       const request = requests.take();
@@ -62,7 +65,7 @@ export function createCamera({
 
 export const isRefusal = (error: unknown): boolean => error instanceof DOMException && error.name === "NotAllowedError";
 
-/** Our own errors have a sentence, those of the platform a name. */
+/** The text for a failed camera: our own errors already have a sentence, those of the platform only a name. */
 export function cameraFailure(error: unknown, kind: MediaKind = "камере"): string {
   if (!(error instanceof DOMException)) return messageOf(error);
   return isRefusal(error) && kind === "камере"

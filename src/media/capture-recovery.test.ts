@@ -11,7 +11,7 @@ const chat = ["anna", "chat", "boris"] as const;
 let name = "";
 let device: OfflineStore;
 let now = 1_000_000;
-/** Every window has a device store of its own. */
+/** Every window has its own connection to the device store. */
 const openWindow = () => {
   const store = createOfflineStore({ name });
   return { voice: createVoiceRecoveryStore(store), video: createVideoCaptureRecovery(store, { clock: () => now }) };

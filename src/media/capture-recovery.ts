@@ -2,20 +2,23 @@ import type { Chain } from "../kit/chain";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 
 /**
- * A recording lives in the memory of the page until it is in the composer. A copy on the device follows it meanwhile, so
- * that a crash costs its last seconds only.
+ * A recording exists only in the memory of the page until it is attached. Meanwhile a copy on the device is updated,
+ * so that a crash costs only the last seconds.
  */
 export interface CaptureRecoveryHandle<Copy = unknown> {
-  /** Makes this snapshot the copy. False: another recording has taken its place, or the account has changed. */
+  /**
+   * Replaces the copy by this snapshot. Answers false when another recording has taken its place or the account has
+   * changed.
+   */
   checkpoint(file: Blob): Promise<boolean>;
-  /** The recording has ended, and its copy stays. */
+  /** Ends the recording and keeps its copy. */
   finish(): Promise<Copy | null>;
-  /** The recording is safe elsewhere, or nobody wants it: its copy goes. Also after `finish`. */
+  /** Removes the copy, because the recording is safe elsewhere or not wanted. It may be called after `finish`. */
   discard(): Promise<boolean>;
 }
 
 export interface CaptureSteps<Copy> extends Pick<CaptureRecoveryHandle<Copy>, "finish" | "discard"> {
-  /** Of this recording; each of its revisions begins with it. */
+  /** The id of this recording. Each revision of its copy begins with it. */
   token: string;
   save(file: Blob, revision: string): Promise<boolean>;
 }
@@ -25,13 +28,13 @@ export const isRecording = (file: Blob, kind: "audio" | "video"): boolean =>
 
 const lockOf = (token: string) => `quilba-recording-${token}`;
 
-/** Whether a window still records what this revision is a copy of. It ends with the recording, and with its window. */
+/** Whether some window is still making the recording that this revision is a copy of. */
 export async function isBeingRecorded(revision: string): Promise<boolean> {
   const { held = [] } = await navigator.locks.query();
   return held.some(({ name }) => name === lockOf(revision.split(":")[0] ?? ""));
 }
 
-/** Takes the steps one after another, and no snapshot after the end. */
+/** Runs the steps of one recording in order, and takes no snapshot after its end. */
 export function createCaptureHandle<Copy>(
   queue: Chain,
   { token, save, finish, discard }: CaptureSteps<Copy>,
@@ -42,7 +45,7 @@ export function createCaptureHandle<Copy>(
   const ended = new Promise<void>((resolve) => {
     end = resolve;
   });
-  // other windows don't offer the copy meanwhile
+  // while this lock is held, other windows don't offer to recover the copy
   void navigator.locks.request(lockOf(token), () => ended);
   return {
     async checkpoint(file) {

@@ -5,9 +5,9 @@ import { loadYandexMaps, type MapCoordinates, type MapsAccess, openMap, type Yan
 
 export interface ChatLocationOptions {
   api: (path: string) => Promise<unknown>;
-  /** Adds a text to the message that is being written. */
+  /** Adds text to the message that is being written. */
   append: (text: string) => void;
-  /** Goes on to a place that is shared for some time. */
+  /** Opens the form that shares the position for some time. */
   shareLive?: () => void;
   isCurrent?: () => boolean;
   geolocation?: Pick<Geolocation, "getCurrentPosition">;
@@ -32,7 +32,7 @@ const view = html`<h3>Местоположение</h3>
 
 const dot = () => elementOf(html`<span class="place-point" role="img" aria-label="Выбранная точка">●</span>`);
 
-/** Lets the person choose a place for his message. Answers what closes the view. */
+/** Lets the user choose a place for a message. Returns a function that closes the view. */
 export function mountChatLocation(
   root: HTMLElement,
   { api, append, shareLive, isCurrent = () => true, geolocation = navigator.geolocation }: ChatLocationOptions,

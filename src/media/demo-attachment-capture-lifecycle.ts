@@ -6,13 +6,13 @@ export interface AttachmentCaptureLifecycleOptions {
   document?: Document;
   events?: EventTarget;
   getCapture: () => { stream: MediaStream | null; recorder: MediaRecorder | null };
-  /** Nothing was being recorded. */
+  /** Called when the page is left while nothing is being recorded. */
   onIdleHidden: () => void;
   onRecordingStopped?: () => void;
   onError?: () => void;
 }
 
-/** The camera looks only while somebody looks at the page: it ends when the page is out of sight or left, or a call begins. */
+/** Stops the camera when the page is hidden or left, or when a call begins. */
 export function bindAttachmentCaptureLifecycle({
   document: page = document,
   events = window,

@@ -7,14 +7,17 @@ import { mediaExportName } from "./media-export-name";
 import { bindNativeAttachmentDownloads, nativeAttachmentViewer } from "./message-download-route";
 import { saveNativeDocument } from "./native-document-save";
 
-/** Saving on the device: through the shell of tests/native-shell, a save-file picker, or a download. */
+/**
+ * Saves files on the device in the three possible ways: through the shell of tests/native-shell, with a save-file
+ * picker, or as a download.
+ */
 
 const piece = 192 * 1024;
 const bytes = (size: number) => Uint8Array.from({ length: size }, (_, at) => (at * 7) % 251);
 const digest = async (file?: Blob) => bytesDigest((await file?.arrayBuffer()) ?? new ArrayBuffer());
 const clip = (size: number) => new File([bytes(size)], "клип.mp4", { type: "Video/MP4; codecs=avc1" });
 
-/** Reads from this device only, in ranges. */
+/** A file that can be read only in ranges, as those that the device keeps in parts. */
 const chunked = (size: number, name = "клип.mp4") =>
   new ChunkedUploadSource({
     size,
@@ -53,7 +56,7 @@ test.each([
 ] as const)("a choice that ends as %s is no save", async (answer, message) => {
   documents().answer = answer;
   await expect(saveNativeDocument(clip(5), "a")).rejects.toThrow(message);
-  // the next one can begin
+  // the chooser is free again for the next file
   documents().answer = "saved";
   await saveNativeDocument(clip(5), "a");
 });
@@ -88,7 +91,7 @@ test("128 MiB are the most, and an older shell saves nothing", async () => {
   await expect(saveNativeDocument(clip(1), "a")).rejects.toThrow("Нативное сохранение недоступно");
 });
 
-/** A place in the private file system of the page stands for the one that a person picks. */
+/** A file in the page's private file system stands for the one that a user picks. */
 async function pickedFile(): Promise<FileSystemFileHandle> {
   const folder = await navigator.storage.getDirectory();
   return folder.getFileHandle("picked", { create: true });
@@ -170,7 +173,7 @@ test("a save link of a message leads to the viewer in the shell, and stays a dow
   const unbind = bindNativeAttachmentDownloads({ locationObject: place, getDevice: () => device });
   const link = Object.assign(document.createElement("a"), { href: `${file}&download=1`, className: "media-download" });
   document.body.append(link);
-  /** True: the browser goes on. */
+  /** Presses the link; answers true when the browser continues with its own download. */
   const press = (keys: MouseEventInit = {}) => {
     const event = new MouseEvent("click", { bubbles: true, cancelable: true, ...keys });
     window.addEventListener("click", () => event.defaultPrevented || opened.push("browser"), { once: true });

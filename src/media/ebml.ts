@@ -1,4 +1,4 @@
-/** The elements that WebM files consist of. */
+/** The ids of elements in WebM files. */
 
 export const ebml = {
   header: 0x1a45dfa3,
@@ -21,23 +21,23 @@ export const ebml = {
 };
 
 /**
- * Goes from one element of a file to the next and holds what stands before its content. One cursor serves for all of
- * them: a film has tens of thousands, and making something for each takes longer than reading it.
+ * Goes through the elements of a file one by one, and holds the header of the current one. It is reused for all
+ * elements: a film has tens of thousands, and an object for each would take longer than reading it.
  */
 export class ElementCursor {
-  /** The raw bytes as a number, with the marker of their length. */
+  /** The id as it stands in the file, including its length marker. */
   id = 0;
   start = 0;
-  /** Where the field with the size begins. */
+  /** The offset of the size field. */
   sizeAt = 0;
   data = 0;
-  /** The size is not stated: the element runs to the end of what holds it. */
+  /** The file doesn't state the size: the element extends to the end of its parent. */
   isOpenEnded = false;
   end: number;
 
   constructor(
     readonly bytes: Uint8Array,
-    /** How many elements may be read, with all that are inside them. */
+    /** How many elements may still be read, including nested ones. */
     readonly budget: { left: number },
     start = 0,
     readonly limit = bytes.length,
@@ -45,10 +45,10 @@ export class ElementCursor {
     this.end = start;
   }
 
-  /** Reads the element at this place, wherever it ends. False when the file is over before its content begins. */
+  /** Reads the element at this offset. Answers false when the file ends before its content begins. */
   read(start: number): boolean {
     const { bytes } = this;
-    // the zero bits that a number begins with tell how many bytes follow the first one
+    // the number of leading zero bits says how many bytes follow the first one
     let first = bytes[start] ?? 1;
     if (first === 0) throw new RangeError("an id of more than 8 bytes");
     let length = Math.clz32(first) - 23;
@@ -78,7 +78,7 @@ export class ElementCursor {
     return data <= bytes.length;
   }
 
-  /** False behind the last element. Whatever is wrong with the next one is an error. */
+  /** Goes to the next element; answers false at the end, and fails for a broken element. */
   next(): boolean {
     if (this.end >= this.limit) return false;
     this.budget.left -= 1;
@@ -88,7 +88,7 @@ export class ElementCursor {
     return true;
   }
 
-  /** A cursor before the first element inside this one. */
+  /** Returns a cursor for the elements inside this one. */
   enter(): ElementCursor {
     return new ElementCursor(this.bytes, this.budget, this.data, this.end);
   }

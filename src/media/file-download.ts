@@ -3,11 +3,11 @@ import { isRecord } from "../kit/records";
 import { readFailed } from "../kit/request-json";
 
 /**
- * The links that save the file of a message. Each is followed in a frame of its own: instead of a file there may come a
- * refusal, which would take the place of the whole app.
+ * Saves files of messages. Each download runs in a frame of its own, because a refusal from the server would
+ * otherwise replace the whole app.
  */
 
-/** Longer than any line needs to begin a file. From then on the browser loads it without the frame. */
+/** After this time the frame is removed. The download has begun by then, and goes on without it. */
 const frameMs = 600_000;
 
 function refusalIn({ contentDocument }: HTMLIFrameElement): string {
@@ -17,7 +17,7 @@ function refusalIn({ contentDocument }: HTMLIFrameElement): string {
     if (isRecord(reply) && typeof reply.error === "string" && reply.error) return reply.error;
   } catch (error) {
     reportFault(error);
-    // a page of the browser itself, or of a proxy
+    // the frame shows a page of the browser or of a proxy, which can't be read
   }
   return readFailed;
 }
@@ -27,7 +27,7 @@ function download(address: string, notice: (text: string) => void): void {
   frame.hidden = true;
   frame.src = address;
   const timer = setTimeout(() => frame.remove(), frameMs);
-  // a file is no page: only a refusal is
+  // a download loads no page into the frame, so a loaded page is a refusal
   frame.onload = () => {
     if (frame.contentWindow?.location.href === "about:blank") return;
     clearTimeout(timer);
@@ -37,7 +37,7 @@ function download(address: string, notice: (text: string) => void): void {
   document.body.append(frame);
 }
 
-/** What somebody else has done with the press, or the browser does with a held key, stays as it is. */
+/** Ignores clicks that something else has handled, and those with a modifier key, which the browser handles. */
 export function bindFileDownloads(notice: (text: string) => void): void {
   document.addEventListener("click", (event) => {
     const link =

@@ -5,7 +5,7 @@ import { fallbackFileName } from "../store/attachment-file-name";
 import { office } from "./office-preview";
 import type { PreviewStage } from "./preview-stage";
 
-/** Shows what a browser can show without running anything that the file brings. */
+/** Shows the formats that a browser can display without running code from the file. */
 
 const typesByExtension: Record<string, string> = {
   pdf: "application/pdf",
@@ -23,7 +23,7 @@ const texts = new Set(["txt", "csv", "json", "md", "log"]);
 const mostText = 500_000;
 
 const isPicture = (type: string) => /^image\/(jpeg|png|gif|webp|avif|bmp)$/.test(type);
-/** A type that ends with "+xml" is a page, whatever it begins with. */
+/** A type that ends with "+xml" is a document, even if it begins with "audio/". */
 const isRecording = (type: string) => /^(audio|video)\/[\w.-]+$/.test(type);
 
 export const tooLargeToShow =
@@ -41,8 +41,8 @@ function kindOf(file: File): { extension: string; type: string } {
 }
 
 /**
- * The file for an address of its own, which anybody can open in a tab: there a page from a stranger would be a page of
- * this app. What the browser might run goes as plain bytes.
+ * The file in a form that is safe at an address of its own. Anybody can open that address in a tab, where a web page
+ * from a stranger would run as a page of this app; so such files get the type of plain bytes.
  */
 export function addressable(file: File): Blob {
   const { type } = kindOf(file);
@@ -52,13 +52,13 @@ export function addressable(file: File): Blob {
 
 const isPdf = async (file: File): Promise<boolean> => (await file.slice(0, 5).text()) === "%PDF-";
 
-/** `address` is the one of `addressable`. */
+/** `address` is the object URL of `addressable(file)`. */
 export async function previewFile(file: File, address: string, stage: PreviewStage): Promise<void> {
   const { area, tell, life } = stage;
   const { name } = file;
   const { extension, type } = kindOf(file);
 
-  function show(markup: Markup, note = "", failure = ""): void {
+  function showElement(markup: Markup, note = "", failure = ""): void {
     const element = elementOf(markup);
     element.onerror = () => {
       if (life.ended) return;
@@ -72,16 +72,16 @@ export async function previewFile(file: File, address: string, stage: PreviewSta
   if (file.size > previewLimit) tell(`${name} · ${tooLargeToShow}`);
   else if (extension === "docx" || extension === "xlsx") await office(file, extension, stage);
   else if ((type === "application/pdf" || extension === "pdf") && (await isPdf(file))) {
-    // the browser's own viewer doesn't run in a sandbox, and takes nothing but this type
+    // the browser's PDF viewer doesn't work in a sandbox, so the type is fixed to PDF
     const pdf = URL.createObjectURL(file.slice(0, file.size, "application/pdf"));
     life.own(() => URL.revokeObjectURL(pdf));
     if (!life.ended)
-      show(
+      showElement(
         html`<iframe title="PDF" src="${pdf}"></iframe>`,
         " · Если PDF не отображается, сохраните его и откройте на устройстве.",
       );
   } else if (isPicture(type))
-    show(
+    showElement(
       html`<img src="${address}" alt="${name}">`,
       "",
       "Изображение не поддерживается браузером. Сохраните оригинал.",
@@ -90,7 +90,7 @@ export async function previewFile(file: File, address: string, stage: PreviewSta
     const player = type.startsWith("audio/")
       ? html`<audio controls controlslist="nodownload noplaybackrate" src="${address}"></audio>`
       : html`<video controls playsinline src="${address}"></video>`;
-    show(player, "", "Кодек не поддерживается браузером. Сохраните оригинал.");
+    showElement(player, "", "Кодек не поддерживается браузером. Сохраните оригинал.");
   } else if (texts.has(extension)) {
     const text = await file.text();
     if (life.ended) return;

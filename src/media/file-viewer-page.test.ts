@@ -68,7 +68,7 @@ test.each<[name: string, type: string, content: BlobPart, element: string | unde
   pick(new File([content], name, { type }));
   await expect.poll(status).toMatch(expected);
   expect(shown()).toBe(element);
-  // whatever it is, it can be saved, and its address is no page of this app
+  // every file can be saved, and none opens as a page of this app
   expect([save().hidden, save().download]).toEqual([false, name]);
   const reply = await fetch(save().href);
   expect(reply.headers.get("content-type") ?? "").toMatch(
@@ -89,7 +89,7 @@ test("a file without a telling name is known by its type", async () => {
 
 const source = "/api/chat-file?scope=chat&target=c&message=m";
 
-/** A server that knows this account and this photo; `line` says how it answers now. */
+/** A server that knows this account and this photo. Changing `line` changes how it answers. */
 async function conversation(line: { owner?: string; delayMs?: number; isOff?: boolean; isClosed?: boolean } = {}) {
   const photo = await picture();
   const calls: string[] = [];
@@ -172,7 +172,7 @@ test("a file without a copy is hidden while nobody can confirm who looks", async
   expect([find("#view").hidden, save().hidden]).toEqual([false, false]);
 });
 
-/** The device has sent this file itself, in parts. */
+/** A large file that was sent from this device and is kept in parts. */
 const sentParts = (size: number) => {
   const readRange = async (start: number, end: number) => new Uint8Array(end - start).fill(7).buffer;
   const file = new ChunkedUploadSource({ size, name: "Юбилей.mp4", type: "video/mp4", readRange });
@@ -192,7 +192,7 @@ test("without a network a large file that was sent can be saved, by a place or a
   await expect.poll(status).toBe("Юбилей.mp4 · Сохранён на этом устройстве. Доступен без сети.");
   expect([shown(), save().hidden, button("Скачать через браузер")?.hidden]).toEqual([undefined, false, false]);
   save().click();
-  // the browser opens its window for a press, not for what comes after it
+  // the browser opens its file picker only during the press itself
   expect(picker).toHaveBeenCalledOnce();
   expect(button("Отменить сохранение")?.hidden).toBe(false);
   await expect.poll(status).toBe("Файл сохранён в выбранную папку.");

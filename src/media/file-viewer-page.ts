@@ -20,15 +20,15 @@ import { readSavedChatFile, type SavedChatFile } from "./saved-chat-file";
 import { createViewerStage } from "./viewer-stage";
 
 export interface FileViewerOptions {
-  /** The address of a file of a conversation. */
+  /** The address of a file in a conversation. */
   source?: string | null;
   fetcher?: Fetcher;
-  /** The copy that this device has of such a file. */
+  /** Reads the copy of the file that this device keeps. */
   readSaved?: (url: URL, owner?: string) => Promise<SavedChatFile | null>;
-  /** The large file that was sent from this device. */
+  /** Reads a large file that was sent from this device. */
   openParts?: (url: URL, owner?: string) => Promise<Pick<LocalLargeAttachment, "owner" | "file"> | null>;
   device?: QuilbaDocumentSave;
-  /** How long the server may take before the device's copy is shown. */
+  /** How long to wait for the server before the device's copy is shown. */
   patienceMs?: number;
 }
 
@@ -37,20 +37,21 @@ async function openSentParts(url: URL, owner?: string): Promise<LocalLargeAttach
   return createLocalLargeAttachmentAccess().load(url, owner);
 }
 
-/** The most that the browser may be given from the memory of this page. */
+/** The largest file that is put together in memory for a download. */
 const mostDownloadBytes = 32 * 1024 * 1024;
 
 const ownerKey = "quilba-offline-owner";
 
-/** Null: no file of a conversation lies there. */
+/** Null when the address isn't that of a file in a conversation. */
 function parseSource(source: string): URL | null {
   const url = URL.canParse(source, location.origin) ? new URL(source, location.origin) : null;
   return url?.origin === location.origin && url.pathname === "/api/chat-file" ? url : null;
 }
 
 /**
- * The page that shows a file. One of a conversation stays bound to the account that it was opened for: whenever the page
- * comes back, or another window changes the account, that is asked again. One that was picked on this device stays here.
+ * The page that shows a file. A file from a conversation belongs to the account for which it was opened: the page
+ * checks that again whenever it comes back or another window changes the account. A file that the user picks on this
+ * device is never sent anywhere.
  */
 export function startFileViewer({
   source = new URLSearchParams(location.search).get("source"),
@@ -66,7 +67,10 @@ export function startFileViewer({
   page.own(stage.clear);
   const openings = createTickets();
   const url = source ? parseSource(source) : null;
-  /** The network or the sign-in was missing: the next return of the page or the network asks again. */
+  /**
+   * The file couldn't be opened without network or sign-in, so it is tried again when the page or the network comes
+   * back.
+   */
   let isMissing = false;
 
   function deny(error: unknown): void {
@@ -74,7 +78,10 @@ export function startFileViewer({
     stage.deny(isTemporarilyUnavailable(error) ? new Error("Этот файл не сохранён для чтения без сети") : error);
   }
 
-  /** The device has the file: the server only says whether it may be shown. Without an answer in time the device decides. */
+  /**
+   * Opens the copy on the device after asking the server whether it may be shown. If the server doesn't answer in
+   * time, the copy is shown.
+   */
   async function openCopy(opening: Ticket, address: URL, { file, owner }: SavedChatFile): Promise<void> {
     const answer = confirmAttachmentAccess(address.href, owner, { fetcher }).catch((error) => {
       if (!isTemporarilyUnavailable(error)) throw error;
@@ -92,7 +99,7 @@ export function startFileViewer({
     else stage.offerDownload(address, owner, name);
   }
 
-  /** Without the server's answer the device may still have what it has sent. */
+  /** When the server can't answer, offers the parts of a large file that was sent from this device. */
   async function offerParts(opening: Ticket, address: URL, error: unknown): Promise<void> {
     const parts = isTemporarilyUnavailable(error) && (await openParts(address));
     if (!parts) throw error;
@@ -114,7 +121,10 @@ export function startFileViewer({
     }
   }
 
-  /** Whether the file may still be shown to this account. Without a network the device's word counts, for what it keeps. */
+  /**
+   * Checks whether this account may still see the file. Without a network, a copy that the device keeps for the
+   * account is enough.
+   */
   async function confirm(owner: string): Promise<void> {
     try {
       await requireAttachmentOwner(owner, { fetcher });
@@ -160,7 +170,7 @@ export function startFileViewer({
       event.preventDefault();
       return saveParts();
     }
-    // otherwise the browser's own download goes ahead
+    // without the shell, the browser's own download continues
     if (!shown?.file || shown.file.size > mostNativeBytes || !supportsNativeDocumentSave(device)) return;
     event.preventDefault();
     const { file, life, owner } = shown;
@@ -188,11 +198,11 @@ export function startFileViewer({
   });
 
   page.listen(window, "online", comeBack);
-  // Back revives the page as it was
+  // Back can revive the page in its old state
   page.listen(window, "pageshow", ({ persisted }: PageTransitionEvent) => {
     if (persisted) comeBack();
   });
-  // whoever has only read in the frame of a document was here all the time
+  // leaving the frame of a document also fires "focus", though the user was on the page all the time
   let wasInFrame = false;
   page.listen(window, "blur", () => {
     wasInFrame = document.activeElement instanceof HTMLIFrameElement;

@@ -1,5 +1,5 @@
 import { startFileViewer } from "./file-viewer-page";
 
 startFileViewer();
-// like the arrow in the head: to where the person was in the app
+// leads to the app, like the arrow in the head of the page
 window.quilbaBack = async () => location.assign("/app");

@@ -8,24 +8,26 @@ import { saveBlob } from "./save-blob";
 
 export interface KeptFileSavingOptions {
   device?: QuilbaDocumentSave;
-  /** Ends when another file is shown: nothing of this one is saved any more. */
+  /** Ends when another file is shown: this one is no longer saved then. */
   life: Lifetime;
   signal: AbortSignal;
-  /** Fails unless the file may still be given to whoever asks for it. */
+  /** Fails when the user may no longer have the file. */
   confirm: () => Promise<unknown>;
   tell: (text: string) => void;
-  /** Past the choice of a place. */
+  /** Saves as a download instead of asking for a place. */
   isDownload?: boolean;
 }
 
-/** Saves a file that this device keeps in parts, and says how far it is. Called right from a press. */
+/**
+ * Saves a file that this device keeps in parts, and reports the progress. It has to be called directly from a press.
+ */
 export async function saveKeptFile(
   source: ChunkedUploadSource,
   { device, life, signal, confirm, tell, isDownload = false }: KeptFileSavingOptions,
 ): Promise<void> {
   const ended = new AbortController();
   life.own(() => ended.abort());
-  // asked once; every piece waits for the answer
+  // asked only once: every piece waits for the same answer
   const confirmed = confirm();
   confirmed.catch(unheard);
   try {

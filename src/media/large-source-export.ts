@@ -4,24 +4,24 @@ import { isUploadSource, type UploadSource } from "../outbox/upload-source";
 import { type NativeSave, type NativeSaveOptions, saveCancelled, saveNativeDocument } from "./native-document-save";
 import { mostNativeBytes, supportsNativeDocumentSave } from "./native-saver";
 
-/** Writes a file to the device that is too large to be held in memory, by the best way that this device has. */
+/** Writes a file that is too large for memory to the device, in the best way that the browser offers. */
 
 type SaveFilePicker = (options: { suggestedName: string }) => Promise<FileSystemFileHandle>;
 
 export interface LargeExportOptions extends Omit<NativeSaveOptions, "timeoutMs"> {
-  /** Runs before every step, and ends the export by an error: the account may have changed. */
+  /** Runs before every step. It ends the export by failing, for example when the account has changed. */
   check?: () => Promise<unknown>;
   picker?: SaveFilePicker | null;
   /** Hands a finished file to the browser as a download. */
   download?: (blob: Blob, name: string) => void;
-  /** The most that the last way may hold. */
+  /** The largest file that can be downloaded from memory. */
   maxBufferedBytes?: number;
 }
 
 export type LargeExport =
   | ({ method: "native" } & NativeSave)
   | { method: "picker"; saved: true }
-  /** Nobody tells whether a download ends well. */
+  /** A browser doesn't report whether a download has succeeded. */
   | { method: "download"; requested: true; saved: false };
 
 const pieceBytes = 256 * 1024;
@@ -31,7 +31,7 @@ const browserPicker = (): SaveFilePicker | null => {
   return showSaveFilePicker ? (options) => showSaveFilePicker.call(window, options) : null;
 };
 
-/** Called right from a press: without one as its cause the browser opens no window to choose a place. */
+/** It has to be called directly from a press: otherwise the browser doesn't open the window that asks for a place. */
 export async function exportLargeSource(
   source: UploadSource,
   name: string,

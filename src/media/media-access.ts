@@ -1,21 +1,21 @@
 import { askDevice, askDeviceRecord, shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 
-/** Whether this device lets the app use its microphone and its camera, and in which words to say why not. */
+/** Whether the device lets the app use microphone and camera, and how to explain a refusal. */
 
-/** As it follows "Доступ к". */
+/** Russian, as it follows "Доступ к". */
 export type MediaKind = "микрофону" | "камере" | "камере и микрофону" | "микрофону и камере";
 
 export const needsMicrophone = (kind: MediaKind): boolean => kind.includes("микрофон");
 export const needsCamera = (kind: MediaKind): boolean => kind.includes("камер");
 
-/** What is exactly true for everything that this kind needs; so with false for anything of it. */
+/** Whether all devices of this kind have access. */
 const everyNeeded = (kind: MediaKind, access: Record<string, unknown>) =>
   (!needsMicrophone(kind) || access.microphone === true) && (!needsCamera(kind) || access.camera === true);
 const anyRefused = (kind: MediaKind, access: Record<string, unknown>) =>
   (needsMicrophone(kind) && access.microphone === false) || (needsCamera(kind) && access.camera === false);
 
-/** What the Android shell answers; null in a browser, and in a shell that doesn't tell. */
+/** The permissions that the Android shell reports; null in a browser or an old shell. */
 export const readMediaAccess = () => askDeviceRecord(window.QuilbaDevice, "mediaAccessState");
 
 export const isGranted = (kind: MediaKind, access: Record<string, unknown> | null): boolean =>
@@ -24,7 +24,7 @@ export const isGranted = (kind: MediaKind, access: Record<string, unknown> | nul
 const nameOf = (failure: unknown): string =>
   isRecord(failure) && typeof failure.name === "string" ? failure.name : "";
 
-/** Why a request for the microphone or the camera has failed. */
+/** Explains why a request for microphone or camera has failed. */
 export function mediaPermissionMessage(kind: MediaKind = "микрофону", failure?: unknown): string {
   switch (nameOf(failure)) {
     case "NotFoundError":
@@ -49,7 +49,7 @@ const readVersion = () => String(askDevice(window.QuilbaDevice, "version") || sh
 
 const flag = (value: unknown): string => (value === true ? "разрешён" : value === false ? "не разрешён" : "нет ответа");
 
-/** One line for whoever helps from afar. */
+/** One line that users can send to the support. */
 export function mediaDiagnostic(failure?: unknown): string {
   const { microphone, camera, webView } = readMediaAccess() ?? {};
   const inside = typeof webView === "string" && webView ? webView : "нет ответа";

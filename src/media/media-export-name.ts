@@ -1,6 +1,6 @@
 import { safeFileName } from "../store/attachment-file-name";
 
-/** The name under which a file is saved. Phones take a sound for a film when its name ends like one. */
+/** The name for a saved file. Phones take an audio file for a video when its name ends like one. */
 export function mediaExportName(name: string, mime: string): string {
   const safe = safeFileName(name, "Вложение");
   const type = mime.split(";", 1)[0]?.trim().toLowerCase();

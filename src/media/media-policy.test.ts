@@ -21,7 +21,7 @@ import {
 
 const damaged = "Не удалось проверить длительность. Сохраните видео как обычный MP4 или WebM и повторите.";
 
-// as ffprobe tells; what an encoder adds at both ends of a sound counts here
+// durations as ffprobe reports them, including the padding that encoders add to a sound
 for (const [name, mime, seconds] of [
   ["film.mp4", "video/mp4", 2.5],
   ["film.mov", "video/mp4", 2.5],

@@ -3,22 +3,25 @@ import { ebml } from "./ebml";
 import { inspectMp4 } from "./mp4-inspection";
 import { inspectWebm } from "./webm-inspection";
 
-/** Decides by the file's own structure, never by its name or declared type, whether it is a video and how long it lasts. */
+/**
+ * Decides from the content of a file, not from its name or declared type, whether it is a video and how long it
+ * lasts.
+ */
 
 const mebibyte = 1024 * 1024;
 
-/** The most that a photo, a voice message or a small video may have. */
+/** The size limit for a photo, a voice message or a small video. */
 export const MEDIA_BYTES = SMALL_ATTACHMENT_BYTES;
 
 export const MediaLimits = {
   largeBytes: 512 * mebibyte,
-  /** A video that is cut or shrunk on the device. */
+  /** The largest video that can be cut or shrunk on the device. */
   sourceBytes: 500 * mebibyte,
   cameraSeconds: 60,
   storySeconds: 90,
   videoSeconds: 300,
   voiceSeconds: 120,
-  /** What can be written into a recording as its duration. */
+  /** The longest duration that can be written into a recording. */
   recordedSeconds: 180,
 } as const;
 
@@ -26,14 +29,14 @@ export const tooLarge = "Файл должен быть не больше 15 М�
 
 export interface MediaInspection {
   video: boolean;
-  /** Finite and above 0. */
+  /** A finite number above 0. */
   seconds: number;
   mime: string;
 }
 
 export type MediaContainer = "mp4" | "webm";
 
-/** The first 8 bytes are enough. */
+/** Needs only the first 8 bytes. */
 export function containerOf(bytes: Uint8Array): MediaContainer | null {
   if (bytes.length < 4) return null;
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
@@ -41,7 +44,7 @@ export function containerOf(bytes: Uint8Array): MediaContainer | null {
   return view.getUint32(0) === ebml.header ? "webm" : null;
 }
 
-/** Null for what is neither MP4 nor WebM. */
+/** Null for files that are neither MP4 nor WebM. */
 export function inspectMedia(data: Uint8Array | ArrayBuffer): MediaInspection | null {
   const bytes = data instanceof ArrayBuffer ? new Uint8Array(data) : data;
   const container = containerOf(bytes);
@@ -59,7 +62,7 @@ export function inspectMedia(data: Uint8Array | ArrayBuffer): MediaInspection | 
 
 const limitWords: Record<number, string> = { 60: "60 секунд", 90: "1 минуты 30 секунд" };
 
-/** Refuses a file that is too large, and a video that is too long. Sound may last as long as it wants. */
+/** Refuses files that are too large and videos that are too long. Sound may have any length. */
 export function enforceMedia(
   data: Uint8Array | ArrayBuffer,
   limitSeconds: number = MediaLimits.videoSeconds,

@@ -4,18 +4,21 @@ import { MEDIA_BYTES } from "./media-policy";
 
 const sliceMs = 1000;
 const copyMs = 5000;
-/** A busy browser first hands over a piece of the header, a single byte even: nothing that plays. */
+/**
+ * The first chunk may be only part of the header, even a single byte, when the browser is busy. Nothing shorter than
+ * this can be played.
+ */
 const headerBytes = 300;
 
 export interface MediaRecordingOptions extends MediaRecorderOptions {
-  /** Of the recorded file. */
+  /** The name for the recorded file. */
   name: string;
-  /** Takes what has been recorded so far, every few seconds and at the end. */
+  /** Stores what has been recorded so far, every few seconds and at the end. */
   recovery: Pick<CaptureRecoveryHandle, "checkpoint"> | null;
   onUnsaved: () => void;
 }
 
-/** Records until somebody stops it, the device lets go of it, or no message could carry more. */
+/** Records until `stop` is called, the device is lost, or the recording has reached the size limit of a message. */
 export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ...options }: MediaRecordingOptions) {
   const recorder = new MediaRecorder(stream, options);
   const slices: Blob[] = [];
@@ -59,14 +62,17 @@ export function recordMedia(stream: MediaStream, { name, recovery, onUnsaved, ..
   return {
     recorder,
     stop,
-    /** Nobody wants it: not even a copy is made any more. */
+    /** Discards the recording, and makes no further copy. */
     drop(): void {
       isWanted = false;
       stop();
     },
-    /** There is something that can be sent, or nothing more will come. */
+    /** Settles when there is something to send, or when the recording has ended without that. */
     begun,
-    /** The whole recording; larger than MEDIA_BYTES, it can't be sent. `saved`: its last copy has been made. */
+    /**
+     * Settles with the whole recording, which can't be sent when it is larger than MEDIA_BYTES. `saved` settles
+     * after its last copy.
+     */
     ended,
   };
 }

@@ -1,8 +1,8 @@
 import { ebml } from "./ebml";
 
-/** Files for the tests of this folder: real ones, and ones that are built piece by piece to be odd. */
+/** Files for the tests of this folder: real ones, and unusual ones that are built piece by piece. */
 
-/** A file of `tests/media`, under the type that a browser gives it. */
+/** A file of `tests/media` with the type that a browser would give it. */
 export async function mediaFile(name: string, type = "", alias = name): Promise<File> {
   const reply = await fetch(new URL(`../../tests/media/${name}`, import.meta.url));
   if (!reply.ok) throw new Error(`no ${name}`);
@@ -16,7 +16,7 @@ export const join = (...pieces: Piece[]): Uint8Array<ArrayBuffer> =>
     pieces.flatMap((piece) => (typeof piece === "string" ? [...new TextEncoder().encode(piece)] : [...piece])),
   );
 
-/** A number in so many bytes, the highest first. */
+/** A number as bytes, the highest first. */
 export const integer = (value: number, length = 4): number[] =>
   Array.from({ length }, (_, index) => Math.floor(value / 256 ** (length - 1 - index)) % 256);
 
@@ -28,9 +28,9 @@ export function box(type: string, ...content: Piece[]): Uint8Array {
 const header = (type: string, seconds: number) => box(type, integer(0, 12), integer(1000), integer(seconds * 1000));
 
 interface Film {
-  /** What the film's own header says. */
+  /** The duration in the header of the film. */
   seconds: number;
-  /** What the samples of its track add up to. */
+  /** The sum of the sample durations, when it differs. */
   sampleSeconds?: number;
   kind?: string;
 }
@@ -62,7 +62,7 @@ export function element(id: number, ...content: Piece[]): Uint8Array {
   return join(idBytes(id), data.length < 127 ? [0x80 | data.length] : integer(0x4000 + data.length, 2), data);
 }
 
-/** As a recorder writes it that does not know yet how much will follow. */
+/** An element of unknown size, as recorders write it. */
 export const openElement = (id: number, ...content: Piece[]): Uint8Array =>
   join(idBytes(id), [0x01], Array<number>(7).fill(0xff), ...content);
 
@@ -75,10 +75,13 @@ export const float = (value: number): Uint8Array => {
 export const webmHeader = element(ebml.header, element(0x4282, "webm"));
 export const tracks = (type: number) => element(ebml.tracks, element(ebml.trackEntry, element(ebml.trackType, [type])));
 export const timecode = (ticks: number) => element(ebml.timecode, integer(ticks));
-/** A block of track 1 with nothing in it; its time is that within the cluster. */
+/** An empty block of track 1; its time counts from the beginning of the cluster. */
 export const block = (ticks: number, id = ebml.simpleBlock) => element(id, [0x81], integer(ticks & 0xffff, 2), [0x80]);
 
-/** From the browser's own recorder. In slices: a recording in one piece would get its duration from the browser. */
+/**
+ * Records with the browser's own recorder. It records in slices, because the browser writes the duration into a
+ * recording that comes in one piece.
+ */
 async function record(ms: number, sliceMs: number, wanted: MediaStreamConstraints, mimeType: string): Promise<Blob> {
   const stream = await navigator.mediaDevices.getUserMedia(wanted);
   const recorder = new MediaRecorder(stream, { mimeType });
@@ -105,7 +108,7 @@ export async function recordVideo(ms: number): Promise<File> {
   return new File([data], "video.webm", { type: "video/webm;codecs=vp8,opus" });
 }
 
-/** What a player knows before it has played anything. */
+/** The duration that a player knows before it has played anything. */
 export async function durationOf(file: Blob): Promise<number> {
   const player = new Audio(URL.createObjectURL(file));
   await new Promise((resolve, reject) => {

@@ -88,7 +88,7 @@ describe("a film from the camera", () => {
     ["a lost camera", () => streams[0]?.getTracks().map((track) => track.stop())],
   ])("that %s ends is in the composer", async (_, end, words) => {
     await startFilm();
-    // it may be ready before anybody looks
+    // called as soon as the recorder has something, even before the test waits for it
     let take = () => {};
     attach.mockReturnValue(new Promise((resolve) => (take = () => resolve(true))));
     await end();
@@ -100,7 +100,7 @@ describe("a film from the camera", () => {
     expect(film?.size).toBeGreaterThan(1000);
     const { videoBitsPerSecond = 0, audioBitsPerSecond = 0 } = recorders[0] ?? {};
     expect((videoBitsPerSecond + audioBitsPerSecond) * 60).toBeLessThan(MEDIA_BYTES * 8);
-    // its last copy is the whole of it, and goes when the composer has it
+    // the last copy is the whole film, and it is removed when the film is attached
     expect(copy.checkpoint).toHaveBeenLastCalledWith(expect.objectContaining({ size: film?.size }));
     expect([copy.discard.mock.calls.length, announced.mock.calls.length]).toEqual([1, 2]);
     expect(announced.mock.calls[0]?.[0].detail).toEqual({ owner: "anna", scope: "chat", target: "boris" });
@@ -172,7 +172,7 @@ describe("the camera", () => {
     await press("Камера");
     await press("Сделать фото");
     await expect.poll(() => attach.mock.calls.length).toBe(1);
-    // the composer has said why it doesn't take it
+    // the message field explains itself why it refuses the file
     const frame = streams[0]?.getVideoTracks()[0]?.getSettings().width;
     await press("Сделать фото");
     await expect.poll(dialog).toBeNull();

@@ -11,7 +11,7 @@ import { mountChatLocation } from "./chat-location";
 
 export interface AttachmentMenuOptions extends Pick<App, "api">, Pick<AttachmentCameraOptions, "recovery"> {}
 
-/** The dialog "Прикрепить": everything that can go with a message of the open conversation. */
+/** The dialog "Прикрепить" with everything that can be added to a message. */
 export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): void {
   const target = findAttachmentTarget();
   if (!target) return;
@@ -29,13 +29,13 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
     target?.choose(accept);
   }
 
-  /** What lives in a conversation by itself has a form of its own. */
-  function begin(event: keyof typeof formActions): void {
+  /** Polls, events and live positions have forms of their own. */
+  function openForm(event: keyof typeof formActions): void {
     dialog.close();
     document.dispatchEvent(new Event(event));
   }
 
-  /** Into the message that is being written; its sending is the person's own affair. */
+  /** Adds text to the message that is being written, without sending it. */
   function addText(text: () => string): void {
     try {
       if (!target?.addText(text())) throw new Error("Сообщение слишком длинное. Сначала отправьте текущий текст.");
@@ -58,8 +58,8 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
       dialog.close();
       target.openStickers();
     },
-    poll: () => begin("quilba-create-poll"),
-    event: () => begin("quilba-create-event"),
+    poll: () => openForm("quilba-create-poll"),
+    event: () => openForm("quilba-create-event"),
     contact({ isCurrent }) {
       camera.stop();
       return showContacts({
@@ -76,7 +76,7 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
       closeView = mountChatLocation(part("[data-view]"), {
         api,
         append: (text) => addText(() => text),
-        shareLive: () => begin("quilba-share-live-location"),
+        shareLive: () => openForm("quilba-share-live-location"),
         isCurrent: target.isCurrent,
       });
     },
@@ -99,21 +99,21 @@ export function openAttachmentMenu({ api, recovery }: AttachmentMenuOptions): vo
       } catch (error) {
         if (choice.isCurrent()) tell(messageOf(error));
       } finally {
-        // whoever has pressed another one meanwhile waits for that one
+        // if another button was pressed meanwhile, that one is busy now
         if (choice.isCurrent()) setBusy(null);
       }
     };
   }
 
   dialog.addEventListener("cancel", (event) => {
-    // a film that runs is finished first, and closes the dialog itself
+    // a running film is finished and attached first, and then closes the dialog
     if (camera.finish()) event.preventDefault();
   });
-  // another screen, another conversation: what is chosen here has no place to go any more
+  // after a change of screen or conversation there is nothing to attach to
   closeWhenGone(dialog, target.isCurrent);
 }
 
-/** Events of the document, and what they call for. */
+/** The action of the app behind each of these events. */
 const formActions = {
   "quilba-create-poll": "createPoll",
   "quilba-create-event": "createEvent",

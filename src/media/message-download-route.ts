@@ -1,14 +1,14 @@
 import { supportsNativeDocumentSave } from "./native-saver";
 
 /**
- * The Android shell has no downloads. There a save link of a message or a note opens the file viewer, which checks the account and
- * hands the bytes to the shell.
+ * The Android shell has no downloads. So a link that saves a file opens the file viewer there, which checks the
+ * account and hands the file to the shell.
  */
 
-/** The page that shows a file of a conversation, by the file's address. */
+/** The page that shows a file of a conversation, given the file's address. */
 export const fileViewerPage = (address: string): string => `/file-viewer.html?source=${encodeURIComponent(address)}`;
 
-/** Null: the browser's own download goes ahead. */
+/** Null when the browser can download the file itself. */
 export function nativeAttachmentViewer(
   address: string,
   origin: string,
@@ -31,13 +31,13 @@ export interface DownloadRouteOptions {
   getDevice?: () => QuilbaDocumentSave | undefined;
 }
 
-/** Answers how to end it. */
+/** Returns a function that ends this. */
 export function bindNativeAttachmentDownloads({
   documentObject = document,
   locationObject = location,
   getDevice = () => window.QuilbaDocumentSave,
 }: DownloadRouteOptions = {}): () => void {
-  function follow(event: MouseEvent): void {
+  function openViewer(event: MouseEvent): void {
     const link = event.target instanceof Element && event.target.closest<HTMLAnchorElement>("a.media-download");
     const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey;
     if (!link || event.defaultPrevented || !isPlain) return;
@@ -46,6 +46,6 @@ export function bindNativeAttachmentDownloads({
     event.preventDefault();
     locationObject.assign(viewer);
   }
-  documentObject.addEventListener("click", follow);
-  return () => documentObject.removeEventListener("click", follow);
+  documentObject.addEventListener("click", openViewer);
+  return () => documentObject.removeEventListener("click", openViewer);
 }

@@ -2,7 +2,7 @@ import { cutText } from "../kit/cut-text";
 import type { Fetcher } from "../kit/request-json";
 import { readMessageFile } from "./message-file";
 
-/** Messages in the form in which another app takes them: one text, and the attachments as files. */
+/** Messages as another app receives them: one text, and the attachments as files. */
 
 export interface MessageSharePayload {
   text?: string;
@@ -19,15 +19,15 @@ export interface ShareableMessage {
 }
 
 export interface MessageShareOptions<Message> {
-  /** The account that reads the attachments. */
+  /** The account whose attachments are read. */
   owner: string | null;
-  /** Holds while the conversation, its account and the dialog are those that it began with. */
+  /** Whether the conversation, the account and the dialog are still the same. */
   isCurrent: () => boolean;
   /** The address of a message's attachment. */
   urlFor: (message: Message) => string;
   fetcher?: Fetcher;
   origin?: string;
-  /** How long the line may be silent. */
+  /** How long the connection may be silent. */
   silenceMs?: number;
 }
 
@@ -54,7 +54,7 @@ function defaultName(position: number, mime: string): string {
   return `Сообщение-${position}.${Object.hasOwn(extensions, type) ? extensions[type] : "bin"}`;
 }
 
-/** Other apps tell a file by the end of its name, so a long one is cut before that. */
+/** Other apps recognise a file by its extension, so a long name is shortened before it. */
 function sharedName(name: string): string {
   const plain = name.replace(/[\\/\p{Cc}\p{Cf}]/gu, "_");
   const extension = /\.[^.]{1,12}$/.exec(plain)?.[0] ?? "";
@@ -103,7 +103,7 @@ export async function prepareMessageShare<Message extends ShareableMessage>(
 
 type Chooser = Partial<Pick<Navigator, "share" | "canShare">>;
 
-/** Fails when this browser gives nothing of this kind to other apps. */
+/** Fails when this browser can't share such content with other apps. */
 export function requireChooser({ files }: MessageSharePayload, chooser: Chooser = navigator): void {
   if (chooser.share && (!files || chooser.canShare?.({ files }))) return;
   throw new Error(
@@ -118,7 +118,7 @@ export interface SystemShareOptions {
   navigatorObject?: Chooser;
 }
 
-/** Called right from a press: without one as its cause the system opens nothing. */
+/** It has to be called directly from a press: otherwise the system doesn't open its chooser. */
 export async function sharePreparedMessage(
   payload: MessageSharePayload,
   { isCurrent, navigatorObject = navigator }: SystemShareOptions,

@@ -4,21 +4,24 @@ import { messageOf } from "../kit/records";
 import { type Fetcher, readFailed } from "../kit/request-json";
 
 export interface MessageFileOptions {
-  /** The account that reads it. */
+  /** The account whose file is read. */
   owner: string;
-  /** The sentence when the server doesn't give it. */
+  /** The error text when the server refuses the file. */
   unavailable: string;
-  /** Ends the reading by an error. */
+  /** Ends the reading by failing. */
   check?: () => void;
   limit?: number;
-  /** How long the line may be silent. */
+  /** How long the connection may be silent. */
   silenceMs?: number;
   fetcher?: Fetcher;
 }
 
 const platformFetch: Fetcher = (url, options) => fetch(url, options);
 
-/** The attachment of a message, from the server or as the device keeps it; null when it is larger than the limit. */
+/**
+ * Reads the attachment of a message from the server or from the device's copy. Null when it is larger than the
+ * limit.
+ */
 export async function readMessageFile(
   url: string,
   {
@@ -30,24 +33,24 @@ export async function readMessageFile(
     fetcher = platformFetch,
   }: MessageFileOptions,
 ): Promise<Blob | null> {
-  const read = async (signal: AbortSignal, more: () => void) => {
+  const readFile = async (signal: AbortSignal, more: () => void) => {
     const response = await fetcher(url, {
       credentials: "same-origin",
       headers: { "x-quilba-account": owner },
-      // whoever sends it elsewhere gets nothing of the account
+      // a redirect must not send the account's data to another site
       redirect: "manual",
       signal,
     });
     check();
-    // the worker's answer when it has neither a connection nor a copy
+    // 503 is the answer of the service worker when it has neither a connection nor a copy
     if (!response.ok) throw new Error(response.status === 503 ? readFailed : unavailable);
     return readPreviewBody(response, limit, () => {
       more();
       check();
     });
   };
-  return withDeadline(silenceMs, read, () => new Error(readFailed)).catch((error) => {
-    // what the browser itself reports here is the connection
+  return withDeadline(silenceMs, readFile, () => new Error(readFailed)).catch((error) => {
+    // errors of the browser itself mean that the connection failed
     throw new Error(messageOf(error, readFailed));
   });
 }

@@ -5,7 +5,7 @@ import type { ChatMessage } from "../model/chat-records";
 import { savedFile } from "../outbox/queued-message-markup";
 import { fileViewerPage } from "./message-download-route";
 
-/** The attachment of a message: played on the spot or opened in the file viewer, and saved to the device. */
+/** The attachment of a message: played in place or opened in the file viewer, and saved to the device. */
 
 export function mediaUrl(message: Pick<ChatMessage, "id">, { scope, target }: ChatAddress): string {
   return `/api/chat-file?${new URLSearchParams({ scope, target, message: message.id })}`;
@@ -30,19 +30,19 @@ function player(mime: string, url: string, source: string): { kind: string; cont
   return { kind: "файл", content: link(fileLabel) };
 }
 
-/** `source`: where the page has the file already. */
+/** `source` is the object URL when the page already has the file. */
 export function mediaHtml(message: Attached, url: string, source = url): Markup | null {
   if (!message.media || message.deleted) return null;
   const { kind, content } = player(message.media_mime ?? "", url, source);
   return html`<div class="message-media${isStickerName(message.media_name) && html` sticker`}">${content}<a class="media-download" href="${url}&download=1">↓ Сохранить ${kind} на устройство</a></div>`;
 }
 
-/** A photo that doesn't come, or of a kind that this browser can't show, is offered like any other file. */
+/** Replaces a photo that doesn't load, or that this browser can't show, by a link like that of any other file. */
 export function offerUnseenPhoto({ target }: Event): void {
   if (!(target instanceof HTMLImageElement)) return;
   const link = target.closest(".message-media > a");
   if (link) fill(link, fileLabel);
-  // it still waits on this device
+  // a photo that is still waiting on this device has no link yet
   else if (target.matches(".message-media > img"))
     target.replaceWith(elementOf(html`<a href="${target.src}" download="${target.dataset.name}">${savedFile}</a>`));
 }

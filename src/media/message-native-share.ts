@@ -5,8 +5,8 @@ import { uuid } from "../kit/ids";
 import { type MessageSharePayload, mostSharedBytes, tooLargeToShare } from "./message-external-share";
 
 /**
- * The Android shell hands files to other apps by their address, so they lie in a folder of its cache first. The other app
- * may read them long after the chooser has closed: they stay for a day.
+ * The Android shell shares files with other apps by their address, so they are first written to a cache folder. The
+ * other app may read them long after the chooser has closed, so they stay there for a day.
  */
 
 export interface NativeShareOptions {
@@ -17,11 +17,11 @@ export interface NativeShareOptions {
   uuid?: () => string;
 }
 
-/** What other apps can be given now. */
+/** Content that is ready for other apps. */
 export interface PreparedShare {
-  /** Opens the chooser; called right from a press. */
+  /** Opens the chooser. It has to be called directly from a press. */
   send: () => Promise<void>;
-  /** Removes what was prepared for it, as long as nobody was given it. */
+  /** Removes the prepared files, unless they have been shared. */
   cancel: () => Promise<void>;
 }
 
@@ -31,12 +31,12 @@ const mostFiles = 128;
 const pieceBytes = 192 * 1024;
 const keptMs = 24 * 60 * 60 * 1000;
 
-/** Two shares never measure or fill the folder at the same time. */
+/** Shares run one after another, so that two never measure or fill the folder at the same time. */
 const inFolder = createChain();
 
 const encoder = new TextEncoder();
 
-/** Android takes names of 255 bytes, and a Cyrillic letter has two: what stands before this one has up to 66. */
+/** Android allows 255 bytes for a name. The unique prefix takes up to 66 of them, and a Cyrillic letter takes two. */
 function safeName(name: string): string {
   let safe = name.replace(/[^\p{L}\p{N}._-]/gu, "_").slice(-120);
   while (encoder.encode(safe).length > 189) safe = safe.slice(1);
@@ -50,7 +50,7 @@ export function createNativeMessageShare({
   clock = Date.now,
   uuid: newId = uuid,
 }: NativeShareOptions) {
-  const check = () => {
+  const needCurrent = () => {
     if (!isCurrent()) throw new Error("Переписка изменилась");
   };
   const remove = (path: string) => filesystem.deleteFile({ path }).then(() => true, orElse(false));
@@ -66,9 +66,9 @@ export function createNativeMessageShare({
     return size;
   }
 
-  /** What is left in the folder when everything old has gone. */
+  /** Removes old files, and measures the rest. */
   async function takeStock(): Promise<{ bytes: number; count: number }> {
-    // it is there already
+    // fails when the folder already exists
     await filesystem.mkdir({ path: folder }).catch(unheard);
     const { files } = await filesystem.readdir({ path: folder });
     const left = { bytes: 0, count: 0 };
@@ -82,19 +82,19 @@ export function createNativeMessageShare({
     return left;
   }
 
-  async function write(path: string, file: File): Promise<string> {
+  async function writeFile(path: string, file: File): Promise<string> {
     await filesystem.writeFile({ path, data: "" });
     for (let start = 0; start < file.size; start += pieceBytes) {
       const piece = await file.slice(start, start + pieceBytes).arrayBuffer();
-      check();
+      needCurrent();
       await filesystem.appendFile({ path, data: base64(new Uint8Array(piece)) });
     }
-    check();
+    needCurrent();
     return (await filesystem.getUri({ path })).uri;
   }
 
-  async function prepare({ text, files = [] }: MessageSharePayload): Promise<PreparedShare> {
-    check();
+  async function prepareFiles({ text, files = [] }: MessageSharePayload): Promise<PreparedShare> {
+    needCurrent();
     const bytes = files.reduce((sum, file) => sum + file.size, 0);
     if (bytes > mostSharedBytes) throw new Error(tooLargeToShare);
     const kept = await takeStock();
@@ -110,9 +110,9 @@ export function createNativeMessageShare({
       for (const [position, file] of files.entries()) {
         const path = `${folder}/${clock()}-${newId()}-${position}-${safeName(file.name)}`;
         written.push(path);
-        addresses.push(await write(path, file));
+        addresses.push(await writeFile(path, file));
       }
-      check();
+      needCurrent();
     } catch (error) {
       await removeAll();
       throw error;
@@ -121,7 +121,7 @@ export function createNativeMessageShare({
     let isHandedOver = false;
     return {
       async send() {
-        check();
+        needCurrent();
         isHandedOver = true;
         await share.share({
           title: "Переслать сообщение",
@@ -137,6 +137,6 @@ export function createNativeMessageShare({
 
   return {
     cleanExpired: () => inFolder(takeStock),
-    prepare: (payload: MessageSharePayload) => inFolder(() => prepare(payload)),
+    prepare: (payload: MessageSharePayload) => inFolder(() => prepareFiles(payload)),
   };
 }

@@ -5,7 +5,7 @@ import { prepareMessageShare, type ShareableMessage, sharePreparedMessage } from
 import { createNativeMessageShare } from "./message-native-share";
 import { prepareShare } from "./message-share";
 
-/** Messages on their way to another app, through the phone of tests/native-shell or the browser's own chooser. */
+/** Shares messages with other apps, through the phone of tests/native-shell or the browser's own chooser. */
 
 const mebibyte = 1024 * 1024;
 const text = (body: string): ShareableMessage => ({ body, media: null });
@@ -13,7 +13,7 @@ const attached = (more: Partial<ShareableMessage> = {}): ShareableMessage => ({ 
 
 let isCurrent: boolean;
 let asked: [url: string, options: RequestInit | undefined][];
-/** The attachments, in the order in which they are asked for. */
+/** Answers for the attachments, in the order of the requests. */
 let answers: (() => Response | Promise<Response>)[];
 
 const options = {
@@ -26,7 +26,7 @@ const options = {
   },
 };
 
-/** Arrives in pieces of a mebibyte, and never says how much there is. */
+/** A file that arrives in pieces of a mebibyte and never states its size. */
 const endless = (onPiece: () => void) =>
   new Response(
     new ReadableStream({

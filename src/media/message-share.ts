@@ -7,7 +7,7 @@ import {
 } from "./message-external-share";
 import { createNativeMessageShare, type PreparedShare } from "./message-native-share";
 
-/** Gets messages ready for the chooser that this device has: the phone's own inside the Android shell, else the browser's. */
+/** Prepares messages for the chooser of this device: the phone's own inside the Android shell, else the browser's. */
 export async function prepareShare<Message extends ShareableMessage>(
   messages: readonly Message[],
   options: MessageShareOptions<Message>,

@@ -7,7 +7,7 @@ interface Box {
 const mostBoxes = 100_000;
 const mostEntries = 100_000;
 
-/** What an MP4 file says of itself; an error when its structure is broken, or when it is cut into fragments. */
+/** Reads what an MP4 file says about itself. Fails for a broken file and for a fragmented one. */
 export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number } {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   let left = mostBoxes;
@@ -47,7 +47,9 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
     return value;
   }
 
-  /** The header of the film and that of each track have their measure of time and their length at the same place. */
+  /**
+   * Reads a duration and its time scale. The header of the film and those of the tracks have them at the same place.
+   */
   function readLength({ data, end }: Box): { seconds: number; scale: number } {
     const version = view.getUint8(data);
     const scaleAt = data + (version === 1 ? 20 : 12);
@@ -58,7 +60,7 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
     return { seconds: readInteger(scaleAt + 4, version === 1) / scale, scale };
   }
 
-  /** The lengths of all samples, in ticks. */
+  /** The duration of all samples, in ticks. */
   function sumSamples({ data, end }: Box): number {
     const count = view.getUint32(data + 4);
     if (count > mostEntries || end - data !== 8 + 8 * count) throw new RangeError("a table of another size");

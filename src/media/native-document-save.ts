@@ -5,23 +5,23 @@ import { isUploadSource, type UploadSource } from "../outbox/upload-source";
 import { mostNativeBytes, supportsNativeDocumentSave } from "./native-saver";
 
 /**
- * Hands a document to the Android shell, piece by piece. The shell learns its bytes, name, type and size, and nothing
- * else; where it goes is chosen in the system's own window.
+ * Sends a document to the Android shell piece by piece, with its name, type and size. The user chooses the
+ * destination in a window of the system.
  */
 
 export interface NativeSave {
   saved: true;
   receipt: string;
-  /** The phone can open it again by its receipt. */
+  /** The phone can open the saved document again. */
   canOpen: boolean;
 }
 
 export interface NativeSaveOptions {
   signal?: AbortSignal;
   device?: QuilbaDocumentSave;
-  /** Where the shell's answer arrives. */
+  /** The target on which the shell's answers arrive as events. */
   events?: EventTarget;
-  /** From the first piece to the end of the choice. */
+  /** The limit for the whole process, including the user's choice. */
   timeoutMs?: number;
   onProgress?: (bytes: number, all: number) => void;
 }
@@ -68,7 +68,7 @@ export async function saveNativeDocument(
     if (id && !outcome) device.cancel?.(id);
     settle({ status: "cancelled", canOpen: false });
   };
-  const check = () => {
+  const needCurrent = () => {
     if (isCancelled) throw saveCancelled();
     if (outcome) throw new Error("Передача файла остановлена");
   };
@@ -89,16 +89,16 @@ export async function saveNativeDocument(
     life.own(() => clearTimeout(timer));
 
     for (let start = 0; start < source.size; start += pieceBytes) {
-      check();
+      needCurrent();
       const end = Math.min(start + pieceBytes, source.size);
       const bytes = await source.slice(start, end).arrayBuffer();
-      check();
+      needCurrent();
       if (!device.append?.(id, base64(new Uint8Array(bytes))))
         throw new Error("Не удалось подготовить файл для сохранения");
       onProgress(end, source.size);
       await nextTask();
     }
-    check();
+    needCurrent();
     if (!device.finish?.(id)) throw new Error("Не удалось открыть выбор места сохранения");
     const { status, canOpen } = await ended;
     if (status === "cancelled") throw saveCancelled();
@@ -109,7 +109,7 @@ export async function saveNativeDocument(
     try {
       if (id && !outcome) device.cancel?.(id);
     } catch {
-      // the shell has forgotten it already
+      // the shell has already forgotten this document
     }
   }
 }

@@ -1,15 +1,15 @@
 import { readZip, readZipText } from "./zip-reader";
 
 /**
- * An office document is a package of XML parts. It may come from anybody: each step is bounded before it is taken, so
- * that no document can make the page unpack or parse more than this.
+ * Reads office documents, which are ZIP packages of XML files. A document may come from anybody, so every step has a
+ * limit and no document can make the page unpack or parse more than that.
  */
 
 const mostEntries = 3000;
 const mostBytes = 32 * 1024 * 1024;
 const mostPartBytes = 8 * 1024 * 1024;
 
-/** No document needs them, and a few lines of them grow into gigabytes. */
+/** No office document needs these declarations, and a few lines of them can expand to gigabytes. */
 const declarations = /<!(doctype|entity)/i;
 
 export interface OfficePackage {
@@ -39,14 +39,17 @@ export async function openOfficePackage(file: Blob): Promise<OfficePackage> {
   };
 }
 
-/** All elements of this name below `parent`, whatever prefix the program has given them. */
+/** All elements with this name below `parent`, whatever namespace prefix the document uses. */
 export const allNamed = (parent: Document | Element, name: string): HTMLCollectionOf<Element> =>
   parent.getElementsByTagNameNS("*", name);
 
 export const childrenNamed = (parent: Element, name: string): Element[] =>
   [...parent.children].filter(({ localName }) => localName === name);
 
-/** A text that is named once can be shown thousands of times: this much of it fits on a screen. */
+/**
+ * Limits the text that is shown. One shared text can be referenced thousands of times, so the size of the file is no
+ * limit.
+ */
 export function createTextLimit(message: string): (text: string) => string {
   let left = mostPartBytes;
   return (text) => {

@@ -10,7 +10,7 @@ afterEach(() => area.replaceChildren());
 
 const stage = (life = createLifetime()) => ({ area, life, tell: (text: string) => (said = text) });
 
-/** Made by other programs, see tests/media/README.md. */
+/** Documents from other programs, see tests/media/README.md. */
 async function sample(name: string, alias: string): Promise<File> {
   const reply = await fetch(new URL(`../../service/samples/${name}`, import.meta.url));
   return new File([await reply.blob()], alias);
@@ -109,7 +109,7 @@ test("the text of a box stands in its own line and in the line that holds it; 20
 
 const relations = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
 
-/** A workbook of these sheets: each is the markup of its rows, or a relation. */
+/** A workbook with these sheets: each is the markup of its rows, or a relation. */
 const workbook = (sheets: (string | { target: string; mode?: string })[], sharedTexts?: string) =>
   zip([
     {

@@ -5,20 +5,20 @@ import { showWorkbook } from "./workbook-preview";
 
 const mostParagraphs = 20_000;
 
-/** Each paragraph as one line. One that holds others, as text boxes do, shows their text too. */
+/** Reads one line for each paragraph. A paragraph that contains others, as text boxes do, shows their text too. */
 function readParagraphs(document: Document): string[] {
   const paragraphs: string[][] = [];
   const limited = createTextLimit("Слишком большой документ");
 
-  function read(element: Element, within: string[][]): void {
+  function collectText(element: Element, within: string[][]): void {
     if (element.localName === "t") for (const paragraph of within) paragraph.push(limited(element.textContent ?? ""));
     const own: string[] = [];
     const isParagraph = element.localName === "p";
     if (isParagraph) paragraphs.push(own);
     const inside = isParagraph ? [...within, own] : within;
-    for (let child = element.firstElementChild; child; child = child.nextElementSibling) read(child, inside);
+    for (let child = element.firstElementChild; child; child = child.nextElementSibling) collectText(child, inside);
   }
-  read(document.documentElement, []);
+  collectText(document.documentElement, []);
   return paragraphs.map((texts) => texts.join(""));
 }
 
@@ -30,7 +30,7 @@ async function showWordText(file: File, word: OfficePackage, { area, tell, life 
   tell(`${file.name} · Текст Word. Оформление, рисунки и колонтитулы смотрите в оригинале.`);
 }
 
-/** The text of a Word document, or the sheets of an Excel workbook. */
+/** Shows the text of a Word document or the sheets of an Excel workbook. */
 export async function office(file: File, extension: "docx" | "xlsx", stage: PreviewStage): Promise<void> {
   const document = await openOfficePackage(file);
   await (extension === "docx" ? showWordText : showWorkbook)(file, document, stage);

@@ -2,11 +2,11 @@ import { withDeadline } from "../kit/deadline";
 import type { Lifetime } from "../kit/lifetime";
 import { releaseMedia } from "../kit/release-media";
 
-/** A video file in an element: one of its own, which nobody sees, or one that plays it. */
+/** Opens a video file, either in the element that plays it or in a hidden one. */
 
 export const unplayable = "Этот формат не воспроизводится. Выберите MP4 или WebM.";
 
-/** The next event of this kind; an error when the file turns out to be broken first. */
+/** Waits for the next event of this kind; fails when the file turns out to be broken. */
 function next(video: HTMLVideoElement, type: string, broken = unplayable): Promise<void> {
   return new Promise((resolve, reject) => {
     video.addEventListener(type, () => resolve(), { once: true });
@@ -32,7 +32,7 @@ const words: Words = {
   unplayable,
 };
 
-/** Shows the file in `video` for as long as `life` lasts. Gives its length in seconds. */
+/** Shows the file in `video` until `life` ends. Returns its duration in seconds. */
 export async function showVideo(
   video: HTMLVideoElement,
   file: Blob,
@@ -52,7 +52,7 @@ export async function showVideo(
     await metadata;
     failure = unmeasured;
     if (video.duration === Infinity) {
-      // a recording of a browser does not say how long it is: the element finds out when it reaches the end
+      // a browser's own recording doesn't state its duration: the element learns it by seeking to the end
       const measured = next(video, "durationchange", unplayable);
       video.currentTime = Number.MAX_SAFE_INTEGER;
       await measured;
@@ -66,7 +66,7 @@ export async function showVideo(
   return duration;
 }
 
-/** Opens the file for as long as `life` lasts. */
+/** Opens the file in a hidden element until `life` ends. */
 export async function openVideo(file: Blob, life: Lifetime, timeoutMs?: number) {
   const video = document.createElement("video");
   video.playsInline = true;

@@ -18,7 +18,7 @@ function setUserAgent(value: string): void {
   Object.defineProperty(navigator, "userAgent", { configurable: true, value });
 }
 
-/** On a phone; what its shell can't do is missing. */
+/** A phone whose shell lacks the abilities that are left out. */
 function installShell({
   version = "3.0",
   lacks = [],

@@ -11,7 +11,7 @@ import {
 } from "./media-access";
 import { askPhoneForMedia, canAskPhone, isNativeApp, openAppPermissionSettings } from "./phone-permissions";
 
-/** What the person reads after a press on the button; `isDone`: there is nothing left to ask for. */
+/** The text after a press on the button; `isDone` means that nothing is left to ask for. */
 interface Outcome {
   guide: string;
   isDone?: boolean;
@@ -38,7 +38,10 @@ async function askInBrowser(kind: MediaKind): Promise<Outcome> {
   return { guide: "Разрешение получено. Закройте окно и повторите звонок или запись." };
 }
 
-/** Explains why the microphone or the camera did not come, and asks for it again. One such dialog at a time. */
+/**
+ * Explains why the microphone or camera didn't open, and offers to ask again. Only one such dialog is open at a
+ * time.
+ */
 export function permissionHelp(kind: MediaKind = "микрофону", failure?: unknown): HTMLDialogElement {
   const open = document.querySelector<HTMLDialogElement>("dialog[data-quilba-permission]");
   if (open) {

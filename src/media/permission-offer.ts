@@ -2,11 +2,11 @@ import { reportFault } from "../kit/faults";
 
 const mark = "quilba-media-onboarding";
 
-/** Asks a new owner of the Android app for the microphone and the camera, once on each phone. */
+/** Asks new users of the Android app for microphone and camera, once on each phone. */
 export async function offerMediaPermissions(): Promise<void> {
   try {
     const isWanted = navigator.userAgent.includes("QUILBANative/") && localStorage.getItem(mark) === null;
-    // one question at a time: the list will be drawn again
+    // another dialog is open: the offer comes with the next drawing of the list
     if (!isWanted || document.querySelector("dialog[open]")) return;
     const [{ permissionHelp }, { isGranted, readMediaAccess }] = await Promise.all([
       import("./permission-help"),
@@ -16,6 +16,6 @@ export async function offerMediaPermissions(): Promise<void> {
     if (!isGranted("микрофону и камере", readMediaAccess())) permissionHelp("микрофону и камере");
   } catch (error) {
     reportFault(error);
-    // a device that can't remember it would be asked each time
+    // without storage the question would come back every time, so it isn't asked
   }
 }

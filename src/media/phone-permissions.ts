@@ -3,21 +3,21 @@ import { createLifetime } from "../kit/lifetime";
 import { shellVersion } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 
-/** How the app asks the phone that it runs on: by a member of the shell's bridge, or by a link that the shell takes. */
+/** Asks the phone for permissions, through the shell's bridge or through a link that the shell handles. */
 
 export const isNativeApp = (): boolean =>
   window.QuilbaPlugins !== undefined || window.QuilbaDevice !== undefined || shellVersion() !== undefined;
 
-/** Shells since 1.18 take the link. */
+/** Whether the shell handles such a link, as it does since version 1.18. */
 export const canAskPhone = (): boolean =>
   window.QuilbaDevice?.requestMediaPermissions !== undefined ||
   Number(/^1\.(\d+)$/.exec(shellVersion() ?? "")?.[1]) >= 18;
 
 interface Question {
   ask: () => void;
-  /** The event that brings the answer. */
+  /** The name of the event with the answer. */
   answer: string;
-  /** False: it is not the answer yet. */
+  /** Whether this event is the final answer. */
   isFinal?: (detail: Record<string, unknown>) => boolean;
   timeoutMs: number;
   late: string;
@@ -42,7 +42,10 @@ async function askShell({ ask, answer, isFinal, timeoutMs, late }: Question): Pr
   }
 }
 
-/** Android's own question. It answers what is allowed then; `settings`: the person was sent to the settings for it. */
+/**
+ * Opens Android's permission dialog and returns what is allowed afterwards. `settings` means that the user was sent
+ * to the system settings.
+ */
 export async function askPhoneForMedia(): Promise<Record<string, unknown>> {
   let isInSettings = false;
   return askShell({
@@ -52,7 +55,7 @@ export async function askPhoneForMedia(): Promise<Record<string, unknown>> {
     },
     answer: "quilba-media-result",
     isFinal({ phase, settings, microphone, camera }) {
-      // the settings have opened: what was allowed there comes with the next report
+      // the settings are open, and the next report says what the user has allowed there
       const isGranted = microphone === true && camera === true;
       const hasJustOpened = phase === "settings-opened" || (!isInSettings && settings === true && !isGranted);
       isInSettings ||= hasJustOpened;
@@ -75,7 +78,7 @@ async function openByLink(): Promise<void> {
   if (opened !== true) throw new Error("Android не открыл настройки");
 }
 
-/** Opens what Android lets the app do, and answers by which way. In a browser it opens nothing. */
+/** Opens the app's permissions in the Android settings, and answers how. In a browser it opens nothing. */
 export async function openAppPermissionSettings(): Promise<"browser" | "native-link" | "plugin" | "legacy"> {
   if (!isNativeApp()) return "browser";
   if (shellVersion() !== undefined) {

@@ -5,16 +5,16 @@ import { saveNativeDocument } from "./native-document-save";
 
 export interface PhoneSavingOptions {
   device: QuilbaDocumentSave;
-  /** Ends when another file is shown: nothing of this one is saved or opened any more. */
+  /** Ends when another file is shown: this one is no longer saved or opened then. */
   life: Lifetime;
-  /** Fails unless the file may still be given to whoever asks for it. */
+  /** Fails when the user may no longer have the file. */
   confirm: () => Promise<unknown>;
   tell: (text: string) => void;
-  /** The phone can open what it has just saved. */
+  /** Called with a function that opens the saved file on the phone. */
   onSaved: (open: () => Promise<void>) => void;
 }
 
-/** Saves a file through the Android shell, and says how far it is. */
+/** Saves a file through the Android shell, and reports the progress. */
 export async function saveOnPhone(
   file: File,
   { device, life, confirm, tell, onSaved }: PhoneSavingOptions,

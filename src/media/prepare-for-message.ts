@@ -4,13 +4,13 @@ import { prepareAttachment } from "./video";
 
 export interface SendableFile {
   file: File;
-  /** Too large, or as a video too long, to go to the server in one piece. */
+  /** The file is too large, or the video too long, to be sent in one piece. */
   isLarge: boolean;
 }
 
 /**
- * What a message can carry of a chosen file: the file itself, or its video made smaller. Refuses with a sentence.
- * `isCurrent`: the conversation that it was chosen in is still there.
+ * Returns the chosen file in a form that a message can carry; a video may be made smaller. Fails with a sentence for
+ * the user. `isCurrent` tells whether the conversation is still the same.
  */
 export async function prepareForMessage(file: File, isCurrent: () => boolean): Promise<SendableFile> {
   if (file.size > MediaLimits.largeBytes) throw new Error("Выберите файл до 512 МиБ");

@@ -1,10 +1,10 @@
 import type { Lifetime } from "../kit/lifetime";
 
-/** Where a file is shown. */
+/** The place where a file is shown. */
 export interface PreviewStage {
   area: HTMLElement;
-  /** Writes the line of text above it; nothing once the file has gone. */
+  /** Writes the line of text above the file. It does nothing once another file is shown. */
   tell: (text: string) => void;
-  /** Ends when another file takes the place. */
+  /** Ends when another file is shown. */
   life: Lifetime;
 }

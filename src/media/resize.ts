@@ -1,11 +1,11 @@
-/** Photos as they go into publications and listings: small, upright, without transparent parts. */
+/** Makes photos smaller for publications and listings: upright, and without transparency. */
 
 const types = ["image/jpeg", "image/png", "image/webp"];
 const mostBytes = 12 * 1024 * 1024;
 
 const refusal = (cause?: unknown) => new Error("Нужны JPG, PNG или WebP до 12 МБ", { cause });
 
-/** Fails for a file that `resize` would refuse by its type or size. */
+/** Fails when `resize` would refuse the file because of its type or size. */
 export function checkPhoto({ type, size }: Blob): void {
   if (!types.includes(type) || size > mostBytes) throw refusal();
 }

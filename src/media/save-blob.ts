@@ -2,8 +2,8 @@ import { saveNativeDocument } from "./native-document-save";
 import { supportsNativeDocumentSave } from "./native-saver";
 
 /**
- * Gives a file that the page has made to its person: as a download, or through the Android shell, which has none. True when
- * it is saved for sure. A choice that he calls off in the shell ends with an AbortError.
+ * Saves a file that the page has made, as a download or through the Android shell. Answers true when it is certainly
+ * saved. Cancelling in the shell fails with an AbortError.
  */
 export async function saveBlob(blob: Blob, name: string, tell: (text: string) => void = () => {}): Promise<boolean> {
   if (supportsNativeDocumentSave()) {
@@ -16,7 +16,7 @@ export async function saveBlob(blob: Blob, name: string, tell: (text: string) =>
   link.download = name;
   link.rel = "noopener";
   link.click();
-  // a slow device may begin to read it late
+  // a slow device may begin to read the file late
   setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
   return false;
 }

@@ -10,8 +10,8 @@ export interface SavedChatFile {
 }
 
 /**
- * The copy of a conversation's file that the device keeps for the account in use, under the rules by which the worker
- * shows it. Null: there is none that it may see.
+ * Reads the copy of a file that this device keeps for the signed-in account, by the same rules as the service
+ * worker. Null when the account has none that it may see.
  */
 export async function readSavedChatFile(
   url: URL,

@@ -1,4 +1,4 @@
-/** Stickers are drawn here: PNG pictures of one size, on a clear ground. */
+/** Draws stickers: PNG pictures of one size with a transparent background. */
 
 const side = 512;
 const pictureSide = 480;
@@ -30,7 +30,7 @@ async function drawSticker(name: string, draw: (pen: CanvasRenderingContext2D) =
   return new File([picture], name, { type: "image/png" });
 }
 
-/** One of `stickerMoods`. */
+/** `index` counts in `stickerMoods`. */
 export async function makeMoodSticker(index: number): Promise<File> {
   const chosen = stickerMoods[index];
   if (!chosen) throw new Error("Стикер недоступен");
@@ -48,7 +48,7 @@ export async function makeMoodSticker(index: number): Promise<File> {
   });
 }
 
-/** The whole photo, as large as fits in. */
+/** Fits the whole photo into the sticker. */
 export async function makePhotoSticker(file: File): Promise<File> {
   if (!["image/jpeg", "image/png", "image/webp"].includes(file.type) || file.size > mostPhotoBytes)
     throw new Error("Выберите JPG, PNG или WebP до 15 МиБ");

@@ -5,10 +5,10 @@ import { bytesDigest } from "../kit/text-digest";
 import { accountChanged, changeRecord, needIdentity, type RecordDevice } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
-/** The stickers that somebody has made for himself. They stay on this device. */
+/** The stickers that a user has made. They stay on this device. */
 
 interface StickerItem {
-  /** The digest of its bytes: the same picture is kept once. */
+  /** A digest of the picture, so that the same picture is stored only once. */
   id: string;
   name: string;
   /** PNG in Base64. */
@@ -68,15 +68,15 @@ export function createStickerLibrary(store: StickerDevice = offlineStore) {
     await needIdentity(store, { owner, epoch });
   }
 
-  async function load(owner: string, epoch: number): Promise<readonly StickerItem[]> {
+  async function loadStickers(owner: string, epoch: number): Promise<readonly StickerItem[]> {
     await requireAccount(owner, epoch);
     const stored = await store.loadSnapshot(owner, path);
     await requireAccount(owner, epoch);
     return readCollection(stored?.value).items;
   }
 
-  /** False: the account has changed. */
-  async function change(
+  /** Answers false when the account has changed. */
+  async function changeStickers(
     identity: offlineStore.OfflineIdentity,
     step: (collection: Collection) => Collection | undefined,
   ): Promise<boolean> {
@@ -85,7 +85,7 @@ export function createStickerLibrary(store: StickerDevice = offlineStore) {
   }
 
   return {
-    /** Answers its id. */
+    /** Returns the sticker's id. */
     async save(owner: string, file: File, epoch: number): Promise<string> {
       await requireAccount(owner, epoch);
       if (file.type !== "image/png" || file.size > mostStickerBytes) throw new Error("Стикер должен быть PNG до 1 МиБ");
@@ -94,27 +94,27 @@ export function createStickerLibrary(store: StickerDevice = offlineStore) {
       const id = await bytesDigest(bytes);
       const name = cutText(file.name, longestName) || "Стикер";
       const item = { id, name, data: base64(bytes), size: bytes.length, created: Date.now() };
-      if (!(await change({ owner, epoch }, (collection) => withSticker(collection, item))))
+      if (!(await changeStickers({ owner, epoch }, (collection) => withSticker(collection, item))))
         throw new Error("Не удалось сохранить стикер в этом аккаунте");
       return id;
     },
 
     async list(owner: string, epoch: number): Promise<Omit<StickerItem, "data">[]> {
-      return (await load(owner, epoch)).map(({ data, ...item }) => item);
+      return (await loadStickers(owner, epoch)).map(({ data, ...item }) => item);
     },
 
     async entries(owner: string, epoch: number): Promise<{ id: string; name: string; file: File }[]> {
-      return (await load(owner, epoch)).map((item) => ({ id: item.id, name: item.name, file: fileOf(item) }));
+      return (await loadStickers(owner, epoch)).map((item) => ({ id: item.id, name: item.name, file: fileOf(item) }));
     },
 
     async read(owner: string, id: string, epoch: number): Promise<File | null> {
-      const item = (await load(owner, epoch)).find((other) => other.id === id);
+      const item = (await loadStickers(owner, epoch)).find((other) => other.id === id);
       return item ? fileOf(item) : null;
     },
 
     async remove(owner: string, id: string, epoch: number): Promise<void> {
       const without = ({ items }: Collection) => ({ items: items.filter((item) => item.id !== id) });
-      if (!(await change({ owner, epoch }, without))) throw accountChanged();
+      if (!(await changeStickers({ owner, epoch }, without))) throw accountChanged();
     },
   };
 }

@@ -14,13 +14,13 @@ export interface OwnStickers {
 }
 
 export interface StickerPickerOptions {
-  /** Holds while somebody can still use what is chosen here. */
+  /** Whether the chosen sticker can still be used. */
   isCurrent?: () => boolean;
-  /** False: the sticker was not taken. */
+  /** Answers false when the sticker wasn't taken. */
   onFile: (sticker: File) => Promise<boolean>;
   onEmoji: (emoji: string) => void;
   onClose?: () => void;
-  /** Without it no sticker is kept. */
+  /** Without a library, new stickers aren't stored. */
   library?: OwnStickers;
 }
 
@@ -49,7 +49,10 @@ const dialogMarkup = (hasLibrary: boolean): Markup => html`<dialog class="sheet 
   <button type="button" data-close aria-label="Закрыть">Закрыть</button>
 </dialog>`;
 
-/** Emoji for the text, stickers for the message. Null when nobody needs it any more. */
+/**
+ * Lets the user choose an emoji for the text or a sticker for the message. Null when the screen has changed
+ * meanwhile.
+ */
 export function openStickerPicker({
   isCurrent = () => true,
   onFile,
@@ -62,39 +65,39 @@ export function openStickerPicker({
   const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => dialog.querySelector(selector) as Kind;
   const [grid, photo] = [part(".sticker-grid"), part<HTMLInputElement>("input")];
   const isOpen = () => dialog.open && isCurrent();
-  /** Ends with the tab that is shown, and its pictures with it. */
+  /** Ends when another tab is shown, and releases its pictures. */
   let view = createLifetime();
   let isTaking = false;
 
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     part("[role=status]").textContent = text;
   };
 
-  /** Hands a sticker over. A new one is kept first. */
-  async function take(make: () => Promise<File | null>, isNew = false): Promise<void> {
+  /** Hands a sticker over. A new one is stored first. */
+  async function handOver(make: () => Promise<File | null>, isNew = false): Promise<void> {
     if (isTaking || !isOpen()) return;
     isTaking = true;
-    tell("Подготавливаем стикер…");
+    showStatus("Подготавливаем стикер…");
     try {
       const sticker = await make();
       if (!sticker) throw new Error("Стикер не найден");
       if (isNew && isOpen()) await library?.save(sticker);
       if (!isOpen()) return;
       if (await onFile(sticker)) dialog.close();
-      else tell("Вложение не выбрано. Проверьте черновик и повторите.");
+      else showStatus("Вложение не выбрано. Проверьте черновик и повторите.");
     } catch (error) {
-      tell(messageOf(error));
+      showStatus(messageOf(error));
     } finally {
       isTaking = false;
     }
   }
 
   async function showOwn(life: Lifetime): Promise<void> {
-    tell("Загружаем коллекцию…");
+    showStatus("Загружаем коллекцию…");
     const stickers = (await library?.entries()) ?? [];
     if (life.ended) return;
     const hint = "До 30 стикеров. Коллекция хранится на этом устройстве.";
-    tell(stickers.length > 0 ? hint : "Сохранённых стикеров пока нет.");
+    showStatus(stickers.length > 0 ? hint : "Сохранённых стикеров пока нет.");
     const tiles = stickers.map(({ id, file }) => {
       const url = URL.createObjectURL(file);
       life.own(() => URL.revokeObjectURL(url));
@@ -103,18 +106,18 @@ export function openStickerPicker({
     fill(grid, html`${tiles.length > 0 ? tiles : html`<span class="empty"></span>`}`);
   }
 
-  async function show(tab: string): Promise<void> {
+  async function showTab(tab: string): Promise<void> {
     view.end();
     view = createLifetime();
     const shown = view;
     for (const button of dialog.querySelectorAll<HTMLElement>("[data-tab]"))
       button.ariaCurrent = button.dataset.tab === tab ? "true" : null;
-    tell("");
+    showStatus("");
     fill(grid, tab === "emoji" ? emojiTiles : tab === "moods" ? moodTiles : html``);
     try {
       if (tab === "own") await showOwn(shown);
     } catch (error) {
-      if (!shown.ended) tell(messageOf(error));
+      if (!shown.ended) showStatus(messageOf(error));
     }
   }
 
@@ -125,13 +128,13 @@ export function openStickerPicker({
       await library?.remove(id);
       part("[data-tab=own]").click();
     } catch (error) {
-      tell(messageOf(error));
+      showStatus(messageOf(error));
     }
   }
 
   function insert(emoji: string): void {
     if (!isOpen()) return;
-    // the dialog gives the focus back to where it came from: the text field takes it after that
+    // a closing dialog returns the focus, so the text field is focused only after that
     dialog.close();
     onEmoji(emoji);
   }
@@ -139,20 +142,20 @@ export function openStickerPicker({
   dialog.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const { tab, emoji, mood, own, drop } = button?.dataset ?? {};
-    if (tab) void show(tab);
+    if (tab) void showTab(tab);
     else if (emoji) insert(emoji);
-    else if (mood) void take(() => makeMoodSticker(Number(mood)));
-    else if (own) void take(async () => (await library?.read(own)) ?? null);
+    else if (mood) void handOver(() => makeMoodSticker(Number(mood)));
+    else if (own) void handOver(async () => (await library?.read(own)) ?? null);
     else if (drop) void remove(drop);
   });
   part("[data-photo]").onclick = () => {
     if (!isTaking && isOpen()) photo.click();
   };
-  onFileChosen(photo, (file) => take(() => makePhotoSticker(file), true));
+  onFileChosen(photo, (file) => handOver(() => makePhotoSticker(file), true));
   dialog.addEventListener("close", () => {
     view.end();
     onClose?.();
   });
-  void show("moods");
+  void showTab("moods");
   return dialog;
 }

@@ -31,7 +31,7 @@ async function picture(width: number, height: number, type = "image/png", colour
   return new File([data ?? expect.fail()], "Кот.png", { type });
 }
 
-/** Filled up to this size behind its end, as no decoder minds. */
+/** Appends bytes up to this size; decoders ignore them. */
 const padded = async (file: File, size: number, number = 0) =>
   new File([file, new Uint8Array(size - file.size).fill(number)], file.name, { type: file.type });
 

@@ -1,3 +1,3 @@
-/** What interrupted recordings have left on this device. A door of their own: the conversation needs them at once. */
+/** The copies of interrupted recordings. They are exported here together, because a conversation needs both at once. */
 export { videoCaptureRecovery } from "./video-capture-recovery";
 export { voiceRecovery } from "./voice-recovery";

@@ -16,28 +16,28 @@ import * as offlineStore from "../store/offline-store";
 import { type CaptureRecoveryHandle, createCaptureHandle, isRecording } from "./capture-recovery";
 
 /**
- * The copy of a camera video that is being recorded, one for each conversation. Only one window records there at a time,
- * and none while a copy waits: a video is too dear to be replaced by the next one.
+ * Stores a copy of the camera video that is being recorded, one for each conversation. Only one window can record
+ * there at a time, and none while an old copy waits: a new video must not overwrite it.
  */
 
 interface VideoCopy extends FileRecord {
   revision: string;
   blobPath: string;
-  /** ms */
+  /** When it was stored, in ms. */
   saved: number;
 }
 
 interface VideoRecoveryLease {
-  /** The recording that may write; null when there is none. */
+  /** The recording that may write the copy; null when none runs. */
   token: string | null;
-  /** ms; a window that was killed holds the conversation no longer than this. */
+  /** When the lease ends, in ms. A window that was killed blocks the conversation no longer than this. */
   activeUntil: number;
   saved: VideoCopy | null;
 }
 
 export interface RecoveredVideo extends VideoCopy {
   file: File | null;
-  /** The device has lost the bytes. */
+  /** The bytes of the copy are missing on the device. */
   unavailable: boolean;
 }
 
@@ -76,25 +76,25 @@ export function createVideoCaptureRecovery(
 ) {
   const queue = createChain();
 
-  const change = (
+  const changeLease = (
     identity: offlineStore.OfflineIdentity,
     folder: string,
     step: (lease: VideoRecoveryLease) => VideoRecoveryLease | undefined,
   ) => changeRecord(store, identity, `${folder}/lease`, readLease, (lease) => step(lease ?? free));
 
-  async function read(owner: string, folder: string): Promise<RecoveredVideo | null> {
+  async function readVideo(owner: string, folder: string): Promise<RecoveredVideo | null> {
     const { saved } = readLease((await store.loadSnapshot(owner, `${folder}/lease`))?.value);
     const file = saved && (await openFile(store, owner, saved));
     return saved && { ...saved, file, unavailable: file === null };
   }
 
-  /** Answers whether there was a copy that is gone now. */
+  /** Answers whether a copy was removed. */
   async function remove(
     identity: offlineStore.OfflineIdentity,
     folder: string,
     step: (lease: VideoRecoveryLease) => VideoRecoveryLease | undefined,
   ): Promise<boolean> {
-    const changed = await change(identity, folder, step);
+    const changed = await changeLease(identity, folder, step);
     const saved = changed?.isOwn && changed.before?.saved;
     if (!saved) return false;
     await dropFile(store, identity.owner, saved.blobPath);
@@ -113,7 +113,7 @@ export function createVideoCaptureRecovery(
     const isSaved = await keepFile(store, identity, `${folder}/data`, file, async (blobPath) => {
       bytes = blobPath;
       const saved = { revision, blobPath, ...fileRecord(file, "Незавершённое видео.webm"), saved: clock() };
-      const changed = await change(identity, folder, (lease) => {
+      const changed = await changeLease(identity, folder, (lease) => {
         if (lease.token !== token) return undefined;
         if (lease.saved && lease.saved.size > file.size) throw new Error("Более новая часть записи уже сохранена");
         return { ...lease, saved };
@@ -125,12 +125,12 @@ export function createVideoCaptureRecovery(
   }
 
   return {
-    /** Refuses with a sentence while another recording is under way or its copy waits. */
+    /** Fails with a sentence for the user while another recording runs or its copy waits. */
     async start(owner: string, scope: ChatScope, target: string): Promise<CaptureRecoveryHandle<RecoveredVideo>> {
       const folder = folderOf({ scope, target });
       const identity = await holdIdentity(store, owner);
       const token = uuid();
-      const started = await change(identity, folder, (lease) => {
+      const started = await changeLease(identity, folder, (lease) => {
         if (lease.saved) throw new Error("Сначала восстановите прежнюю незавершённую видеозапись");
         if (lease.token && lease.activeUntil > clock())
           throw new Error("В этой переписке уже начата видеозапись. Завершите её в другом окне или повторите позже.");
@@ -142,26 +142,26 @@ export function createVideoCaptureRecovery(
         token,
         save: (file, revision) => save(identity, folder, token, file, revision),
         async finish() {
-          await change(identity, folder, (lease) => (isOurs(lease) && !lease.saved ? free : undefined));
-          return read(owner, folder);
+          await changeLease(identity, folder, (lease) => (isOurs(lease) && !lease.saved ? free : undefined));
+          return readVideo(owner, folder);
         },
         discard: () => remove(identity, folder, (lease) => (isOurs(lease) ? free : undefined)),
       });
     },
 
-    /** What an interrupted recording has left. */
+    /** Reads the copy of an interrupted recording. */
     async read(owner: string, scope: ChatScope, target: string): Promise<RecoveredVideo | null> {
       const folder = folderOf({ scope, target });
-      return queue(() => read(owner, folder));
+      return queue(() => readVideo(owner, folder));
     },
 
-    /** How many conversations have one. */
+    /** Counts the conversations with a copy. */
     async count(owner: string): Promise<number> {
       const found = await loadAll(store, owner, folders, (path) => path.endsWith("/lease"));
       return found.filter((lease) => readLease(lease).saved).length;
     },
 
-    /** Only for a recording that is over: the next one may begin at once. */
+    /** Removes the copy of a finished recording, so that the next one can begin at once. */
     async clear(owner: string, scope: ChatScope, target: string, revision: string, epoch: number): Promise<boolean> {
       const folder = folderOf({ scope, target });
       const step = (lease: VideoRecoveryLease) => (lease.saved?.revision === revision ? free : undefined);

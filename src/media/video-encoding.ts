@@ -8,7 +8,10 @@ import { openVideoProgress } from "./video-progress";
 import { supportedVideoType, videoBitRates } from "./video-recording";
 import { wakeSound } from "./wake-sound";
 
-/** Encodes a part of a video anew: it is played into a canvas, and the canvas is recorded. That takes as long as it lasts. */
+/**
+ * Encodes a part of a video again, by playing it into a canvas that is recorded. This takes as long as the part
+ * lasts.
+ */
 
 const longSide = 720;
 const framesPerSecond = 24;
@@ -16,7 +19,7 @@ const sliceMs = 500;
 const seekMs = 10_000;
 const spareMs = 45_000;
 
-/** Encoders want even sides. */
+/** Video encoders need even numbers. */
 export function canvasSize(width: number, height: number): { width: number; height: number } {
   const ratio = Math.min(1, longSide / Math.max(width, height));
   const even = (side: number) => Math.max(2, Math.floor((side * ratio) / 2) * 2);
@@ -31,7 +34,7 @@ function chooseType(): string {
   return type;
 }
 
-/** What the video shows and sounds like as one stream; nothing is heard meanwhile. */
+/** The picture and sound of the video as one stream. The sound isn't played meanwhile. */
 function openStream(video: HTMLVideoElement, life: Lifetime): { stream: MediaStream; draw: () => void } {
   const canvas = document.createElement("canvas");
   const { width, height } = Object.assign(canvas, canvasSize(video.videoWidth, video.videoHeight));
@@ -48,7 +51,7 @@ function openStream(video: HTMLVideoElement, life: Lifetime): { stream: MediaStr
   return { stream, draw: () => picture?.drawImage(video, 0, 0, width, height) };
 }
 
-/** Everything until the recorder stops, as soon as it is clear that it stays small enough. */
+/** Collects the recording until it ends, and fails as soon as it becomes too large. */
 const collect = (recorder: MediaRecorder): Promise<Blob> =>
   new Promise((resolve, reject) => {
     const slices: Blob[] = [];
@@ -62,7 +65,7 @@ const collect = (recorder: MediaRecorder): Promise<Blob> =>
     recorder.onerror = () => reject(new Error("Ошибка сжатия. Попробуйте подготовить видео в редакторе устройства."));
   });
 
-/** Plays up to `end` and answers where it has stopped. */
+/** Plays up to `end`, and answers where it has stopped. */
 const playUntil = (end: number, video: HTMLVideoElement, onFrame: () => void, life: Lifetime): Promise<number> =>
   new Promise((resolve, reject) => {
     let frame = 0;
@@ -76,7 +79,7 @@ const playUntil = (end: number, video: HTMLVideoElement, onFrame: () => void, li
     video.play().catch(reject);
   });
 
-/** Fails when the page is out of sight: no frame is drawn there. */
+/** Fails when the page is hidden, because no frames are drawn then. */
 const pageHidden = (life: Lifetime): Promise<never> =>
   new Promise((_, reject) => {
     const check = () => {
@@ -86,7 +89,7 @@ const pageHidden = (life: Lifetime): Promise<never> =>
     check();
   });
 
-/** The fragment as a new file, and where in the source it has ended. */
+/** Returns the part as a new file, and where it ends in the source. */
 export async function encodeFragment(
   video: HTMLVideoElement,
   start: number,
@@ -126,7 +129,7 @@ export async function encodeFragment(
     const first = () => Promise.race([cancelled, pageHidden(life), encode()]);
     return await withDeadline(seconds * 1000 + spareMs, first, tooLong);
   } catch (error) {
-    // our own errors have a sentence for the user, those of the platform have none
+    // errors of the platform have no text for users
     if (error instanceof DOMException) throw new Error("Не удалось запустить обработку видео.", { cause: error });
     throw error;
   } finally {

@@ -6,7 +6,7 @@ export interface VideoMetadata {
 
 const known = new WeakMap<Blob, VideoMetadata>();
 
-/** Keeps what a playing video tells of its file for as long as somebody holds the file. Nothing asks for it yet. */
+/** Remembers the size and duration of playing videos as long as their file is in use. Nothing reads this yet. */
 export function rememberVideoMetadata(
   file: Blob | null | undefined,
   {

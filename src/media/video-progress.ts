@@ -2,7 +2,10 @@ import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 
-/** Covers the app while a video is prepared. `show` takes how far that is, from 0 to 1; `cancelled` fails when it shall end. */
+/**
+ * Covers the app while a video is prepared. `show` takes the progress from 0 to 1; `cancelled` fails when the user
+ * cancels.
+ */
 export function openVideoProgress(life: Lifetime): { show: (share: number) => void; cancelled: Promise<never> } {
   const title = "Подготовка видео";
   const dialog = openDialog(html`<dialog aria-label="${title}">
@@ -30,7 +33,7 @@ export function openVideoProgress(life: Lifetime): { show: (share: number) => vo
         reject(new Error("Подготовка отменена"));
       };
       dialog.querySelector("button")?.addEventListener("click", cancel);
-      // the second Back in a row closes it without a "cancel"
+      // the second Back in a row closes the dialog without a "cancel" event
       for (const type of ["cancel", "close"]) dialog.addEventListener(type, cancel);
     }),
   };

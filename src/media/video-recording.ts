@@ -1,19 +1,19 @@
 import { MEDIA_BYTES } from "./media-policy";
 
 /**
- * What a video is recorded as, the first that the browser can do. MP4 is not among them: a recorder writes it in
- * fragments, which nobody takes afterwards.
+ * The formats for recording video, in order of preference. MP4 is missing because recorders write it in fragments,
+ * which other steps can't read.
  */
 const videoRecorderTypes = ["video/webm;codecs=vp8,opus", "video/webm"];
 
-/** Undefined where no video can be recorded. */
+/** Undefined when the browser can't record video. */
 export const supportedVideoType = (): string | undefined =>
   globalThis.MediaRecorder && videoRecorderTypes.find((type) => MediaRecorder.isTypeSupported(type));
 
-/** A recorder hits its rates only roughly. */
+/** A recorder keeps to its bit rates only roughly. */
 const usableShare = 0.82;
 
-/** With these rates a video of this length stays a small file. */
+/** Bit rates with which a video of this length stays small enough. */
 export function videoBitRates(seconds: number) {
   const audioBitsPerSecond = 64_000;
   const total = Math.floor((MEDIA_BYTES * 8 * usableShare) / seconds);

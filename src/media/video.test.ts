@@ -5,7 +5,7 @@ import { prepareAttachment, prepareVideo } from "./video";
 import { canvasSize } from "./video-encoding";
 import { videoBitRates } from "./video-recording";
 
-// without a gesture the browser plays nothing that has a sound
+// without a press the browser plays nothing that has sound
 beforeAll(() => userEvent.click(document.body));
 afterEach(() => vi.restoreAllMocks());
 
@@ -13,7 +13,7 @@ const mebibyte = 1024 * 1024;
 const fileOf = (bytes: Uint8Array<ArrayBuffer>, name: string, type = "") => new File([bytes], name, { type });
 const picture = (brand: string) => new TextEncoder().encode(`\0\0\0\x18ftyp${brand}\0\0\0\0`);
 
-/** The device asks; somebody presses a button. */
+/** Presses a button of the phone's question. */
 async function press(name: string): Promise<string> {
   const button = await vi.waitFor(() => {
     const found = [...document.querySelectorAll("dialog button")].find(({ textContent }) => textContent === name);

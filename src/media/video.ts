@@ -6,27 +6,30 @@ import { openVideo, unplayable } from "./open-video";
 import { encodeFragment } from "./video-encoding";
 import { webmWithDuration } from "./voice-duration";
 
-/** Turns whatever a person has picked into a file that the small upload carries. Nothing is sent, the source stays. */
+/**
+ * Turns a chosen video into a file that can be sent in one piece. Nothing is sent here, and the source isn't
+ * changed.
+ */
 
-/** Seconds within the source. */
+/** A part of the source, in seconds. */
 export interface Clip {
   start?: number;
   end?: number;
 }
 
 export interface PreparedFile extends File {
-  /** Where in the source the fragment ends: only a video that was encoded anew has it. */
+  /** Where the part ends in the source; only set for a video that was encoded again. */
   readonly quilbaClipEnd?: number;
 }
 
-/** They are built like an MP4, but one looks at them. */
+/** Pictures whose files are built like an MP4. */
 const pictureBrands = ["heic", "heix", "mif1", "msf1", "avif", "avis"];
 
 async function readStart(file: File): Promise<ArrayBuffer> {
   try {
     return await file.slice(0, 16).arrayBuffer();
   } catch (cause) {
-    // it was written again, or removed, after it had been picked
+    // the file was changed or removed after it had been chosen
     throw new Error("Файл изменился. Выберите его снова.", { cause });
   }
 }
@@ -49,8 +52,8 @@ const agreeToCut = (words: string): Promise<boolean> =>
   });
 
 /**
- * The file under the type that its content has; null when it does not fit, or when nobody can tell. A recording of a
- * browser learns how long it is: nobody could see that, or move about in it.
+ * Returns the file with the type of its content; null when it is too large, too long or unreadable. The duration is
+ * written into a browser's recording, because players could neither show it nor seek otherwise.
  */
 async function takeWhole(file: File, limit: number, seconds: number): Promise<File | null> {
   if (file.size > MEDIA_BYTES) return null;
@@ -73,7 +76,10 @@ function chooseFragment(duration: number, limit: number, clip?: Clip | null): Re
   return { start, end };
 }
 
-/** A video of at most 15 MiB and `limit` seconds. One that fits stays as it is, any other is cut and encoded anew. */
+/**
+ * Returns a video of at most 15 MiB and `limit` seconds. One that fits stays as it is; any other is cut and encoded
+ * again.
+ */
 export async function prepareVideo(
   file: File,
   limit: number = MediaLimits.videoSeconds,
@@ -88,9 +94,9 @@ export async function prepareVideo(
     const isCut = start > 0 || end < duration || duration > limit;
     const hasPicture = video.videoWidth > 0;
     const whole = isCut && hasPicture ? null : await takeWhole(file, limit, duration);
-    // a sound file may be named like a video: there is nothing to cut
+    // a sound file can have the name of a video: there is nothing to cut then
     if (whole && (whole.type.startsWith("video/") ? !isCut : !hasPicture)) return whole;
-    // the browser plays its sound, but can't show it: it would come out black
+    // the browser can play only the sound, so the new video would be black
     if (!hasPicture) throw new Error(unplayable);
     if (isCut && !clip && !(await agreeToCut(limitWords(limit))))
       throw new Error("Подготовка отменена. Выберите короткое видео.");
@@ -108,7 +114,7 @@ export async function prepareVideo(
   }
 }
 
-/** The file to attach. Whatever is no video passes unchanged when it is small enough. */
+/** Returns the file to attach. Files that aren't videos stay as they are when they are small enough. */
 export async function prepareAttachment(
   file: File,
   limit: number = MediaLimits.videoSeconds,

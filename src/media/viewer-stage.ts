@@ -5,13 +5,13 @@ import { messageOf } from "../kit/records";
 import type { ChunkedUploadSource } from "../outbox/upload-source";
 import { addressable, previewFile, tooLargeToShow } from "./file-preview";
 
-/** What the page shows: one file or none. Each new one takes the place of the last one whole. */
+/** Shows one file at a time on the page. A new file replaces everything of the last one. */
 export interface ShownFile {
   life: Lifetime;
-  /** Null: too large for this page. Its link leads to the server, or the device has it in parts. */
+  /** Null when the file is too large for this page: its link leads to the server, or the device keeps it in parts. */
   file: File | null;
   parts: ChunkedUploadSource | null;
-  /** The account that it is shown to; null: it was picked on this device, and is no server's business. */
+  /** The account for which the file is shown; null when the user has picked it on this device. */
   owner: string | null;
 }
 
@@ -27,14 +27,14 @@ export function createViewerStage() {
   ) as HTMLButtonElement;
   const cancel = elementOf(html`<button class="secondary" type="button" hidden>Отменить сохранение</button>`);
   save.after(download, cancel);
-  /** The browser can take the file from the page, all of it. */
+  /** The page can put the whole file together as a download. */
   let isDownloadable = false;
   let shown: ShownFile | null = null;
-  /** The status line as it was before the file was hidden without a network. */
+  /** The status text from before the file was hidden for lack of a network. */
   let textBefore: string | null = null;
   let playing: HTMLMediaElement[] = [];
 
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     if (status.textContent !== text) status.textContent = text;
   };
 
@@ -57,7 +57,7 @@ export function createViewerStage() {
     reopen.onclick = null;
   }
 
-  function place(name: string, what: Pick<ShownFile, "owner"> & Partial<ShownFile>): ShownFile {
+  function placeFile(name: string, what: Pick<ShownFile, "owner"> & Partial<ShownFile>): ShownFile {
     clear();
     shown = { life: createLifetime(), file: null, parts: null, ...what };
     save.download = name;
@@ -65,11 +65,11 @@ export function createViewerStage() {
     return shown;
   }
 
-  /** Writes lines about this file; once it has gone, nothing. */
+  /** Returns a function that writes the status text as long as this file is shown. */
   const tellOf =
     ({ life }: ShownFile) =>
     (text: string) => {
-      if (!life.ended) tell(text);
+      if (!life.ended) showStatus(text);
     };
 
   return {
@@ -81,48 +81,48 @@ export function createViewerStage() {
 
     tellOf,
 
-    /** Before the first answer. */
+    /** Shown until the first answer. */
     wait(): void {
       clear();
       main.ariaBusy = "true";
-      tell("Открываем…");
+      showStatus("Открываем…");
     },
 
     deny(error: unknown): void {
       clear();
-      tell(messageOf(error));
+      showStatus(messageOf(error));
     },
 
     open(file: File, owner: string | null): void {
-      const placed = place(file.name, { file, owner });
+      const placed = placeFile(file.name, { file, owner });
       const { life } = placed;
       const address = URL.createObjectURL(addressable(file));
       life.own(() => URL.revokeObjectURL(address));
       save.href = address;
-      tell("Открываем…");
+      showStatus("Открываем…");
       const say = tellOf(placed);
       previewFile(file, address, { area: view, tell: say, life }).catch((error) => say(messageOf(error)));
     },
 
-    /** For a file that this page doesn't hold: the server gives it to the browser's downloads. */
+    /** For a file that is too large for this page: its link downloads it from the server. */
     offerDownload(url: URL, owner: string, name: string): void {
-      place(name, { owner });
+      placeFile(name, { owner });
       const address = new URL(url);
       address.searchParams.set("download", "1");
       save.href = address.href;
-      tell(`${name} · ${tooLargeToShow}`);
+      showStatus(`${name} · ${tooLargeToShow}`);
     },
 
-    /** For a file that the device has in parts, and nobody can show. */
+    /** For a large file that the device keeps in parts. It can be saved, but not shown. */
     offerParts(parts: ChunkedUploadSource, owner: string, canDownload: boolean): void {
-      place(parts.name, { owner, parts });
+      placeFile(parts.name, { owner, parts });
       save.href = "#";
       isDownloadable = canDownload;
       download.hidden = !canDownload;
-      tell(`${parts.name} · Сохранён на этом устройстве. Доступен без сети.`);
+      showStatus(`${parts.name} · Сохранён на этом устройстве. Доступен без сети.`);
     },
 
-    /** Until `work` ends, one press stops it and no other begins it again. */
+    /** Offers to cancel until `work` ends, and blocks a second save meanwhile. */
     async whileSaving({ life }: ShownFile, work: (signal: AbortSignal) => Promise<void>): Promise<void> {
       if (save.ariaBusy) return;
       const request = new AbortController();
@@ -142,7 +142,7 @@ export function createViewerStage() {
       reopen.hidden = view.hidden;
     },
 
-    /** Until it is known who looks. */
+    /** Hides the file until the account is confirmed. */
     hide(): void {
       for (const element of [view, save, reopen, download]) element.hidden = true;
       const sounding = [...view.querySelectorAll<HTMLMediaElement>("audio, video")].filter(({ paused }) => !paused);
@@ -156,7 +156,7 @@ export function createViewerStage() {
       save.hidden = false;
       reopen.hidden = reopen.onclick === null;
       download.hidden = !isDownloadable;
-      if (textBefore !== null) tell(textBefore);
+      if (textBefore !== null) showStatus(textBefore);
       textBefore = null;
       for (const player of playing) player.play().catch(unheard);
       playing = [];
@@ -165,7 +165,7 @@ export function createViewerStage() {
     explainHiding(text: string): void {
       textBefore ??= status.textContent;
       view.dataset.away = "1";
-      tell(text);
+      showStatus(text);
     },
   };
 }

@@ -10,22 +10,22 @@ import { type MediaRecording, recordMedia } from "./media-recording";
 import { showVoiceControls } from "./voice-controls";
 import { finalizeVoiceDuration } from "./voice-duration";
 
-/** One voice message, from the press on the button until it has found its place. */
+/** One voice message, from the press on the button until the recording is delivered. */
 
 export interface VoiceAttempt {
-  /** What was said is delivered; what has not begun yet is given up. */
+  /** Ends the recording and delivers it. If nothing was recorded yet, it cancels. */
   finish(): void;
-  /** Nothing is delivered. What the device has of it stays there. */
+  /** Ends without delivering. The copy stays on the device. */
   cancel(): void;
   /** Never fails. */
   ended: Promise<void>;
 }
 
-/** What goes with a finished recording. */
+/** Passed on together with a finished recording. */
 export interface RecordedVoice {
-  /** Ends when the recorder has written its own copies. */
+  /** Settles when the last copy is written. */
   saved: Promise<void>;
-  /** The button is still there, and nobody has given the recording up. */
+  /** Whether the button is still on the page and the recording hasn't been cancelled. */
   isCurrent: () => boolean;
 }
 
@@ -35,16 +35,16 @@ const formats = [
   { mimeType: "audio/webm", name: "Голосовое сообщение.webm" },
 ];
 
-/** Undefined where the browser can record no sound. */
+/** Undefined when the browser can't record sound. */
 export const voiceFormat = () => formats.find(({ mimeType }) => MediaRecorder.isTypeSupported(mimeType));
 
-/** Answers true when the recording is safe there. With any other answer its copy stays on the device. */
+/** Answers true when it has stored the recording. With any other answer the copy stays on the device. */
 export type OnVoiceReady = (voice: File, recording: RecordedVoice) => Promise<boolean> | boolean;
 
 export interface VoiceAttemptOptions {
   format: (typeof formats)[number];
   button: HTMLButtonElement;
-  /** Where the recording is shown. */
+  /** Shows the state of the recording. */
   status: HTMLElement;
   onReady: OnVoiceReady;
   notify: (text: string) => void;
@@ -76,7 +76,7 @@ function markButton(button: HTMLButtonElement, isRecording: boolean): void {
 
 export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   const { format, button, status, onReady, notify, recovery } = options;
-  /** Until the recording ends. */
+  /** Ends with the recording. */
   const life = createLifetime();
   const microphone = createCamera({
     late: "Разрешение микрофона не получено. Проверьте запрос доступа и повторите запись.",
@@ -94,8 +94,8 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   }
   const finish = () => end(recording ? fate : "keep");
 
-  /** The microphone, and the place for the copy; null when somebody has gone on meanwhile. */
-  async function prepare() {
+  /** Opens the microphone and prepares the copy; null when the recording was cancelled meanwhile. */
+  async function openMicrophone() {
     button.disabled = true;
     status.textContent = "Разрешите доступ к микрофону";
     life.own(() => {
@@ -114,7 +114,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     return stream && isCurrent() ? { stream, copy } : null;
   }
 
-  function begin(stream: MediaStream, copy: CaptureRecoveryHandle | null): MediaRecording {
+  function beginRecording(stream: MediaStream, copy: CaptureRecoveryHandle | null): MediaRecording {
     let isWarned = false;
     const onUnsaved = () => {
       if (!isWarned) notify("Часть записи пока не сохранена. Не закрывайте приложение.");
@@ -128,7 +128,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     };
     markButton(button, true);
     button.disabled = false;
-    // what is disabled loses the focus
+    // the disabled button had lost the focus
     if (wasFocused && document.activeElement === document.body) button.focus();
     showVoiceControls({ status, stream, recorder, life, notify, onFinish: finish, onDrop: () => end("drop") });
     void keepScreenOn(life);
@@ -147,7 +147,7 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
     return false;
   }
 
-  /** Its copy on the device has had its day, or is all that is left. */
+  /** Removes the copy when it isn't needed any more, else keeps it for recovery. */
   async function settle(copy: CaptureRecoveryHandle | null, saved: Promise<void>, isSafe: boolean): Promise<void> {
     await saved;
     try {
@@ -159,13 +159,13 @@ export function startVoiceAttempt(options: VoiceAttemptOptions): VoiceAttempt {
   }
 
   async function record(): Promise<void> {
-    const prepared = await prepare();
+    const prepared = await openMicrophone();
     if (!prepared) return;
     const { stream, copy } = prepared;
-    recording = begin(stream, copy);
+    recording = beginRecording(stream, copy);
     const { file, saved } = await recording.ended;
     end();
-    // until it stands where it belongs, another one would take its place
+    // a new recording would replace this one before it is delivered
     button.ariaDisabled = "true";
     let isSafe = false;
     try {

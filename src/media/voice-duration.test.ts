@@ -20,7 +20,7 @@ const title = (length: number) => element(0x7ba9, new Uint8Array(length).fill(0x
 const rest = join(tracks(2), openElement(ebml.cluster, timecode(0), block(0), block(60)));
 const recording = (info: Uint8Array, end: Uint8Array = rest) => join(webmHeader, openElement(ebml.segment, info, end));
 
-/** The duration as the last child, and the field of the size as long as it has to be. */
+/** The file with the duration as its last element, and a size field that is no longer than necessary. */
 const expected = (content: Uint8Array, ticks: number) =>
   recording(element(ebml.info, content, element(ebml.duration, float(ticks))));
 

@@ -4,7 +4,7 @@ import { ElementCursor, ebml } from "./ebml";
 import { MEDIA_BYTES, MediaLimits } from "./media-policy";
 import { wakeSound } from "./wake-sound";
 
-/** A browser's recording does not say how long it is, so that players can neither show it nor move about in it. */
+/** Writes the duration into a browser's recording. Without it players can neither show the duration nor seek. */
 
 const mostElements = 10_000;
 const mostIdBytes = 4;
@@ -13,7 +13,7 @@ function must(isSo: boolean): asserts isSo {
   if (!isSo) throw new RangeError("not a recording that may be changed");
 }
 
-/** Like `next`, but for files as browsers write them. */
+/** Like `next`, but accepts elements of unknown size, as browsers write them. */
 function next(elements: ElementCursor): boolean {
   const isThere = elements.next();
   must(elements.sizeAt - elements.start <= mostIdBytes);
@@ -27,12 +27,12 @@ interface Info {
   ticksPerSecond: number;
 }
 
-/** The element that tells about the recording; an error for a file of another make. */
+/** Finds the element with the facts about the recording; fails for files of other programs. */
 function findInfo(bytes: Uint8Array): Info {
   const file = new ElementCursor(bytes, { left: mostElements });
   must(next(file) && file.id === ebml.header && !file.isOpenEnded);
   must(next(file) && file.id === ebml.segment && file.isOpenEnded);
-  // what points to places in the file would point wrong after an insertion
+  // an insertion would shift everything that such an element points to
   const content = bytes.subarray(file.data);
   must(!holds(content, ebml.seekHead) && !holds(content, ebml.cues));
   const segment = file.enter();
@@ -60,7 +60,7 @@ function readTicksPerSecond(info: ElementCursor): number {
   return 1e9 / nanoseconds;
 }
 
-/** Looks at every place: what other programs write may stand anywhere. */
+/** Searches the whole file, because other programs may write the element anywhere. */
 function holds(bytes: Uint8Array, id: number): boolean {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
   const first = id >>> 24;
@@ -76,7 +76,7 @@ function makeDuration(ticks: number): Uint8Array {
   return element;
 }
 
-/** As long as the old field, or longer where the number needs it. All ones would mean that no size is stated. */
+/** Keeps the length of the old field, unless the number needs more. A field of all ones would mean "unknown size". */
 function makeSizeField(size: number, leastLength: number): Uint8Array {
   let length = leastLength;
   while (size >= 2 ** (7 * length) - 1) length += 1;
@@ -95,7 +95,7 @@ function join(parts: Uint8Array[]): Uint8Array<ArrayBuffer> {
   return whole;
 }
 
-/** The same recording with its duration in it; null for a file that has to stay as it is. */
+/** Returns the recording with its duration; null when the file has to stay as it is. */
 export function webmWithDuration(bytes: Uint8Array, seconds: number): Uint8Array<ArrayBuffer> | null {
   try {
     must(bytes instanceof Uint8Array && bytes.length <= MEDIA_BYTES);
@@ -116,7 +116,10 @@ interface Measuring {
   timeoutMs?: number;
 }
 
-/** Measures a recording by decoding it and writes its duration into it. What can't be measured in time stays as it is. */
+/**
+ * Measures a recording by decoding it, and writes the duration into it. The recording stays as it is when that takes
+ * too long.
+ */
 export async function finalizeVoiceDuration(
   file: File,
   { Context = globalThis.AudioContext, timeoutMs = 1500 }: Measuring = {},
@@ -128,7 +131,7 @@ export async function finalizeVoiceDuration(
       await wakeSound();
       context = new Context({ sampleRate: 16_000 });
       const bytes = new Uint8Array(await file.arrayBuffer());
-      // decoding takes the bytes away from whoever holds them
+      // decoding detaches the buffer, so it gets a copy
       const { duration } = await context.decodeAudioData(bytes.slice().buffer);
       return webmWithDuration(bytes, duration);
     };

@@ -3,7 +3,7 @@ import { ElementCursor, ebml } from "./ebml";
 import { inspectMedia, MEDIA_BYTES } from "./media-policy";
 import { finalizeVoiceDuration } from "./voice-duration";
 
-/** Makes a recording playable that a crash has cut off in the middle of an element. */
+/** Repairs a recording that a crash has cut off in the middle of an element. */
 
 const mostElements = 100_000;
 
@@ -16,12 +16,12 @@ function isWholeVoice(bytes: Uint8Array): boolean {
   }
 }
 
-/** Where the last whole element of the recording ends. */
+/** The offset after the last complete element. */
 function findCut(bytes: Uint8Array): number {
   const element = new ElementCursor(bytes, { left: mostElements });
 
-  /** False when it is not there, or not whole. */
-  function read(at: number): boolean {
+  /** Answers false when the element is missing or incomplete. */
+  function readElement(at: number): boolean {
     element.budget.left -= 1;
     if (element.budget.left < 0) throw new Error("Слишком сложная структура аудио");
     let isThere: boolean;
@@ -34,14 +34,14 @@ function findCut(bytes: Uint8Array): number {
     return isThere && element.end <= bytes.length;
   }
 
-  if (!read(0) || element.id !== ebml.header || element.isOpenEnded) throw new Error("Нет заголовка WebM");
+  if (!readElement(0) || element.id !== ebml.header || element.isOpenEnded) throw new Error("Нет заголовка WebM");
   const cantFinish = "Не удалось завершить восстановленное аудио";
-  if (!read(element.end) || element.id !== ebml.segment || !element.isOpenEnded) throw new Error(cantFinish);
+  if (!readElement(element.end) || element.id !== ebml.segment || !element.isOpenEnded) throw new Error(cantFinish);
 
   let at = element.data;
   while (element.id !== ebml.cluster) {
     if (at === bytes.length) throw new Error(cantFinish);
-    if (!read(at)) throw new Error("Неполные сведения восстановленного аудио");
+    if (!readElement(at)) throw new Error("Неполные сведения восстановленного аудио");
     if (element.isOpenEnded && element.id !== ebml.cluster) throw new Error("Неизвестная структура аудио");
     at = element.end;
   }
@@ -49,14 +49,14 @@ function findCut(bytes: Uint8Array): number {
 
   at = element.data;
   while (at < bytes.length) {
-    if (!read(at)) return at;
+    if (!readElement(at)) return at;
     if (element.isOpenEnded) throw new Error("Неизвестная структура блока аудио");
     at = element.end;
   }
   throw new Error("Повреждённая запись не может быть завершена автоматически");
 }
 
-/** The recording to send. The copy that it was made from stays as it is. */
+/** Returns the recording to send. The copy on the device isn't changed. */
 export async function finishRecoveredVoice(file: File): Promise<File> {
   if (file.type !== "audio/webm") return file;
   if (file.size > MEDIA_BYTES) throw new Error("Голосовая запись слишком большая");

@@ -10,14 +10,17 @@ import * as offlineStore from "../store/offline-store";
 import { type CaptureRecoveryHandle, createCaptureHandle, isRecording } from "./capture-recovery";
 
 /**
- * The copy of a voice message that is being recorded, one for each conversation. Of all windows the newest recording
- * writes it; the copy of an earlier one stays until the newest has its own.
+ * Stores a copy of the voice message that is being recorded, one for each conversation. With several windows, the
+ * newest recording writes it; the copy of an earlier one stays until the newest has its own.
  */
 
 interface VoiceRecoveryLease {
-  /** The newest recording. */
+  /** The id of the newest recording. */
   token: string;
-  /** The copy is an attachment draft under a target of its own: what was chosen in the composer stays there. */
+  /**
+   * The copy, an attachment draft under a target of its own, so that it doesn't replace what was chosen for the
+   * message.
+   */
   saved: { key: string; revision: string } | null;
 }
 
@@ -46,7 +49,7 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
   const copies = createAttachmentDraftStore(store);
   const queue = createChain();
 
-  /** Removes the copy that the lease names, if it is the one that is meant. */
+  /** Removes the copy that the lease names, if `isMeant` accepts it. */
   async function remove(
     { owner, epoch }: offlineStore.OfflineIdentity,
     address: ChatAddress,
@@ -82,13 +85,13 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
       return (await store.updateSnapshotPair(owner, pair, replace, epoch)) !== null && isNewest;
     });
     const beginning = attachmentDraftPath({ scope, target: keyOf(target, "") });
-    // the rest of a path behind another conversation's name has one more colon
+    // the id of another conversation may begin with this one's: then its path has one more colon
     const isKept = (other: string) => other === path || other === bytes || other.slice(beginning.length).includes(":");
     if (isSaved) await dropOthers(store, owner, beginning, isKept);
     return isSaved;
   }
 
-  async function read(owner: string, { scope, target }: ChatAddress): Promise<AttachmentDraft | null> {
+  async function readVoice(owner: string, { scope, target }: ChatAddress): Promise<AttachmentDraft | null> {
     const saved = readLease((await store.loadSnapshot(owner, leasePath({ scope, target })))?.value)?.saved;
     const copy = saved ? await copies.read(owner, scope, saved.key) : null;
     return copy?.revision === saved?.revision ? copy : null;
@@ -112,12 +115,12 @@ export function createVoiceRecoveryStore(store: VoiceRecoveryDevice = offlineSto
       });
     },
 
-    /** What an interrupted recording has left. */
+    /** Reads the copy of an interrupted recording. */
     async read(owner: string, scope: ChatScope, target: string): Promise<AttachmentDraft | null> {
-      return queue(() => read(owner, { scope, target }));
+      return queue(() => readVoice(owner, { scope, target }));
     },
 
-    /** How many conversations have one. */
+    /** Counts the conversations with a copy. */
     async count(owner: string): Promise<number> {
       const found = await loadAll(store, owner, leases);
       return found.filter((lease) => readLease(lease)?.saved).length;

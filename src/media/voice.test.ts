@@ -13,9 +13,9 @@ let tracks: MediaStreamTrack[];
 let recorder: MediaRecorder;
 let notices: string[];
 let delivered: File[];
-/** What became of the copy on the device. */
+/** What has happened to the copy on the device. */
 let copy: string[];
-/** What the one who takes the recording answers. */
+/** The answer of `onReady`. */
 let isSafe: boolean;
 let isCopied: boolean;
 let startCopy: () => Promise<void>;
@@ -76,7 +76,7 @@ async function record(forSeconds = 0.3): Promise<void> {
   await seconds(forSeconds);
 }
 
-/** The microphone is off and the button waits for the next recording. */
+/** The microphone is off, and the button is ready for the next recording. */
 async function expectRest(): Promise<void> {
   await vi.waitFor(() => expect(copy.at(-1)).toMatch(/kept|gone/), 3000);
   const { ariaLabel, ariaPressed, disabled, dataset, ariaDisabled } = button();
@@ -103,7 +103,7 @@ describe("a recording", () => {
     const length = await durationOf(voice);
     expect(length).toBeGreaterThan(2);
     expect(length).toBeLessThan(3.8);
-    // the first second, and the end
+    // copies after the first second and at the end
     expect(copy).toEqual(["audio/webm true", "audio/webm true", "gone"]);
   });
 
@@ -142,7 +142,7 @@ describe("a recording", () => {
     press("#record");
     await expectRest();
     expect(copy.at(-1)).toBe("kept");
-    // said once
+    // each is said only once
     expect(notices).toEqual(["Часть записи пока не сохранена. Не закрывайте приложение.", preparing]);
   });
 

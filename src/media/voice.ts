@@ -7,15 +7,18 @@ import {
   voiceFormat,
 } from "./voice-attempt";
 
-/** Voice messages: one recording at a time in the whole page, whichever button has begun it. */
+/** Voice messages. The whole page has at most one recording, whichever button has started it. */
 
 let active: { attempt: VoiceAttempt; button: HTMLButtonElement } | null = null;
 
-/** The recording that runs; with a `button` only the one that it has begun. */
+/** The running recording; with a `button`, only if that button has started it. */
 const running = (button?: HTMLButtonElement): VoiceAttempt | null =>
   active && (!button || active.button === button) ? active.attempt : null;
 
-/** Another conversation, another screen: nobody waits for the recording any more. Its copy on the device stays. */
+/**
+ * Stops the recording without delivering it, when the user goes to another conversation or screen. Its copy stays on
+ * the device.
+ */
 export function stopVoice(button?: HTMLButtonElement): void {
   const attempt = running(button);
   if (!attempt) return;
@@ -23,7 +26,10 @@ export function stopVoice(button?: HTMLButtonElement): void {
   active = null;
 }
 
-/** What was said until now is delivered: a call begins, or it is being sent. Done when it has found its place. */
+/**
+ * Delivers what was recorded so far, because a call begins or the message is being sent. Settles when the recording
+ * is delivered.
+ */
 export async function pauseVoice(button?: HTMLButtonElement): Promise<void> {
   const attempt = running(button);
   attempt?.finish();
@@ -31,8 +37,8 @@ export async function pauseVoice(button?: HTMLButtonElement): Promise<void> {
 }
 
 /**
- * Makes a voice recorder of a button. `status` shows the recording, `onReady` takes it. `recovery` keeps a copy on the
- * device while somebody speaks.
+ * Turns a button into a voice recorder. `status` shows the recording, `onReady` takes it, and `recovery` keeps a
+ * copy on the device meanwhile.
  */
 export function bindVoice(
   button: HTMLButtonElement,
@@ -42,7 +48,8 @@ export function bindVoice(
   recovery: VoiceAttemptOptions["recovery"] = null,
 ): void {
   button.onclick = ({ detail }) => {
-    // the second press of a quick hand would end what has just begun, or was meant for the arrow that stood here
+    // a double tap must not end the recording it has started; it may also have begun on the send button, which was
+    // at this place
     if (detail > 1) return;
     if (isCallInProgress())
       return notify("Во время звонка можно отправить текст. Запишите голосовое после завершения разговора.");

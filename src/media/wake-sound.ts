@@ -1,7 +1,8 @@
 import { unheard } from "../kit/faults";
 /**
- * To be awaited before an audio context is made. The first one in a browser would hold up the page for half a second,
- * until the browser's sound service has started; asking for the devices starts it without that.
+ * Call this before creating an audio context. Otherwise the first context in a browser blocks the page for half a
+ * second, until the browser's audio service has started. Asking for the devices starts that service in the
+ * background.
  */
 export async function wakeSound(): Promise<void> {
   await navigator.mediaDevices?.enumerateDevices().catch(unheard);

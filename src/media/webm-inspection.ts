@@ -3,7 +3,7 @@ import { ElementCursor, ebml } from "./ebml";
 const mostElements = 100_000;
 const lastBlockSeconds = 0.05;
 
-/** What a WebM file says of itself; an error when its structure is broken. */
+/** Reads what a WebM file says about itself. Fails when its structure is broken. */
 export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: number } {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 
@@ -34,9 +34,9 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
     return found;
   }
 
-  /** When a block begins, counted from its cluster. */
+  /** The start of a block, relative to its cluster. */
   function readTime({ data, end }: ElementCursor): number {
-    // before it stands the number of the track, behind it a byte of flags
+    // the time follows the track number, whose length varies
     const timeAt = data + Math.clz32(bytes[data] ?? 0) - 23;
     if (bytes[data] === 0 || timeAt + 3 > end) throw new RangeError("an unfinished block");
     return view.getInt16(timeAt);
@@ -53,7 +53,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
     return { time, length };
   }
 
-  /** When the last block of a cluster ends; -Infinity without one. */
+  /** When the last block of a cluster ends; -Infinity for an empty cluster. */
   function endOf(cluster: ElementCursor): number {
     let start: number | undefined;
     let first = 0;

@@ -13,7 +13,7 @@ const tooManyCells = "Слишком много ячеек. Откройте о�
 const note =
   "До 1 000 строк и 100 столбцов листа. Сохранённые значения; формулы не пересчитываются, даты могут отображаться числами. Полная версия — в оригинале.";
 
-/** Where the targets of the workbook's relations begin. */
+/** The folder of the workbook, against which the targets of relations are resolved. */
 const folder = "http://package/xl/";
 
 const textIn = (element: Element): string => Array.from(allNamed(element, "t"), (part) => part.textContent).join("");
@@ -24,7 +24,7 @@ async function readSharedTexts(workbook: OfficePackage): Promise<string[]> {
   return childrenNamed((await workbook.read(path)).documentElement, "si").map(textIn);
 }
 
-/** "C5" is 2; what names no column is −1. */
+/** The column of a cell: "C5" gives 2, and −1 means that none is named. */
 function columnOf(cell: Element): number {
   const [letters = ""] = /^[A-Z]*/.exec(cell.getAttribute("r") ?? "") ?? [];
   return [...letters].reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0) - 1;
@@ -57,7 +57,7 @@ function tableOf(sheet: Document, sharedTexts: string[]): Markup {
   return html`<table>${rows.map((row) => html`<tr>${row.map((value) => html`<td>${value}</td>`)}</tr>`)}</table>`;
 }
 
-/** The path of the part that a relation leads to. */
+/** The path of the file to which a relation leads. */
 function partPath(target: string): string {
   const address = URL.canParse(target, folder) ? new URL(target, folder).href : "";
   if (!address.startsWith(folder)) throw new Error("Неверный путь листа");
@@ -82,14 +82,14 @@ export async function showWorkbook(file: File, workbook: OfficePackage, stage: P
   const table = document.createElement("div");
   const drawings = createTickets();
 
-  async function draw(): Promise<void> {
+  async function drawSheet(): Promise<void> {
     const drawing = drawings.take();
     const isWanted = () => !life.ended && drawing.isCurrent();
     table.replaceChildren();
     try {
       const sheet = sheets[Number(choice.value)];
       if (!sheet) throw new Error("Нет листов");
-      // a number by itself is another id: this one belongs to the relations
+      // a sheet also has an `id` of its own: the one of the relation has a namespace
       const relation = [...sheet.attributes].find(({ localName, namespaceURI }) => localName === "id" && namespaceURI);
       const target = targets.get(relation?.value ?? "");
       if (!target) throw new Error("Не найден лист");
@@ -101,7 +101,7 @@ export async function showWorkbook(file: File, workbook: OfficePackage, stage: P
       if (isWanted()) tell(messageOf(error));
     }
   }
-  choice.onchange = draw;
+  choice.onchange = drawSheet;
   area.replaceChildren(choice, table);
-  await draw();
+  await drawSheet();
 }

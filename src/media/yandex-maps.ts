@@ -1,7 +1,7 @@
 import { withDeadline } from "../kit/deadline";
 import { loadScript } from "../kit/load-script";
 
-/** The maps of Yandex, as far as this app uses them. Coordinates come longitude first. */
+/** Loads the maps of Yandex. Their coordinates begin with the longitude. */
 export type MapCoordinates = [lng: number, lat: number];
 
 export interface YandexMap {
@@ -29,11 +29,11 @@ declare global {
   }
 }
 
-/** What the service tells of its maps. */
+/** What the service says about its maps. */
 export interface MapsAccess {
-  /** Absent while the service has none. */
+  /** Missing when the service has no key. */
   yandex_key?: string;
-  /** Where the script comes from. */
+  /** The address of the script. */
   yandex_maps?: string;
 }
 
@@ -60,7 +60,7 @@ const addScript = (address: string): Promise<void> =>
 
 let loading: Promise<void> | undefined;
 
-/** The page asks for the script once, however many maps it shows. */
+/** Loads the script only once, however many maps the page shows. */
 export async function loadYandexMaps({ yandex_key = "", yandex_maps = "" }: MapsAccess): Promise<YandexMaps> {
   if (!window.ymaps3) {
     const address = `${yandex_maps}/v3/?apikey=${encodeURIComponent(yandex_key)}&lang=ru_RU`;
@@ -72,7 +72,7 @@ export async function loadYandexMaps({ yandex_key = "", yandex_maps = "" }: Maps
   return waitMapReady(window.ymaps3);
 }
 
-/** A map in this element: around a place, or an overview of Moscow. */
+/** Opens a map in this element, around `center` or as an overview of Moscow. */
 export function openMap(maps: YandexMaps, root: HTMLElement, center: MapCoordinates | null, zoom: number): YandexMap {
   const map = new maps.YMap(root, { location: { center: center ?? moscow, zoom } });
   return map.addChild(new maps.YMapDefaultSchemeLayer({}));

@@ -1,14 +1,14 @@
 import { reportFault, unheard } from "../kit/faults";
 /**
- * Reads ZIP packages that strangers have packed. Their directory is taken as it is; what an entry really unpacks to is
- * known only while it streams, so whoever reads it says where to stop.
+ * Reads ZIP packages from strangers. The directory of a package is trusted only for finding entries: the real size
+ * of an entry shows while it is being unpacked, so the reader decides when to stop.
  */
 
 export interface ZipEntry {
   path: string;
-  /** Unpacked, as the package says. */
+  /** The unpacked size according to the package. */
   size: number;
-  /** The unpacked bytes; an error when the package is damaged. */
+  /** The unpacked bytes; fails when the package is damaged. */
   open(): Promise<ReadableStream<Uint8Array<ArrayBuffer>>>;
 }
 
@@ -21,7 +21,7 @@ const viewOf = async (part: Blob) => new DataView(await part.arrayBuffer());
 
 const damaged = () => new Error("Файл повреждён или защищён паролем. Откройте оригинал на устройстве.");
 
-/** The end record says where the directory lies. Behind it there is only a comment. */
+/** Finds the directory through the end record, which only a comment may follow. */
 async function findDirectory(file: Blob): Promise<DataView> {
   const tailStart = Math.max(0, file.size - lengths.end - longestComment);
   const tail = await viewOf(file.slice(tailStart));
@@ -51,7 +51,7 @@ export async function readZip(file: Blob): Promise<ZipEntry[]> {
       path: decoder.decode(new Uint8Array(directory.buffer, nameStart, nameLength)),
       size,
       async open() {
-        // the entry has a head of its own, whose fields may be longer than those of the directory
+        // the entry has a header of its own, which may be longer than the directory says
         const head = await viewOf(file.slice(start, start + lengths.entry));
         const isSound = head.byteLength === lengths.entry && head.getUint32(0, true) === marks.entry;
         if (isLocked || !isSound || (method !== 0 && method !== 8)) throw damaged();
@@ -65,7 +65,7 @@ export async function readZip(file: Blob): Promise<ZipEntry[]> {
   return entries;
 }
 
-/** The entry as text in UTF-8; null when it is longer than `most` bytes: the rest is not unpacked. */
+/** Reads an entry as UTF-8 text. Null when it is longer than `most` bytes: the rest isn't unpacked. */
 export async function readZipText(entry: ZipEntry, most: number): Promise<string | null> {
   const reader = (await entry.open()).getReader();
   const text = new TextDecoder();

@@ -1,9 +1,9 @@
-/** Packs files as a hostile program would: what the directory says need not be true. */
+/** Packs files as a hostile program would: the directory may lie. */
 
 export interface PackedFile {
   path: string;
   content: Uint8Array<ArrayBuffer> | string;
-  /** What the package says of the unpacked size. */
+  /** The unpacked size that the package claims. */
   saidSize?: number;
   isStored?: boolean;
 }
@@ -15,7 +15,7 @@ async function deflate(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array<Array
   return new Uint8Array(await new Response(packed).arrayBuffer());
 }
 
-/** Numbers of two or four bytes, lowest first. */
+/** Numbers of two or four bytes, the lowest byte first. */
 const fields = (...numbers: [bytes: 2 | 4, value: number][]) =>
   Uint8Array.from(
     numbers.flatMap(([bytes, value]) => Array.from({ length: bytes }, (_, at) => (value >>> (8 * at)) & 255)),
