@@ -14,12 +14,12 @@ function readEvent(reply: unknown) {
   return reply;
 }
 
-/** An event of a conversation as somebody opens it from his calendar. */
+/** Opens an event of a conversation from the calendar. */
 export function openSection(app: App) {
   const isThere = () => app.state.route === "calendar";
   const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
 
-  /** With the address of its conversation: without a network the device knows the events by that. */
+  /** Takes the address of the conversation from the button: without a network the device finds the event by it. */
   async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {
     const owner = needOwner(app);
     const address = { scope: dataset.scope === "group" ? "group" : "chat", target: dataset.target ?? "" } as const;
@@ -29,7 +29,7 @@ export function openSection(app: App) {
     };
     const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, read).catch(
       (error: unknown) => {
-        // what has been deleted meanwhile leaves the calendar, too
+        // the event may have been deleted, so the calendar reads its list again
         changed();
         throw error;
       },
@@ -51,12 +51,12 @@ export function openSection(app: App) {
         ),
       );
     draw(data);
-    // now one can answer
+    // with the network back, the event gets its buttons for answering
     panel.life.listen(window, "quilba-online", async () => {
       const event = await read().catch(() => data);
       if (panel.isCurrent()) draw(event);
     });
-    // whoever doesn't go any more finds it gone, however he closes it
+    // a declined event leaves the calendar as soon as the panel is closed
     panel.life.own(() => {
       if (isThere() && app.getOwner() === owner) changed();
     });

@@ -2,13 +2,13 @@ import { failureText } from "../kit/request-json";
 
 export interface CardActionOptions<Card> {
   isCurrent: () => boolean;
-  /** The card that takes the place of this one. */
+  /** Draws the changed card, which replaces this one. */
   draw: (changed: Card) => HTMLElement;
-  /** What stays off, whether somebody waits or not. */
+  /** Controls that stay disabled even when nothing is being sent. */
   isLocked: (control: HTMLElement) => boolean;
 }
 
-/** Answers what carries out the presses in a card: one at a time, and the card that comes of it stands there instead. */
+/** The result runs the presses in a card, one at a time, and replaces the card with the changed one. */
 export function createCardAction<Card>(
   card: HTMLElement,
   { isCurrent, draw, isLocked }: CardActionOptions<Card>,
@@ -19,7 +19,7 @@ export function createCardAction<Card>(
     for (const control of controls) control.disabled = isLocked(control);
   };
   settle();
-  // the history is read aloud as it grows: not again with each answer of somebody
+  // screen readers read new messages of the history aloud, but must not repeat a card after each answer
   card.ariaLive = "off";
 
   return async (change) => {
@@ -33,7 +33,7 @@ export function createCardAction<Card>(
       if (!isCurrent() || !card.isConnected) return;
       const next = draw(changed);
       card.replaceWith(next);
-      // whoever goes by the keyboard is still there
+      // keyboard users keep their place
       if (hadFocus) next.focus({ preventScroll: true });
     } catch (error) {
       if (isCurrent()) tell(failureText(error));

@@ -3,10 +3,10 @@ import { uuid } from "../kit/ids";
 import { textDigest } from "../kit/text-digest";
 import type { ChatAddress } from "../model/chat-address";
 
-/** For which conversation, and whose it is. */
+/** The conversation and the account of a draft. */
 export type CardDraftPlace = ChatAddress & Pick<FormDraftOptions<object>, "owner" | "isCurrent" | "store" | "fetcher">;
 
-/** What is being typed for one conversation: its id is that of the card it will become. */
+/** The draft of a new card in one conversation. Its id becomes that of the card. */
 export async function openCardDraft<Draft extends { id: string }>(
   form: string,
   read: (value: unknown) => Draft,
@@ -15,7 +15,7 @@ export async function openCardDraft<Draft extends { id: string }>(
   if (!["chat", "group"].includes(scope) || !target || target.length > 200) throw new Error("Неверная переписка");
   return openFormDraft({
     ...device,
-    // a name of its own, whatever the conversation is: the draft of its next message lies elsewhere
+    // the same scope for every conversation; the target keeps this apart from drafts of messages
     scope: "chat",
     target: `${form}-${await textDigest(JSON.stringify([scope, target]))}`,
     maxLength: 8000,

@@ -8,11 +8,11 @@ import { openChatPanel } from "./chat-panel";
 
 export interface CardForm<Draft extends object> {
   title: string;
-  /** Below /api/. */
+  /** The path below /api/. */
   path: string;
   texts: { opening: string; notOpened: string; restored: string; versions: string };
   openDraft: (place: ChatAddress & { owner: string; isCurrent: () => boolean }) => Promise<FormDraft<Draft>>;
-  /** How somebody tells one version from another. */
+  /** The label by which the user recognises a saved version. */
   nameOf: (draft: Draft) => string;
   draw: (frame: CardFormFrame<Draft>) => HTMLElement;
 }
@@ -22,11 +22,11 @@ export interface CardFormFrame<Draft> {
   isCurrent: () => boolean;
   cancel: () => void;
   onDraftChange: (draft: Draft) => Promise<unknown>;
-  /** Makes the card; the device keeps `draft` until the server has it. */
+  /** Creates the card. The device keeps `draft` until the server has confirmed it. */
   send: (draft: Draft, card: object) => Promise<void>;
 }
 
-/** Asks in a dialog for something that will live in the open conversation. */
+/** Opens the dialog for a new card in the open conversation, such as a poll or an event. */
 export async function openCardForm<Draft extends object>(app: App, form: CardForm<Draft>): Promise<void> {
   const { state } = app;
   const owner = app.getOwner();
@@ -67,7 +67,7 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
         isCurrent,
         cancel: panel.close,
         async onDraftChange(value) {
-          // what is typed now is a version of its own
+          // other versions can only be restored before something new is typed
           lock();
           await draft.save(value);
         },

@@ -12,13 +12,13 @@ import { readCards } from "./read-cards";
 
 export type CardKinds = Partial<Record<keyof CardRevisions, CardKind<ChatCard>>>;
 
-/** A forwarded message has taken the words along, and not the card. */
+/** A forwarded message has the announcing text, but no card. */
 const announcedBy =
   (beginning: string) =>
   ({ body, forwarded }: ChatMessage): boolean =>
     !forwarded && body.startsWith(beginning);
 
-/** What can live inside a message, by the name under which the history counts its changes. */
+/** The kinds of cards, by the names under which the history counts their revisions. */
 export const cardKinds: CardKinds = {
   polls: cardKind<ChatPoll>({
     path: "chat-polls",

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import type { ChannelPostActions } from "../model/chat-records";
 
-/** The choice of what readers can do under a post: for a new one, and for one that is out already. */
+/** The fields for choosing the buttons under a post, for new posts and published ones. */
 
 const switches = ["comments", "discuss", "question", "direct"] as const;
 
@@ -21,7 +21,7 @@ export const buttonFields = ({ actions, labels, polls }: ButtonFieldsOptions): M
         html`<option value="${id}"${id === actions.pollId && html` selected`}>${question}${closed && " · завершён"}</option>`,
     )}</select></label>`;
 
-/** What is chosen now, also while the fields are disabled. */
+/** Reads the fields directly, because `FormData` leaves out disabled ones. */
 export function readButtonFields({ elements }: HTMLFormElement): ChannelPostActions {
   const isOn = (name: (typeof switches)[number]) => (elements.namedItem(name) as HTMLInputElement).checked;
   return {

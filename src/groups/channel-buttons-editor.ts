@@ -22,13 +22,16 @@ const labels = {
 };
 
 export interface ButtonsEditorOptions {
-  /** As they are now. */
+  /** The current buttons. */
   actions: ChannelPostActions;
   onChanged: (actions: ChannelPostActions, said: string) => void;
   store: OfflineStore;
 }
 
-/** The channel's polls, and the one of the post also when it is an old one. A copy of the device may lack it. */
+/**
+ * The channel's polls, with the post's own poll even when the list lacks it. Asks the server, since the device's copy
+ * may be too old.
+ */
 async function readPolls({ address, identity }: PostView, pollId: string | null): Promise<ChatPoll[]> {
   const ask = (query: Record<string, string>) => readFresh(`chat-polls?${new URLSearchParams(query)}`, identity.owner);
   const reply = await ask({ scope: "group", target: address.group });
@@ -38,7 +41,7 @@ async function readPolls({ address, identity }: PostView, pollId: string | null)
   return isChatPoll(linked) ? [...polls, linked] : polls;
 }
 
-/** The owner chooses what readers can do under a post that is out already. */
+/** Lets the owner choose the buttons under a published post. */
 export async function openButtonsEditor(view: PostView, options: ButtonsEditorOptions): Promise<void> {
   const polls = await readPolls(view, options.actions.pollId);
   if (view.isCurrent()) drawEditor(view, options, polls);
@@ -75,7 +78,7 @@ function drawEditor(view: PostView, options: ButtonsEditorOptions, polls: readon
     );
 }
 
-/** A new poll for this post. Until both are joined, the device keeps it under its id. */
+/** Asks for a new poll and links it to the post. The device keeps the draft until both are done. */
 async function openPollForm(view: PostView, options: ButtonsEditorOptions, polls: readonly ChatPoll[]): Promise<void> {
   const { actions, onChanged, store } = options;
   const { group, post } = view.address;

@@ -6,8 +6,8 @@ import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 
 /**
- * What somebody writes under a channel's post. The text is on the device from the first letter on, and each attempt to send
- * it has an id of its own: sent again after a lost answer it is the same comment, changed by a letter it is another one.
+ * The draft of a comment under a channel's post, saved on the device from the first letter on. After a lost answer the
+ * same text is sent again under the same id; a changed text gets a new one.
  */
 
 export type PostLane = "comments" | "discussion" | "questions";
@@ -21,7 +21,7 @@ interface ChannelCommentAttempt {
   id: string;
   body: string;
   revision: string;
-  /** The server has it. */
+  /** The server has confirmed the comment. */
   acknowledged?: true;
 }
 
@@ -53,7 +53,7 @@ export function createChannelCommentDrafts(
       const read = () => drafts.read(owner, "group", target);
       const save = (body: string, revision: string) => drafts.save(owner, "group", target, body, revision, epoch);
 
-      /** Comments were kept in another place once. */
+      /** Older releases kept the draft of a comment in another place. */
       async function readOlder() {
         const record = await store.loadSnapshot(owner, `draft/channel-comment/${JSON.stringify([group, post])}`);
         const body = isRecord(record?.value) ? textOf(record.value.body) : "";
@@ -73,7 +73,7 @@ export function createChannelCommentDrafts(
         save,
         sent: (revision: string) => drafts.sent(owner, "group", target, revision, epoch),
 
-        /** Under which id this text goes to the server. */
+        /** Returns the id under which this text is sent. */
         async prepare(body: string, revision: string) {
           if (!body.trim() || body.length > maxLength || !revision) throw new Error("Сначала сохраните комментарий");
           const attempt = await changeAttempt((old) =>
@@ -83,7 +83,7 @@ export function createChannelCommentDrafts(
           return { id: attempt.id, body, acknowledged: attempt.acknowledged === true };
         },
 
-        /** The server has taken the attempt. Answers whether the device has noted it. */
+        /** Notes that the server has the comment. True when the note is stored. */
         async acknowledged(id: string): Promise<boolean> {
           const attempt = await changeAttempt((old) =>
             old?.id === id && !old.acknowledged ? { ...old, acknowledged: true } : undefined,

@@ -31,7 +31,7 @@ const texts: Record<PostLane, { heading: string; send: string; field: string; se
 
 interface ChannelCommentPage {
   comments: { name: string; body: string }[];
-  /** Asks for the page before this one. */
+  /** The query for the page of older comments. */
   next: Record<string, string> | null;
 }
 
@@ -50,7 +50,7 @@ const entries = ({ comments }: ChannelCommentPage): Markup =>
       html`<article class="entry"><b class="sender-name" dir="auto">${name}</b><p dir="auto">${messageTextHtml(body)}</p></article>`,
   )}`;
 
-/** What readers write under a post, the newest first, and the field for the next one. */
+/** Shows what readers have written under a post, the newest first, and the field for a new comment. */
 export async function openLane(
   view: PostView,
   { lane, drafts, notice }: { lane: PostLane; drafts: ChannelCommentDrafts; notice: (text: string) => void },
@@ -92,7 +92,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   }
   showNewest(first);
 
-  /** One thing at a time; a press meanwhile does nothing. */
+  /** Runs one action at a time, and ignores presses meanwhile. */
   async function run(work: () => Promise<void>, failed = ""): Promise<void> {
     if (isBusy || !view.isCurrent()) return;
     isBusy = true;
@@ -103,7 +103,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
     } catch (error) {
       const text = failed + messageOf(error);
       if (view.isCurrent()) view.say(text, true);
-      // whoever has gone on must learn that it was not sent
+      // the reader has gone on, and must learn that the comment was not sent
       else if (failed) notice(text);
     } finally {
       isBusy = false;
@@ -135,7 +135,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
       await draft.sent(revision);
       if (isNewest()) field.value = "";
       view.say(sent);
-      // it stands there, also when the list doesn't come
+      // the comment is sent, even when the list can't be read again
       const page = await readNext().catch(orElse(null));
       if (!page || !view.isCurrent()) return;
       showNewest(page);
@@ -144,7 +144,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   };
 }
 
-/** Keeps on the device what stands in the field. Each change has a revision of its own. */
+/** Saves the text of the field on the device. Each change gets a new revision. */
 function followTyping(view: PostView, field: HTMLTextAreaElement, draft: ChannelCommentDraft) {
   let revision = draft.initial?.revision ?? "";
   let saving: Promise<unknown> = Promise.resolve();
@@ -154,7 +154,7 @@ function followTyping(view: PostView, field: HTMLTextAreaElement, draft: Channel
     view.say("Сохраняем черновик…");
     const own = draft.save(field.value, revision);
     saving = own;
-    // a copy beside the text of another window is safe, too
+    // after a conflict the text is safe, too, as a copy beside that of the other window
     view.keep(
       own.catch((error) => {
         if (!(error instanceof DraftConflictError)) throw error;
@@ -175,7 +175,7 @@ function followTyping(view: PostView, field: HTMLTextAreaElement, draft: Channel
       const [text, own] = [field.value, revision];
       return { text, revision: own, isNewest: () => own === revision };
     },
-    /** Fails as the last saving did. */
+    /** Waits for the newest saving, and fails with it. */
     saved: () => saving,
   };
 }

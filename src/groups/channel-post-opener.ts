@@ -6,7 +6,7 @@ import { openChatPanel } from "./chat-panel";
 export function openSection(app: App) {
   const { state, api, getOwner, notice, route } = app;
 
-  /** The panel of a post of the open channel, with what the pressed button names. */
+  /** Opens the panel of a post in the open channel, with the view that the pressed button names. */
   async function openChannelPublication(post: string, action: string): Promise<void> {
     const owner = getOwner();
     const channel = state.chats.find(({ id }) => id === state.chat);

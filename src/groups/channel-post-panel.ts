@@ -16,11 +16,11 @@ import { openLane } from "./channel-post-lane";
 import { openPostPoll } from "./channel-post-poll";
 import { type PostView, readActions } from "./channel-post-view";
 
-/** The panel of one post of a channel: what its readers write, its poll, the way to its author, the choice of its buttons. */
+/** The panel of a channel's post: its comments, its poll, a message to the author, and the settings of its buttons. */
 
 export type ActionKey = "comments" | "discuss" | "question" | "poll" | "direct" | "configure";
 
-/** Whom to write to about a post, and how the post is named there. */
+/** The account to write to about a post, and the text that names the post. */
 export interface ChannelDirectTarget {
   peer: string;
   source: { message: string };
@@ -29,14 +29,14 @@ export interface ChannelDirectTarget {
 export interface ChannelPostPanelOptions extends Pick<PageApp, "api" | "notice"> {
   panel: Panel;
   address: PostAddress;
-  /** The button that has led here. */
+  /** The key of the pressed button. */
   initialAction: string;
   onDirect: (target: ChannelDirectTarget) => Promise<void>;
   store?: offlineStore.OfflineStore;
   drafts?: ChannelCommentDrafts;
 }
 
-/** The stamp of a reply in the form in which the pages of a history carry it. */
+/** The access stamp of a reply, turned into the headers that come with pages of a history. */
 function stampHeaders(group: string, access: unknown): Headers {
   const { checkedAt, expiresAt } = isRecord(access) ? access : {};
   return new Headers({
@@ -51,7 +51,7 @@ function readTarget(reply: unknown): ChannelDirectTarget {
   return { peer: textOf(reply.peer), source: { message: isRecord(reply.source) ? textOf(reply.source.message) : "" } };
 }
 
-/** Done when its first view stands. */
+/** Resolves when the first view is shown. */
 export async function mountChannelPostActions({
   panel,
   address,
@@ -88,13 +88,13 @@ export async function mountChannelPostActions({
   const { identity, capture, options } = begun;
   let { actions } = begun;
 
-  /** The newest text on its way to the device, and whether that is still to come. */
+  /** The newest saving of typed text, and whether it is still to succeed. */
   let typed: Promise<unknown> = Promise.resolve();
   let isUnsaved = false;
   life.listen(window, "beforeunload", (event: Event) => isUnsaved && event.preventDefault());
 
   const stamp = stampHeaders(address.group, options.access);
-  // with a full disk the decision before this one holds
+  // when the disk is full, the previous access decision stays in force
   await access.confirm(owner, capture, identity.epoch, stamp).catch(unheard);
   if (!isCurrent()) return life.end();
   const watch = watchThreadViewAccess({
@@ -185,7 +185,7 @@ export async function mountChannelPostActions({
     const say = (text: string, isFault?: boolean) => {
       if (isShown()) tell(text, isFault);
     };
-    // what was typed just before is on the device when something else takes its place
+    // text typed just now is saved before another view takes its place
     await typed.catch(unheard);
     if (!isShown()) return;
     say("");

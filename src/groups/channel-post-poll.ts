@@ -12,7 +12,7 @@ function readPoll(reply: unknown, id: string): ChatPoll {
   return reply;
 }
 
-/** The poll of a post, to be answered where the post is read. */
+/** Shows the poll of a post, where readers can also answer it. */
 export async function openPostPoll(view: PostView, { canClose }: { canClose: boolean }): Promise<void> {
   const { owner } = view.identity;
   const readLinked = async () => {
@@ -20,14 +20,14 @@ export async function openPostPoll(view: PostView, { canClose }: { canClose: boo
     return isRecord(reply) ? textOf(reply.id) : "";
   };
   const id = await readLinked();
-  // a copy of the device may be older than the own answer
+  // the device's copy may lack the reader's own answer
   const [reply] = await Promise.all([
     readFresh(`chat-polls?${new URLSearchParams({ id })}`, owner),
     onDemand(loadStyle("chat-cards")),
   ]);
   if (!view.isCurrent()) return;
 
-  /** The owner may have put another poll under the post since. */
+  /** Fails when the owner has linked another poll to the post meanwhile. */
   async function change(body: Record<string, unknown>): Promise<ChatPoll> {
     if ((await readLinked()) !== id) throw new Error("Опрос публикации изменился. Откройте его заново.");
     return readPoll(await view.api("chat-polls", { ...body, id }), id);

@@ -3,22 +3,22 @@ import type { ChannelPostActions } from "../model/chat-records";
 import type { OfflineIdentity } from "../store/offline-store";
 import type { PostAddress } from "./channel-comment-draft";
 
-/** What stands in the panel of a post at one time: a lane, the poll, the choice of buttons. */
+/** One view in the panel of a post: comments, the poll, or the settings of the buttons. */
 export interface PostView {
-  /** Draw into it. */
+  /** The element that the view draws into. */
   readonly root: HTMLElement;
   readonly address: PostAddress;
   readonly identity: OfflineIdentity;
-  /** Look after each wait: something else may stand there. */
+  /** To be checked after each wait, when another view may be open. */
   isCurrent(): boolean;
-  /** Says how things are, in the one line for that. A fault stands in the error line of the form, if there is one. */
+  /** Shows a text in the status line. A fault goes to the error line of the form, if there is one. */
   say(text: string, isFault?: boolean): void;
-  /** For this account, whoever is signed in by then. */
+  /** Sends a request for the panel's account, whoever is signed in by then. */
   api(path: string, body?: unknown): Promise<unknown>;
-  /** Reads below /api/channel-posts/ what belongs to this post. */
+  /** Reads data of this post from a path below /api/channel-posts/. */
   read(name: string, query?: Record<string, string>): Promise<unknown>;
   write(name: string, body: Record<string, unknown>): Promise<unknown>;
-  /** What is typed is on its way to the device: nothing else opens before it is there, and the page asks before it closes. */
+  /** Takes a running save of typed text: until it is done, no other view opens, and the page asks before it closes. */
   keep(saving: Promise<unknown>): void;
 }
 

@@ -8,10 +8,10 @@ import { mostCharacters, normalizePublicationActions } from "./publication-entri
 import { publicationTarget } from "./publication-files";
 
 export interface ChannelPublicationDraft {
-  /** Also of the post. */
+  /** Also the id of the post. */
   id: string;
   body: string;
-  /** Handed over: it must not change until it has come to its end. */
+  /** The draft is with the queue, and must not change until the publication has finished. */
   pending: boolean;
   actions: ChannelPostActions;
   attachment?: FileRecord & { path: string };
@@ -39,8 +39,8 @@ function readDraft(value: unknown): ChannelPublicationDraft {
 }
 
 /**
- * Fails with a sentence when the account has changed, or when what is stored can't be read. It outlives its form: what was
- * typed right before that closed is written all the same.
+ * Fails when the account has changed, or the stored draft can't be read. The draft outlives its form: text that was
+ * typed right before closing is still saved.
  */
 export const openPublicationDraft = (options: {
   owner: string;

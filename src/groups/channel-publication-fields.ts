@@ -3,7 +3,7 @@ import { buttonFields, readButtonFields } from "./channel-button-fields";
 import type { ChannelPublicationDraft } from "./channel-publication-draft";
 import { mostCharacters } from "./publication-entries";
 
-/** What stands in «Новая публикация». */
+/** The fields of «Новая публикация». */
 
 export interface PublicationPoll {
   id: string;
@@ -37,7 +37,7 @@ ${body}</textarea></label>
   </form>`;
 }
 
-/** The draft with what stands in its form now. */
+/** The draft with the current values of its form. */
 export function readFields(form: HTMLFormElement, draft: ChannelPublicationDraft): ChannelPublicationDraft {
   const body = form.elements.namedItem("body") as HTMLTextAreaElement;
   return { ...draft, body: body.value, actions: readButtonFields(form) };

@@ -20,17 +20,17 @@ export interface ChannelPublicationFormOptions {
   panel: Pick<Panel, "root" | "owner" | "isCurrent">;
   group: string;
   publisher: ChannelPublicationQueue;
-  /** Those that still can be answered. */
+  /** The polls that can still be answered. */
   polls?: readonly PublicationPoll[];
-  /** Makes what was chosen small enough to be sent. */
+  /** Makes the chosen file small enough to upload. */
   prepareFile?: (file: File) => Promise<File>;
   onPublished?: (receipt: PublicationReceipt, post: string) => void;
   store?: offlineStore.OfflineStore;
 }
 
 /**
- * «Новая публикация»: what it holds is on the device from the first letter on, and stays there until the post stands.
- * Nothing when the panel is closed meanwhile. `flush` waits for what was typed last.
+ * The form «Новая публикация». The device keeps its draft from the first letter on until the post is published. Returns
+ * nothing when the panel is closed meanwhile; `flush` waits for the newest saving.
  */
 export async function mountChannelPublicationForm(
   options: ChannelPublicationFormOptions,
@@ -73,7 +73,7 @@ export async function mountChannelPublicationForm(
     submit.textContent = isPublished ? "Опубликовано" : isBusy ? "Отправляем…" : waiting;
   }
 
-  /** Any text that another window has left can take the place of this one, which stays among them. */
+  /** Offers the versions from other windows. Restoring one keeps the current text as a version, too. */
   async function showVersions(): Promise<void> {
     const versions = await draft.versions();
     const list = versionList({
@@ -95,7 +95,7 @@ export async function mountChannelPublicationForm(
     if (error instanceof DraftConflictError) await showVersions().catch(unheard);
   }
 
-  /** Of quick typing only the newest text is written. */
+  /** During quick typing only the newest text is saved. */
   const saveTyped = createRounds(async () => {
     if (!isBusy && !current.pending) current = await draft.save(snapshot());
   });
@@ -112,7 +112,7 @@ export async function mountChannelPublicationForm(
   });
 
   async function keepFile(chosen: File): Promise<void> {
-    // a film takes its time
+    // the text is saved first, because preparing a film takes long
     current = await draft.save(snapshot());
     tell("state", "Черновик сохранён");
     const file = prepareFile ? await prepareFile(chosen) : chosen;
@@ -140,7 +140,7 @@ export async function mountChannelPublicationForm(
     } catch (error) {
       tell("file", messageOf(error), true);
     }
-    // the same file can be chosen again
+    // lets the user choose the same file again
     chooser.value = "";
     isBusy = false;
     paint();

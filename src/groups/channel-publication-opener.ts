@@ -22,7 +22,10 @@ export interface ChannelPublisherOptions {
   store?: offlineStore.OfflineStore;
 }
 
-/** «Публикация канала»: true when the form stands. The server says each time whether the channel is still one's own. */
+/**
+ * Opens «Публикация канала»; true when the form is shown. The server has to confirm each time that the user still owns
+ * the channel.
+ */
 export async function openChannelPublisher({
   app,
   group: { id: group, scope, format, owner: founder },
@@ -40,7 +43,7 @@ export async function openChannelPublisher({
   });
   panel.root.id = "channelPublicationForm";
 
-  /** Past every copy of the device: what it reads proves something. */
+  /** Reads from the server alone, because the answers serve as proof. */
   const request = async (path: string, body?: unknown): Promise<unknown> => {
     if (!panel.isCurrent()) throw new Error("Экран изменился");
     const name = path.replace(/^\/api\//, "");
@@ -51,7 +54,7 @@ export async function openChannelPublisher({
     const { group: channel } = readGroupInfo(await request(`/api/${groupInfoPath(group)}`));
     if (channel.owner !== owner || channel.format !== "Канал") throw new ApiError("Публикует владелец канала", 403);
   }
-  /** Those that still can be answered. */
+  /** The polls that can still be answered. */
   async function readPolls(): Promise<{ id: string; question: string }[]> {
     const reply = await request(`/api/chat-polls?${query}`);
     const polls = Array.isArray(reply) ? reply.filter(isRecord) : [];
@@ -67,14 +70,14 @@ export async function openChannelPublisher({
       verify(),
     ]);
     if (!panel.isCurrent()) return false;
-    // the server has just said who is signed in here
+    // the server has just confirmed the signed-in account
     if ((await claimDevice(store, owner, true)) === null) return false;
 
     const transport = createQueuedMessageTransport({ owner });
     const publisher = createChannelPublication({
       store,
       getOwner: app.getOwner,
-      // a lost answer has made the worker refuse every write, until it hears from the server who is signed in
+      // after a lost answer the worker refuses every write until the server confirms who is signed in
       verify: () => Promise.all([transport.verify(), verify()]),
       async upload(file, more) {
         if (!panel.isCurrent()) throw new Error("Экран изменился");
@@ -103,7 +106,7 @@ export async function openChannelPublisher({
   }
 }
 
-/** Whoever still looks at the channel sees his new post in it. */
+/** Shows the new post if its channel is still open. */
 export async function refreshPublishedChannel(app: App, owner: string, target: string, post: string): Promise<void> {
   if (app.getOwner() === owner && isChatOpen(app, target)) await app.press({ chat: target, historyJump: post });
 }

@@ -25,8 +25,8 @@ import {
 import { publicationFolder, whileNaming } from "./publication-files";
 
 /**
- * Publications on their way into a channel. The device keeps each one with the step that it has reached: the file, the
- * post, the buttons below it. Every step is repeated under the same id until the server has answered for it.
+ * The queue of publications for channels. The device keeps each one with the step that it has reached: the file, the
+ * post, the buttons below it. Every step is repeated under the same id until the server has confirmed it.
  */
 
 export interface PublicationRequest {
@@ -36,7 +36,7 @@ export interface PublicationRequest {
   file?: Blob | null;
 }
 
-/** `isGone`: the post was there, and is deleted or expired by now. */
+/** `isGone`: the post was published, but is deleted or expired by now. */
 export interface PostReply {
   ok: true;
   id: string;
@@ -50,7 +50,7 @@ export interface ChannelPublicationOptions {
   verify: (owner: string, group: string) => Promise<unknown>;
   post: (owner: string, group: string, message: PublicationMessage) => Promise<PostReply>;
   configure: (owner: string, group: string, messageId: string, actions: ChannelPostActions) => Promise<unknown>;
-  /** Gives what the server calls the file. */
+  /** Returns the server's id of the file. */
   upload?: (file: Blob, more: { owner: string; uploadId: string; name: string }) => Promise<string>;
 }
 
@@ -65,7 +65,7 @@ const hasConfirmed = (reply: unknown, { group, message, actions }: UnfinishedPub
   );
 };
 
-/** Of the whole page: a publisher that is opened again finds the run of the one that was closed. */
+/** Shared by the whole page, so that a reopened publisher finds the run of the closed one. */
 const runs = new Map<string, { by: object; outcome: Promise<PublicationReceipt> }>();
 
 export function createChannelPublication(options: ChannelPublicationOptions) {
@@ -74,7 +74,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
 
   const hold = (owner: string) => holdIdentity(store, owner, { isHere: () => getOwner() === owner });
 
-  /** Gives the stored publication: the earlier one when it was stored before. */
+  /** Returns the stored publication. Storing the same one again returns the first entry. */
   async function enqueue(owner: string, request: PublicationRequest): Promise<ChannelPublicationEntry> {
     const { epoch, guard } = await hold(owner);
     const { group, file = null } = request;
@@ -132,7 +132,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       return found;
     };
 
-    /** Notes the step. Another window may have gone further meanwhile: no publication goes back. */
+    /** Stores the next step. An entry that another window has brought further stays as it is. */
     async function advance(next: ChannelPublicationEntry): Promise<ChannelPublicationEntry> {
       await guard();
       const isBehind = (one: ChannelPublicationEntry) =>
@@ -156,7 +156,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
         const file = entry.filePath && (await store.loadSnapshot(owner, entry.filePath))?.value;
         await guard();
         if (!(file instanceof Blob)) throw new NotSentError("Сохранённое вложение недоступно");
-        // a refused publication may come again under its id with another file: that one is another upload
+        // not the id of the post: after a refusal another file may be sent under that one
         const media = await upload(file, { owner, uploadId: entry.fingerprint, name: entry.fileName });
         if (!isId(media)) throw new Error("Сервер не подтвердил вложение");
         return advance({ ...entry, message: { ...entry.message, media }, stage: "post" });
@@ -188,7 +188,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
           refusal: messageOf(error),
         })) as PublicationReceipt;
       }
-      // the server won't have it: its text and its file are in the form
+      // the server has refused the publication; its text and file are still in the form
       await guard();
       await list.update(owner, epoch, (all) => all.filter((one) => one.key !== key));
       await dropFile(store, owner, entry.filePath);
@@ -196,14 +196,14 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     }
   }
 
-  /** Brings the publication to its end, from the step that it has reached. Nothing does that by itself. */
+  /** Continues a publication from its current step to the end. It never runs by itself. */
   async function send(owner: string, group: string, messageId: string): Promise<PublicationReceipt> {
     const held = await hold(owner);
     const key = keyOf(group, messageId);
     const name = JSON.stringify([owner, held.epoch, key]);
     for (let other = runs.get(name); other; other = runs.get(name)) {
       if (other.by === options) return other.outcome;
-      // its publisher is closed, which may stop it halfway
+      // that run belongs to a closed publisher, and may stop halfway
       await other.outcome.catch(unheard);
     }
     const outcome = run(held, key).finally(() => runs.delete(name));
@@ -216,10 +216,12 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
 
 export type ChannelPublicationQueue = ReturnType<typeof createChannelPublication>;
 
-/** Reads a path that begins with /api/ past every copy, and posts what has a body. */
+/**
+ * Takes a path that begins with /api/. Without a body it reads, from the server and not from a copy; with one it posts.
+ */
 export type PublicationApi = (path: string, body?: unknown) => Promise<unknown>;
 
-/** Writes the post and proves it: the server acknowledges a message without naming it. */
+/** Writes the post and reads it back as proof, because the server's acknowledgement names no message. */
 export async function postChannelPublication(
   request: PublicationApi,
   owner: string,
@@ -229,20 +231,20 @@ export async function postChannelPublication(
   const { id, body, media } = message;
   const reply = await request("/api/thread", { scope: "group", target: group, id, body, media });
   if (!isRecord(reply) || reply.ok !== true) throw new Error("Публикация не подтверждена");
-  // taken back before it had arrived: nothing can ever stand under this id
+  // cancelled before it arrived: the server will never accept anything under this id
   if (reply.cancelled) throw new ApiError("Публикация не подтверждена", 409, "request-taken");
 
   const unproven = () => new Error("Не удалось проверить опубликованный материал");
   const query = `/api/thread?scope=group&target=${encodeURIComponent(group)}`;
   async function find(path: string): Promise<Record<string, unknown> | undefined> {
     const page = await request(path).catch((error: unknown) => {
-      // the post is written: a refusal to show it takes nothing back
+      // the post is already written: a refused read must not count as a refused post
       throw statusOf(error) ? unproven() : error;
     });
     const rows: unknown[] = isRecord(page) && Array.isArray(page.messages) ? page.messages : [];
     return rows.filter(isRecord).find((row) => row.id === id);
   }
-  // newer posts may have pushed it off the newest page; where it stood, only a deleted or expired one is missing
+  // newer posts may have pushed it off the newest page; if its own place lacks it, too, it was deleted or has expired
   const row = (await find(query)) ?? (await find(`${query}&window=1&around=${id}`));
   if (!row || row.deleted) return { ok: true, id, isGone: true };
   if (row.sender !== owner || row.body !== body.trim() || (row.media ?? null) !== media) throw unproven();

@@ -2,9 +2,9 @@ import type { App } from "../app/app";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 
-/** What a kind of card has to tell of itself. */
+/** What every kind of card has to define. */
 
-/** The id is that of its message. */
+/** A card has the id of its message. */
 export interface ChatCard extends ChatAddress {
   id: string;
   owner: string;
@@ -13,33 +13,33 @@ export interface ChatCard extends ChatAddress {
 export interface CardFrame<Card extends ChatCard> {
   app: App;
   owner: string;
-  /** This account made the card, or the group that it stands in. */
+  /** The account has created the card, or owns its group. */
   isManager: boolean;
   isOnline: boolean;
   now: number;
   isCurrent: () => boolean;
-  /** Posts a change to the kind's path; gives the card that came of it. */
+  /** Posts a change to the path of the kind, and returns the changed card. */
   change: (body: Record<string, unknown>) => Promise<Card>;
-  /** Carries out a press. The card is then what came of it, until the server has news; a failure stays to be read. */
+  /** Runs a press. Its result is shown until the server reports a newer revision; a failure stays on the card. */
   act: (press: () => Promise<Card>) => Promise<Card>;
-  /** The card as it looks after a change. */
+  /** Draws the card after a change. */
   draw: (changed: Card) => HTMLElement;
 }
 
 export interface CardKind<Card extends ChatCard> {
-  /** Below /api/. */
+  /** The path below /api/. */
   path: string;
   announces: (message: ChatMessage) => boolean;
-  /** The cards of these messages, read with `ask`, which answers null for what is gone. Those are left out. */
+  /** Reads the cards of these messages. `ask` returns null for a card that is gone, which is left out. */
   read: (ask: (path: string) => Promise<unknown>, address: ChatAddress, ids: readonly string[]) => Promise<Card[]>;
-  /** What the presses of this account change in it. */
+  /** The part of a card that this account's presses change. */
   own: (card: Card) => unknown;
-  /** A section with `data-guest`. What became of a press stands in its part with the role "status". */
+  /** Draws a section with `data-guest`. Its part with the role "status" shows what became of a press. */
   draw: (card: Card, frame: CardFrame<Card>) => HTMLElement;
-  /** When time alone changes what it shows; null when nothing will. */
+  /** The time at which the card changes by itself; null when it won't. */
   changesAt?: (card: Card, now: number) => number | null;
 }
 
-/** For the list of kinds, in which each has cards of its own form. */
+/** For the common list of kinds, in which each has its own type of card. */
 export const cardKind = <Card extends ChatCard>(kind: CardKind<Card>): CardKind<ChatCard> =>
   kind as unknown as CardKind<ChatCard>;

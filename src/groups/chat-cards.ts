@@ -16,27 +16,27 @@ import { type CardKinds, cardKinds } from "./card-kinds";
 import type { CardFrame, CardKind, ChatCard } from "./chat-card";
 
 /**
- * What lives inside a message: a poll, an event, a live place. The message announces it, and the card stands in its row, as
- * a guest that the drawing of the history leaves alone. Cards are read again only when the page of the history says that
- * they have changed; what time alone changes is drawn from what is known.
+ * Cards inside messages: polls, events and live locations. A message announces its card, which stands in the message's
+ * row; drawing the history again leaves it alone. Cards are read again only when the history reports a new revision.
+ * What time alone changes is drawn from the known data.
  */
 
 interface Known {
-  /** The revision that was read; null while only copies of the device are known. */
+  /** The revision that was read from the server; null while only copies on the device are known. */
   read: number | null;
   cards: Map<string, ChatCard>;
-  /** Messages that were asked about: a card that isn't there is not asked for again. */
+  /** The messages whose cards were requested, so that a missing card isn't requested again. */
   asked: Set<string>;
-  /** Answered here since the read under way began: it may have older ones of them. */
+  /** Cards that were answered here during the running read, which may return older ones. */
   changed: Set<string>;
-  /** Presses that failed, by their card: as it was then, and what it said. */
+  /** Failed presses by the id of the card: the card as it was then, and the text of the failure. */
   failed: Map<string, { card: ChatCard; text: string }>;
 }
 
 interface Shown {
   card: ChatCard;
   isOnline: boolean;
-  /** Time will have changed it by then. */
+  /** The time at which the card has to be drawn again. */
   until: number;
 }
 
@@ -52,7 +52,7 @@ type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 const fieldsOf = (card: Element) => [...card.querySelectorAll<Field>("input, select, textarea")];
 const choiceIn = (field?: Field) => (field instanceof HTMLInputElement && field.checked ? true : field?.value);
 
-/** Somebody waits for its answer, stands in it, or has chosen something that is not saved and still can be. */
+/** Whether a card must not be replaced now: it is sending, has the focus inside, or holds an unsaved choice. */
 function isHeld(card: Element, next: Element): boolean {
   const focused = document.activeElement;
   if (card.ariaBusy === "true" || (focused !== card && card.contains(focused))) return true;
@@ -76,7 +76,7 @@ function createCards(
   let timer: ReturnType<typeof setTimeout> | undefined;
   thread.life.own(() => clearTimeout(timer));
 
-  /** The kinds that the conversation has cards of. */
+  /** The kinds of cards that this conversation has. */
   const present = () =>
     Object.entries(kinds).flatMap(([name, kind]) => {
       const revision = revisions?.[name as keyof CardRevisions];
@@ -95,7 +95,10 @@ function createCards(
     return found;
   }
 
-  /** Null for what is gone. A copy of the device would take back what was just answered here: it is for want of better. */
+  /**
+   * Null for a card that is gone. Only offline the device's copy will do: it may lack an answer that was just given
+   * here.
+   */
   async function ask(path: string, online: boolean): Promise<unknown> {
     try {
       return await (online ? readServer(path, owner) : app.api(path, undefined, owner));
@@ -105,11 +108,11 @@ function createCards(
     }
   }
 
-  /** The page has a card's message that was never asked about, or the server has news of cards. */
+  /** Reads the cards of new messages, and all cards of a kind when the server reports a new revision. */
   const refresh = createRounds(async () => {
     for (const { kind, revision, its } of present()) {
       const online = seemsOnline();
-      // a copy of the page may come after the page itself
+      // the device's copy of the history may come after the server's page, and has an older revision
       const isNews = online && (its.read === null || revision > its.read);
       const announced = app.state.messages.filter((message) => !message.deleted && kind.announces(message));
       const ids = announced.map(({ id }) => id).filter((id) => isNews || !its.asked.has(id));
@@ -117,14 +120,14 @@ function createCards(
       its.changed.clear();
       const cards = await kind.read((path) => ask(path, online), address, ids).catch(orElse(null));
       if (!thread.isOpen()) return;
-      // asked again with the next page
+      // a failed read is repeated with the next page
       if (!cards) continue;
       const kept = [...its.cards].filter(([id]) => !isNews || its.changed.has(id));
       if (isNews) {
         its.read = revision;
         its.asked.clear();
       }
-      // one of another conversation is none of this one's, whatever message has its id
+      // a card belongs to its own conversation, even when a message here has the same id
       const own = cards.filter(({ scope, target }) => scope === address.scope && target === address.target);
       const fresh = own.filter(({ id }) => !its.changed.has(id)).map((card) => [card.id, card] as const);
       its.cards = new Map([...kept, ...fresh]);
@@ -137,7 +140,7 @@ function createCards(
     const frame = frameOf(kind, card);
     const element = kind.draw(card, frame);
     const failed = knownOf(kind).failed.get(card.id);
-    // it may have arrived all the same, and then the card shows that
+    // when the card has changed since, the press did arrive, and its failure is no longer true
     if (failed && sameData(kind.own(failed.card), kind.own(card)))
       element.querySelector("[role=status]")?.replaceChildren(failed.text);
     const until = kind.changesAt?.(card, frame.now) ?? Number.POSITIVE_INFINITY;
@@ -176,7 +179,7 @@ function createCards(
         }),
       act,
       draw(changed) {
-        // whoever pressed stays where he is, also when the card takes more room now
+        // the list must not jump when the changed card is higher
         const list = thread.part("messages");
         const place = captureChatViewport(list, 1);
         queueMicrotask(() => restoreChatViewport(list, place));
@@ -187,7 +190,7 @@ function createCards(
 
   const guestOf = (row: Element) => row.querySelector(":scope > [data-guest]");
 
-  /** What brings the row its card, or another one; null when it stays as it is. */
+  /** Adds, replaces or removes the card of a row; null when nothing has to change. */
   function changeOf(row: HTMLElement, all: ReturnType<typeof present>): (() => void) | null {
     const old = guestOf(row);
     const id = row.dataset.messageId ?? "";
@@ -209,12 +212,12 @@ function createCards(
   function draw(): void {
     const list = thread.part("messages");
     const all = present();
-    // most conversations have none
+    // most conversations have no cards
     if (all.length === 0 && !list.querySelector("[data-guest]")) return;
     const rows = [...list.querySelectorAll<HTMLElement>("[data-message-id]")];
     const changes = rows.flatMap((row) => changeOf(row, all) ?? []);
     if (changes.length > 0) {
-      // who reads stays where he is
+      // the list must not jump under its reader
       const place = captureChatViewport(list, 1);
       for (const change of changes) change();
       restoreChatViewport(list, place);
@@ -225,7 +228,7 @@ function createCards(
 
   function wakeAt(time: number): void {
     clearTimeout(timer);
-    // a timer holds no more than 24 days
+    // a timer can't wait longer than 24 days
     if (Number.isFinite(time)) timer = setTimeout(() => thread.isOpen() && draw(), Math.min(time - now(), 2 ** 31 - 1));
   }
 
@@ -241,7 +244,7 @@ function createCards(
 
 export function openChatCards(app: App, { kinds = cardKinds, ...options }: ChatCardsOptions = {}): ThreadCards {
   const cards = new WeakMap<OpenThread, ReturnType<typeof createCards>>();
-  /** Whoever comes back finds the cards where they were, and not first the words that announce them. */
+  /** Remembers the cards of recent conversations: a reopened one shows them at once, not first their announcements. */
   const known = new RecentMap<Map<Kind, Known>>(20);
   function open(thread: OpenThread) {
     const place = JSON.stringify([thread.owner, thread.address.target]);

@@ -11,7 +11,7 @@ export interface ChatEvent extends ChatCard {
   description: string;
   cancelled: boolean;
   counts: Record<EventAnswer, number>;
-  /** That of the reader. */
+  /** The reader's own answer. */
   response: EventAnswer | null;
 }
 

@@ -1,5 +1,5 @@
-/** What the form of an event and the service hold to. */
+/** The rule for new events, which the form and the service both check. */
 export const chatEventRule = "Укажите название, будущее начало и окончание позже начала";
 
-/** By this beginning a conversation knows the message that announces one. */
+/** Messages that announce an event begin with this text. */
 export const chatEventPrefix = "Мероприятие: ";

@@ -12,7 +12,7 @@ export interface EventCardOptions {
   canCancel?: boolean;
   isCurrent?: () => boolean;
   online?: boolean;
-  /** What takes the place of the card after a change: by default another card with these options. */
+  /** Draws the changed card; by default another card with these options. */
   draw?: (changed: ChatEvent) => HTMLElement;
 }
 
@@ -30,7 +30,7 @@ function stateOf({ cancelled }: ChatEvent, hasEnded: boolean, online: boolean): 
     : "Сохранено на устройстве. Ответить можно после подключения.";
 }
 
-/** An event as people answer it. */
+/** The card of an event, with buttons for answering it. */
 export function chatEventCard(event: ChatEvent, options: EventCardOptions): HTMLElement {
   const { respond, cancel, canCancel = false, isCurrent = () => true, online = navigator.onLine } = options;
   const { id, title, startsAt, endsAt, location, description, cancelled, counts, response } = event;

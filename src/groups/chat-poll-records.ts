@@ -2,11 +2,11 @@ import { isRecord } from "../kit/records";
 import type { ChatCard } from "./chat-card";
 
 export interface PollOption {
-  /** Its number: a vote names it. */
+  /** The number of the option, which a vote names. */
   index: number;
   text: string;
   count: number;
-  /** The reader has chosen it. */
+  /** The reader has chosen this option. */
   selected: boolean;
 }
 

@@ -11,15 +11,15 @@ export interface PollCardOptions {
   close: (id: string) => Promise<ChatPoll>;
   canClose?: boolean;
   isCurrent?: () => boolean;
-  /** What takes the place of the card after a change: by default another card with these options. */
+  /** Draws the changed card; by default another card with these options. */
   draw?: (changed: ChatPoll) => HTMLElement;
 }
 
-/** A poll as people answer it: in its message, and below a post that it belongs to. */
+/** The card of a poll, for its message and for the panel of a channel's post. */
 export function pollCard(poll: ChatPoll, options: PollCardOptions): HTMLElement {
   const { vote, close, canClose = false, isCurrent = () => true } = options;
   const { id, question, multiple, voters, closed } = poll;
-  // the same poll may stand on the page twice, and its circles must not turn each other off
+  // the same poll may be on the page twice, and radio buttons with one name switch each other off
   const name = `poll-${uuid()}`;
   const optionRow = ({ index, text, count, selected }: PollOption) =>
     html`<label data-share="${voters > 0 ? Math.round((100 * count) / voters) : 0}"><input type="${

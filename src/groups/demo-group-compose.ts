@@ -4,12 +4,12 @@ import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
 
 /**
- * What somebody writes into a group beside its conversation: a message in a topic, a question about a material, a message
- * of a demo group. Once it is on its way it stays as it is until the server has answered for its id.
+ * Drafts of messages outside a group's conversation: in a topic, about a material, or in a demo group. While a message
+ * is being sent, its draft can't change until the server has answered for its id.
  */
 
 export interface ComposedMessage {
-  /** Under which it is sent, at every try. */
+  /** The message keeps this id at every attempt. */
   id: string;
   body: string;
   pending?: boolean;
@@ -18,7 +18,7 @@ export interface ComposedMessage {
 export interface ComposeOptions extends Pick<FormDraftOptions<ComposedMessage>, "owner" | "store" | "isCurrent"> {
   group: string;
   topic?: string | null;
-  /** The material that is asked about. Each has a draft of its own. */
+  /** The material that a question is about. Each material has a draft of its own. */
   sourceMessage?: string | null;
 }
 
@@ -42,7 +42,7 @@ async function targetOf({ group, topic = null, sourceMessage = null }: ComposeOp
   return `demo-topic-compose:${await textDigest(JSON.stringify([group, topic, sourceMessage]))}`;
 }
 
-/** The device's own draft of such a message. Fails when the account has changed, or when what is stored can't be read. */
+/** Opens such a draft. Fails when the account has changed, or the stored draft can't be read. */
 export async function openDemoGroupCompose(options: ComposeOptions) {
   const { owner, store, isCurrent } = options;
   const draft = await openFormDraft<ComposedMessage>({
@@ -79,8 +79,7 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
     save: async (body: string): Promise<ComposedMessage> => draft.save(changed(body)),
 
     /**
-     * Sends this text, or asks after the one that is on its way. It leaves the device once `send` is content with the
-     * answer.
+     * Sends this text, or checks on the one that is being sent already. The draft is cleared once `send` has succeeded.
      */
     async submit<Reply>(body: string, send: (message: ComposedMessage) => Promise<Reply>): Promise<Reply> {
       if (!body.trim()) throw new Error("Введите сообщение");

@@ -14,7 +14,7 @@ import {
 } from "./demo-group-compose";
 import type { GroupRecord } from "./group-record";
 
-/** The page of a community that exists for trying things out, and on no public server. */
+/** The page of a demo community, which no public server has. */
 
 export type DemoGroup = Pick<
   GroupRecord,
@@ -77,7 +77,7 @@ const pageOf = (
       : membershipPart(group)
   }</section>`;
 
-/** Draws the page, and again after everything that is done on it. */
+/** Draws the page, and draws it again after every action. */
 export async function mountDemoGroup({ root, owner, api, isCurrent, back, store, ...options }: DemoGroupOptions) {
   const group = { ...options.group };
   const query = new URLSearchParams({ group: group.id });
@@ -99,7 +99,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
 
   const status = () => root.querySelector("[role=status]") as HTMLElement;
 
-  /** One thing at a time; what comes of it is drawn, or said. */
+  /** Runs one action at a time, then draws the page again or shows the failure. */
   async function act(work: () => Promise<unknown>): Promise<void> {
     if (isBusy || !isCurrent()) return;
     isBusy = true;
@@ -135,7 +135,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
       HTMLButtonElement,
     ];
     field.oninput = () => {
-      // the versions were there to begin with one of them
+      // another version can only be restored before something new is typed
       choice.disabled = true;
       writing.save(field.value).catch((error: unknown) => {
         if (isCurrent()) status().textContent = messageOf(error);

@@ -16,11 +16,11 @@ export interface NewChatEvent {
 }
 
 export interface EventFormOptions {
-  /** `draft`: the same as it was typed. */
+  /** `draft`: the event as it was typed. */
   create: (event: NewChatEvent, draft: EventDraft) => Promise<unknown>;
   cancel: () => void;
   initial?: EventDraft | null;
-  /** After every change; done when the device has it. */
+  /** Called after every change. Resolves when the device has saved it. */
   onDraftChange?: (value: EventDraft) => unknown;
   isCurrent?: () => boolean;
   makeId?: () => string;
@@ -28,10 +28,10 @@ export interface EventFormOptions {
 
 const names = ["title", "startsAt", "endsAt", "location", "description"] as const;
 
-/** A local date and time as the field gives it; not a number when there is none. */
+/** The time of a field in ms; `NaN` when the field is empty. */
 const timeOf = (text: string): number => (text ? new Date(text).getTime() : Number.NaN);
 
-/** Asks for a new event. Its id stays the same on every try, until the server has another event under it. */
+/** The form of a new event. Its id stays the same at every attempt, unless the server has another event under it. */
 export function chatEventCreateForm({
   create,
   cancel,
@@ -79,7 +79,7 @@ export function chatEventCreateForm({
       startsAt: timeOf(draft.startsAt),
       endsAt: timeOf(draft.endsAt),
     };
-    // no comparison holds for a time that is missing
+    // with a missing time every comparison is false
     if (!event.title || !(event.startsAt > Date.now() && event.endsAt > event.startsAt))
       return tell(chatEventRule, true);
     submit.disabled = true;

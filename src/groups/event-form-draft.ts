@@ -2,7 +2,7 @@ import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { type CardDraftPlace, openCardDraft } from "./card-draft";
 
-/** An event as somebody is typing it: the times are what their fields hold. */
+/** An event that is still being typed. The times are the texts of their fields. */
 export interface EventDraft {
   id: string;
   title: string;

@@ -12,7 +12,7 @@ import { isRecord, statusOf, textOf } from "../kit/records";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport } from "./topic-access-transport";
 
-/** A community of the format "Форум": topics, and what was answered in them. */
+/** The page of a forum: its topics, each with its answers. */
 
 interface Entry {
   id: string;
@@ -27,7 +27,7 @@ interface Topic extends Entry {
   replies: Entry[];
 }
 
-/** In the server's order. What answers an answer belongs to no topic, and isn't shown. */
+/** In the server's order. Answers to answers belong to no topic, and are left out. */
 export function readTopics(reply: unknown): Topic[] {
   const rows = (Array.isArray(reply) ? reply : []).filter(isRecord).map((row) => ({
     id: textOf(row.id),
@@ -81,7 +81,9 @@ export const accessEnded = "Срок доступа закончился или 
 
 export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
 
-/** Sends what a form has made. Its id stays the same at every try, until the server has something else under it. */
+/**
+ * Sends the message of a form. Its id stays the same at every attempt, unless the server has another message under it.
+ */
 function createSender({ api }: Pick<App, "api">, owner: string, group: string) {
   let id = uuid();
   return async (fields: Record<string, unknown>): Promise<void> => {
@@ -120,7 +122,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     line.hidden = topics.length > 0;
   }
 
-  /** What is being written stays. */
+  /** Hides the topics when access has ended, but leaves the forms with their text. */
   function shut(): void {
     shown = null;
     drawTopics([], accessEnded);
@@ -135,9 +137,9 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
   life.own(access.close);
 
   function show(reply: unknown): void {
-    // the same answer comes as the same object
+    // an unchanged answer is the same object
     if (life.ended || reply === shown) return;
-    // from this answer on the device itself knows when the time is over; one that keeps nothing does without
+    // this makes the device remember until when access lasts; without storage the forum works, too
     if (shown === null) access.request(`/topics?${new URLSearchParams({ group: group.id })}`).catch(unheard);
     shown = reply;
     drawTopics(readTopics(reply), "Здесь пока нет сообщений");
@@ -164,7 +166,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
     group,
     refresh,
 
-    /** An answer to one of the topics. */
+    /** Asks for an answer to a topic. */
     reply(parent: string): void {
       const panel = openPanel(app, {
         title: "Ответить в теме",

@@ -10,14 +10,14 @@ import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 /** «Сроки доступа»: until when each member may read the group. */
 
-/** The moment in the field, by the clock of this device. Fails with what is wrong with it. */
+/** The time of the field in ms, by the clock of this device. Fails when there is no such time, or it is past. */
 export function parseAccessExpiry(value: string, now = Date.now()): number {
   const parts = /^(\d{4})-(\d\d)-(\d\d)T(\d\d):(\d\d)$/.exec(value)?.slice(1).map(Number);
   if (!parts) throw new Error("Укажите дату и время окончания");
   const [year = 0, month = 0, day = 0, hour = 0, minute = 0] = parts;
   const time = new Date(year, month - 1, day, hour, minute);
   const read = [time.getFullYear(), time.getMonth() + 1, time.getDate(), time.getHours(), time.getMinutes()];
-  // a 31st of February, or an hour that the clocks jump over
+  // for example 31 February, or an hour that is skipped when the clocks change
   if (read.some((part, index) => part !== parts[index])) throw new Error("Укажите существующую дату и время");
   if (time.getTime() <= now) throw new Error("Выберите будущую дату окончания");
   return time.getTime();

@@ -10,7 +10,7 @@ const fieldNames = [
   ...(["country", "city", "district", "lat", "lng", "radius"] as const),
 ];
 
-/** What the form holds, as texts. */
+/** The values of the form, as texts. */
 export type GroupForm = Partial<Record<(typeof fieldNames)[number], string>>;
 
 const fieldOf = (form: HTMLFormElement, name: string) =>
@@ -24,7 +24,7 @@ function fillForm(form: HTMLFormElement, values: GroupForm): void {
     const field = fieldOf(form, name);
     if (field) field.value = value;
   }
-  // the map shows what the form holds
+  // the map has to show the restored point
   fieldOf(form, "lat")?.dispatchEvent(new Event("territory-restored", { bubbles: true }));
 }
 
@@ -36,7 +36,7 @@ function readGroupForm(value: unknown): GroupForm {
 }
 
 export interface GroupDraftOptions extends Pick<FormDraftOptions<GroupForm>, "owner" | "store" | "isCurrent"> {
-  /** Says how the draft does. */
+  /** Shows whether the draft is saved. */
   tell: (text: string) => void;
 }
 

@@ -10,7 +10,7 @@ import { bindLocationFields, locationFields } from "../territory/location-fields
 import { bindGroupCreateDraft, type GroupForm } from "./group-create-draft";
 import { bindGroupDraftVersions } from "./group-draft-versions";
 
-/** «Создать сообщество»: the form, sent once whatever happens to it on the way. */
+/** «Создать сообщество»: sending the form again after a lost answer makes no second community. */
 
 const radiusFields = html`<p class="hint">Если точка не выбрана, ограничение по радиусу не применяется.</p>
   <button class="text-button" type="button" data-no-point>Не ограничивать по месту</button><p class="hint" role="status" data-place-status></p>

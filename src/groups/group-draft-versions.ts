@@ -5,7 +5,7 @@ import type { GroupCreateDraft } from "./group-create-draft";
 
 const mostPreview = 240;
 
-/** Above the button that sends the form: what other windows have left of it. Nothing here is sent or deleted. */
+/** Lists the versions of the draft from other windows, above the submit button. Restoring one deletes none. */
 export function bindGroupDraftVersions(
   form: HTMLFormElement,
   draft: Pick<GroupCreateDraft, "versions" | "restore">,

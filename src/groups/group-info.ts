@@ -18,7 +18,7 @@ const member = ({ id, name, role }: GroupMember, me: string): Markup => html`<di
   <div><b dir="auto">${name}</b><span class="glyph"> · </span><small>${role}</small></div>
   ${id !== me && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${id}" title="Написать лично">Написать лично</button>`}</div>`;
 
-/** Who is in a group, what it is about, and what its creator can do with it. */
+/** The panel of a group: its description, its members, and the tools of its creator. */
 export async function openGroupInfo(app: App, owner: string, group: OpenGroup): Promise<void> {
   const opened = await openLoadedPanel(app, { title: group.name, owner }, async () =>
     readGroupInfo(await app.api(groupInfoPath(group.id))),
@@ -65,7 +65,7 @@ interface Candidate {
   name: string;
 }
 
-/** People who are not in the group yet. */
+/** Offers the people who are not in the group yet. */
 async function openInvitations(app: App, owner: string, group: string, members: ReadonlySet<string>): Promise<void> {
   const load = async () => {
     const reply = await app.api("people", undefined, owner);

@@ -1,11 +1,11 @@
 import { isRecord, textOf } from "../kit/records";
 
-/** The communities as the server tells them. */
+/** Reads communities from the server's answers. */
 
 export type GroupFormat = "Чат" | "Форум" | "Канал";
 
 export interface GroupRecord {
-  /** Also that of its conversation. */
+  /** Also the id of the community's conversation. */
   id: string;
   title: string;
   topic: string;
@@ -15,15 +15,15 @@ export interface GroupRecord {
   rules: string;
   city: string;
   district: string;
-  /** The creator's name, */
+  /** The name of the creator. */
   author: string;
-  /** and his account. */
+  /** The account id of the creator. */
   owner: string;
-  /** How the signed-in account stands to it. */
+  /** The membership of the signed-in account; null when it has never asked to join. */
   membership: "accepted" | "pending" | "rejected" | null;
-  /** The time that its creator has given to this member is over. */
+  /** The access of this member has expired. */
   ended: boolean;
-  /** A sample: its conversation is a page of its own. */
+  /** A demo community, whose conversation is a page of its own. */
   demoOnly: boolean;
 }
 
@@ -66,7 +66,7 @@ export interface GroupInfo {
   members: GroupMember[];
 }
 
-/** Below /api/. */
+/** The path below /api/. */
 export const groupInfoPath = (group: string) => `group-info?${new URLSearchParams({ scope: "group", target: group })}`;
 
 export function readGroupInfo(reply: unknown, failure = "Не удалось загрузить данные"): GroupInfo {

@@ -6,7 +6,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { isRecord, statusOf, textOf } from "../kit/records";
 import { createTickets } from "../kit/ticket";
 
-/** «Сроки доступа к группам»: where the own access ends soon. */
+/** «Сроки доступа к группам»: the groups to which the user's access ends soon. */
 
 interface Reminder {
   groupId: string;
@@ -18,7 +18,7 @@ interface Reminder {
 const kinds: Record<string, string> = { "3days": "Напоминание за 3 дня.", "1day": "Напоминание за сутки." };
 const mostReminders = 100;
 
-/** Fails with a reply of another form. */
+/** Fails when the reply has another form. */
 function readReminders(reply: unknown, now: number): Reminder[] {
   const rows = isRecord(reply) ? reply.reminders : null;
   if (!Array.isArray(rows) || rows.length > mostReminders) throw new Error("no reminders");
@@ -54,7 +54,7 @@ export async function openGroupReminderPanel(app: App, { now = Date.now } = {}):
   const { root, life, dialog, isCurrent, close } = openPanel(app, { title: "Сроки доступа к группам", owner });
   const loads = createTickets();
 
-  // nothing of the account that has left stays on the screen
+  // after a change of the account nothing of the old one may stay on the screen
   life.listen(window, "quilba-account-context-changed", () => {
     if (app.getOwner() === owner) return;
     root.replaceChildren();

@@ -5,7 +5,7 @@ import { orElse } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 
-/** Somebody who wants to join. */
+/** A request to join a group. */
 interface GroupJoinRequest {
   id: string;
   name: string;
@@ -32,7 +32,7 @@ const request = ({
   <p class="hint">${about}</p><p class="plain-text" dir="auto">${note}</p>
   <div class="card-actions"><button class="secondary" type="button" data-answer="accepted">Принять</button><button class="secondary danger" type="button" data-answer="rejected">Отклонить</button></div></article>`;
 
-/** Those who want to join, for the creator to decide. */
+/** Shows the creator the requests to join, to accept or reject them. */
 export async function openGroupRequests(app: App, owner: string, group: string): Promise<void> {
   const load = async () => readRequests(await app.api(`groups/requests?group=${encodeURIComponent(group)}`));
   const opened = await openLoadedPanel(app, { title: "Заявки на вступление", owner }, load);
@@ -66,7 +66,7 @@ export async function openGroupRequests(app: App, owner: string, group: string):
     } catch (error) {
       if (panel.isCurrent()) app.notice(messageOf(error));
     }
-    // after a failure, too: another device may have been faster
+    // also after a failure: the request may have been answered on another device
     const rows = await load().catch(orElse(null));
     if (rows && panel.isCurrent()) show(rows);
     for (const one of buttons) one.disabled = false;

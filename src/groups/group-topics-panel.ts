@@ -10,13 +10,13 @@ import { createTopicAccessTransport } from "./topic-access-transport";
 import type { TopicGroup } from "./topic-records";
 import { mountTopics, type TopicsView } from "./topics-view";
 
-/** The topics of a group, in the one dialog: from its conversation, and from the page of a forum. */
+/** The panel with the topics of a group, opened from its conversation or from the page of a forum. */
 
-/** As its member knows it. */
+/** The name, owner and format of the group, from the chat list if possible. */
 async function describe({ state, api }: App, id: string, owner: string): Promise<TopicGroup> {
   const row = state.chats.find((chat) => chat.id === id);
   if (row) return { id, title: row.name, owner: row.owner ?? "", format: row.format ?? "" };
-  // whoever has just joined may not have it in the list yet
+  // right after joining, the chat list may lack the group
   const reply = await api(groupInfoPath(id), undefined, owner);
   const group = isRecord(reply) && isRecord(reply.group) ? reply.group : {};
   return { id, title: textOf(group.title), owner: textOf(group.owner), format: textOf(group.format) };
@@ -66,7 +66,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
   });
   panel.life.own(transport.close);
 
-  /** What stood there is gone at once: the list takes its time. */
+  /** Empties the panel at once: loading takes a while, and what was shown may no longer be readable. */
   async function showList(): Promise<void> {
     tellTerm(null);
     fill(root, html`<p class="hint" role="status">Открываем темы…</p>`);

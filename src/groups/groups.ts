@@ -18,7 +18,9 @@ import { openJoinPanel } from "./join-group";
 
 const createButton = html`<button class="primary" type="button" data-icon="plus" data-create-group><span class="glyph">＋ </span>Создать</button>`;
 
-/** Communities: the catalogue, the way into each, and the page of a forum. The others open as conversations. */
+/**
+ * The catalogue of communities, the ways to join one, and the pages of forums. Other communities open as conversations.
+ */
 export function openSection(app: App) {
   const { state, api, route } = app;
   const { needProfile } = createProfileNeed(app);
@@ -58,7 +60,7 @@ export function openSection(app: App) {
     return true;
   }
 
-  /** The page was loaded anew in a forum: its member finds it among his own, whatever he last searched for. */
+  /** Finds a forum after a reload. The catalogue may lack it, as it keeps the filter of the last search. */
   async function findOwn(id: string, owner: string): Promise<GroupRecord | undefined> {
     const group = readGroups(await api("groups", undefined, owner)).find((one) => one.id === id);
     return group?.membership === "accepted" && !group.ended ? group : undefined;
@@ -82,7 +84,7 @@ export function openSection(app: App) {
     return true;
   }
 
-  /** Who was a member may still see the community in the catalogue. */
+  /** Tells a former member, who still finds the community in the catalogue, that access has ended. */
   function tellEnded({ title, owner: creator }: GroupRecord, owner: string): void {
     openPanel(app, {
       title,
@@ -92,7 +94,7 @@ export function openSection(app: App) {
     });
   }
 
-  /** For a member. */
+  /** Opens a community for one of its members. */
   async function enter(group: GroupRecord): Promise<void> {
     const owner = needOwner(app);
     const isForum = group.format === "Форум";
@@ -101,7 +103,7 @@ export function openSection(app: App) {
       const opening = openings.take();
       const isCurrent = () => screen.isCurrent() && opening.isCurrent();
       try {
-        // it also tells whether the access was renewed since the catalogue was read
+        // the answer also tells whether access was renewed since the catalogue was read
         const discussions = await api(discussionsOf(group.id), undefined, owner);
         if (!isCurrent()) return;
         read = { group, discussions };
@@ -127,7 +129,7 @@ export function openSection(app: App) {
     screens: {
       async groups(life: Lifetime, isReturn?: boolean): Promise<void> {
         if (state.group && (await drawForum(state.group, life))) return;
-        // the browser has gone to a forum that is no longer open to this member
+        // Back may lead to a forum that is no longer open to this member
         state.group = null;
         await catalogue.draw(life, isReturn);
       },

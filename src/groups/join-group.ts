@@ -9,7 +9,7 @@ export interface JoinOptions {
   app: App;
   owner: string;
   needProfile: () => boolean;
-  /** He is a member now. */
+  /** Opens the community for its new member. */
   enter: (group: GroupRecord) => Promise<void>;
 }
 
@@ -28,7 +28,7 @@ const closedContent = ({
   <h3>Правила</h3><p class="plain-text" dir="auto">${rules || "Условия уточняются у создателя"}</p>
   ${membership === "pending" ? html`<p class="hint">Заявка отправлена. Содержание откроется после одобрения.</p>` : application}`;
 
-/** What somebody sees of a community before he is in it, and his way in. */
+/** The panel of a community for people who aren't members: its description, and a way to join. */
 export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, group: GroupRecord): void {
   const { notice } = app;
   const isOpen = group.access === "open";
@@ -39,7 +39,7 @@ export function openJoinPanel({ app, owner, needProfile, enter }: JoinOptions, g
     const reply = await app.api("groups/join", { group: group.id, ...more }, owner);
     if (!panel.isCurrent()) return;
     panel.close();
-    // somebody who was invited to a closed community is in it at once
+    // people who were invited to a closed community become members at once
     if (isRecord(reply) && reply.membership === "accepted") return enter(group);
     notice("Заявка отправлена создателю");
     await app.route("groups");

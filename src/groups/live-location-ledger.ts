@@ -11,13 +11,13 @@ import * as offlineStore from "../store/offline-store";
 import type { LiveLocationIntent, LiveLocationSharing } from "./live-location-records";
 
 /**
- * The sharings that this account has begun or asked to stop on this device, in the order in which they were written. They
- * survive the page, so that a place is followed again and a stop reaches the server at last.
+ * The location sharings that this account has started or stopped on this device, in the order of their writing. After a
+ * restart they are resumed, and stops that the server has missed are sent.
  */
 
 const mostSessions = 32;
 const hourMs = 3_600_000;
-/** The server counts from the moment at which the request arrives. */
+/** Allows for the way to the server, which counts the hours from the arrival of the request. */
 const arrivalMs = 30_000;
 
 type Sessions = readonly LiveLocationSession[];
@@ -29,7 +29,7 @@ export function createLiveLocationLedger(store: offlineStore.RecordStore = offli
     await needIdentity(store, { owner, epoch });
   }
 
-  /** Answers the sessions as they were written. What is over leaves with every change. */
+  /** Returns the sessions as they were stored. Every change also removes expired ones. */
   async function change(
     owner: string,
     epoch: number,
@@ -66,7 +66,7 @@ export function createLiveLocationLedger(store: offlineStore.RecordStore = offli
     session.id === id && session.status !== "stopped" ? { ...session, status } : session;
 
   return {
-    /** Before the server is asked: whatever becomes of the answer, the device knows what it has begun. */
+    /** Stores a sharing before the server is asked, so that the device can stop it even when the answer is lost. */
     async rememberIntent(owner: string, { id, scope, target, hours }: LiveLocationIntent, epoch: number) {
       const endsAt = now() + hours * hourMs + arrivalMs;
       const session = checked(
@@ -78,7 +78,7 @@ export function createLiveLocationLedger(store: offlineStore.RecordStore = offli
       );
     },
 
-    /** What the server has answered. A stop that was asked for meanwhile stays. */
+    /** Stores the server's answer. A stop that was requested meanwhile stays. */
     async remember(owner: string, sharing: LiveLocationSharing, epoch: number) {
       const { id, scope, target, hours, endsAt, sequence = 0 } = sharing;
       const session = checked(

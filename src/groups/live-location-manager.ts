@@ -14,18 +14,18 @@ import {
 } from "./live-location-tracker";
 
 /**
- * Starts, stops and takes up again what this account shares of its place. Of its windows one follows the device: it holds a
- * lock. Each of them may stop.
+ * Starts, stops and resumes the location sharings of this account. Only the window that holds a lock watches the
+ * position, but every window can stop a sharing.
  */
 
 export interface LiveLocationManagerOptions extends Pick<LiveLocationTrackerOptions, "geolocation" | "onChange"> {
-  /** A read asks the server itself: a copy of the device would take up again what has ended. */
+  /** Reads must reach the server: by a copy on the device, a sharing that has ended would be resumed. */
   api: AccountRequest;
   ledger: LiveLocationLedger;
-  /** Whether they still use the device. */
+  /** Whether this account, in this epoch, still uses the device. */
   isCurrent: (owner: string, epoch: number) => boolean;
   trackerOptions?: Partial<LiveLocationTrackerOptions>;
-  /** Null: this page is the only one. */
+  /** Null when this page is the only one. */
   locks?: Pick<LockManager, "request"> | null;
 }
 
@@ -50,7 +50,7 @@ export function createLiveLocationManager({
   let leadership: { bound: OfflineIdentity; release: () => void } | null = null;
   let claiming: Promise<void> | null = null;
   let isRestoring = false;
-  /** Their creation is on its way: only it knows what becomes of them. */
+  /** Sharings that are being created, which `restore` leaves alone. */
   const starting = new Set<string>();
 
   const isBound = (identity: OfflineIdentity) => identity === bound && isCurrent(identity.owner, identity.epoch);
@@ -59,14 +59,14 @@ export function createLiveLocationManager({
     if (!identity || !isBound(identity)) throw accountChanged();
   }
 
-  /** The binding, for a call that is meant for it. */
+  /** The bound identity. Fails when the call is meant for another one. */
   function take(owner: string, epoch: number): OfflineIdentity {
     const identity = bound?.owner === owner && bound.epoch === epoch ? bound : null;
     check(identity);
     return identity;
   }
 
-  /** Each wait ends with the question whether the account is still there. */
+  /** Waits for `work`, and fails when the account has changed meanwhile. */
   async function during<Result>(identity: OfflineIdentity, work: Promise<Result>): Promise<Result> {
     const result = await work;
     check(identity);
@@ -149,7 +149,7 @@ export function createLiveLocationManager({
     onChange({ id, owner, status: "stopped", error: "" });
   }
 
-  /** What the server has goes into the ledger and on its way; false when somebody has stopped it meanwhile. */
+  /** Stores the server's sharing and begins to track it. False when the sharing was stopped meanwhile. */
   async function follow(identity: OfflineIdentity, sharing: LiveLocationSharing): Promise<boolean> {
     const { owner, epoch } = identity;
     const entry = entryOf(await during(identity, ledger.remember(owner, sharing, epoch)), sharing.id);
@@ -196,7 +196,7 @@ export function createLiveLocationManager({
       bound = { owner, epoch };
     },
 
-    /** Its `active` is false when a stop came before the server's answer. */
+    /** The result isn't `active` when a stop came before the server's answer. */
     async start(input: LiveLocationInput, owner: string, epoch: number): Promise<LiveLocationSharing> {
       const identity = take(owner, epoch);
       starting.add(input.id);

@@ -19,14 +19,14 @@ export interface LiveLocationSharing extends LiveLocationIntent {
   stopped: boolean;
   /** When the last point came. */
   updated: number;
-  /** The end of its message. */
+  /** When the message of the sharing expires. */
   expires?: number | null;
   lat: number | null;
   lng: number | null;
   accuracy: number | null;
 }
 
-/** As it is shown: this device may know that it was stopped before the server does. */
+/** A sharing as it is shown. `pendingStop`: stopped on this device, but the server doesn't know yet. */
 export interface ShownSharing extends LiveLocationSharing {
   pendingStop?: boolean;
 }
@@ -37,7 +37,7 @@ export const isSharing = (value: unknown): value is LiveLocationSharing =>
   Number.isSafeInteger(value.endsAt) &&
   Number.isSafeInteger(value.updated);
 
-/** A stop that was pressed on this device holds here, whatever the server still answers. */
+/** Adds the stops that were made on this device, whatever the server still answers. */
 export async function withOwnStops(sharings: LiveLocationSharing[]): Promise<ShownSharing[]> {
   const owner = await offlineOwner().catch(orElse(null));
   if (!owner || !sharings.some((sharing) => sharing.owner === owner && sharing.active)) return sharings;

@@ -3,8 +3,8 @@ import { isRecord, statusOf } from "../kit/records";
 import type { LiveLocationSharing } from "./live-location-records";
 
 /**
- * Follows the device for each sharing, and tells the server the newest point: one request at a time, never two within the
- * interval, each with a higher number.
+ * Watches the position for each sharing, and sends the newest point to the server: one request at a time, never two
+ * within the interval, each with a higher number.
  */
 
 export type TrackingStatus =
@@ -22,7 +22,7 @@ export interface LiveLocationChange {
   id: string;
   owner: string;
   status: TrackingStatus;
-  /** A sentence for the person; "" when nothing is wrong. */
+  /** A sentence for the user; "" when nothing is wrong. */
   error: string;
 }
 
@@ -36,10 +36,10 @@ interface TrackedSharing {
   id: string;
   owner: string;
   endsAt: number;
-  /** Of the last point that was sent. */
+  /** The number of the last point that was sent. */
   sequence: number;
   lastSent: number;
-  /** The newest point that waits. */
+  /** The newest point that still has to be sent. */
   pending: Point | null;
   isBusy: boolean;
   timer?: number;
@@ -168,7 +168,7 @@ export function createLiveLocationTracker({
 
     isTracking: (id: string): boolean => sharings.has(id),
 
-    /** From now on the device tells nothing more. */
+    /** Stops sending points at once. True when the sharing was tracked here. */
     pause(id: string): boolean {
       const tracked = sharings.get(id);
       if (tracked) finish(tracked, "stopping");

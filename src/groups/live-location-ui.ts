@@ -8,7 +8,7 @@ import type { LiveLocationSharing, ShownSharing } from "./live-location-records"
 
 export interface LiveLocationCardOptions {
   canStop?: boolean;
-  /** Gives the sharing as it is then. */
+  /** Returns the sharing as it is after the stop. */
   stop: (sharing: ShownSharing) => Promise<ShownSharing>;
   isCurrent?: () => boolean;
   online?: boolean;
@@ -16,13 +16,13 @@ export interface LiveLocationCardOptions {
   draw?: (changed: ShownSharing) => HTMLElement;
 }
 
-/** A point that is older may be far from where its person is. */
+/** After this time somebody may be far from the last point. */
 const freshMs = 30_000;
 
-/** With its message the sharing ends, too. */
+/** A sharing ends at the latest with its message. */
 const endOf = ({ endsAt, expires }: LiveLocationSharing) => Math.min(endsAt, expires ?? endsAt);
 
-/** When time alone changes the card. */
+/** The next time at which the card changes by itself; null when it won't. */
 export function liveLocationChangesAt(sharing: ShownSharing, now: number): number | null {
   const { active, stopped, updated } = sharing;
   if (!active || stopped) return null;
@@ -38,7 +38,7 @@ function stateOf({ pendingStop, updated }: ShownSharing, isActive: boolean, onli
   return "Последняя полученная точка";
 }
 
-/** Where somebody is, in the message that announced it. */
+/** The card of a live location, shown in its message. */
 export function liveLocationCard(sharing: ShownSharing, options: LiveLocationCardOptions): HTMLElement {
   const { canStop = false, stop, isCurrent = () => true, online = navigator.onLine, now = Date.now() } = options;
   const { active, stopped, updated, lat, lng } = sharing;
@@ -78,7 +78,7 @@ export interface LiveLocationFormOptions {
   isCurrent?: () => boolean;
 }
 
-/** Asks for how long. */
+/** Asks for how long to share the location. */
 export function liveLocationCreateForm({
   start,
   close,

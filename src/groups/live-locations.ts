@@ -5,8 +5,8 @@ import { isUnfinished, liveSessionsPath, readLiveSessions } from "../store/live-
 import { loadSnapshot } from "../store/offline-store";
 
 /**
- * A place that was shared when the page closed is followed again, and a stop that the server doesn't know is told. Whoever
- * shares nothing never loads what that takes.
+ * Resumes location sharings when the app starts, and sends stops that the server has missed. The code for that is only
+ * loaded when there is something to do.
  */
 export function openSection(app: App) {
   const load = async () => (await onDemand(import("./live-sharing"))).liveSharingOf(app);
@@ -19,7 +19,7 @@ export function openSection(app: App) {
       await (await load()).restore();
   }
 
-  // another window may have shared it, and be closed by now
+  // a sharing may come from another window that is closed by now
   for (const event of ["online", "focus"]) window.addEventListener(event, () => resume().catch(unheard));
   resume().catch(unheard);
   return { actions: { shareLiveLocation: async () => (await load()).openDialog() } };

@@ -16,12 +16,12 @@ import type { ShownSharing } from "./live-location-records";
 import type { LiveLocationChange } from "./live-location-tracker";
 import { liveLocationCreateForm } from "./live-location-ui";
 
-/** The places that this page shares, for whoever uses the device. It wakes by itself only while there is one. */
+/** The location sharings of this page. Its timer only runs while there is one. */
 
 const restoreMs = 15_000;
 const fixMs = 15_000;
 
-/** Where the device is now. */
+/** The current position of the device. */
 async function findPlace({ geolocation }: Navigator): Promise<GeolocationCoordinates> {
   if (!geolocation) throw new Error("Геолокация недоступна");
   const options = { enableHighAccuracy: true, maximumAge: 10_000, timeout: 12_000 };
@@ -41,7 +41,7 @@ function createLiveSharing(app: App) {
   const ledger = createLiveLocationLedger();
   let bound: offlineStore.OfflineIdentity | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  /** What was last said of each sharing: a lost signal is told once, not at every try. */
+  /** The last status that was reported of each sharing, so that a lost signal is told once and not at every attempt. */
   const told = new Map<string, string>();
 
   function tell({ id, owner, status, error }: LiveLocationChange): void {
@@ -72,7 +72,7 @@ function createLiveSharing(app: App) {
     if (bound && bound.owner !== app.getOwner()) release();
   });
 
-  /** Whoever uses the device now. */
+  /** Binds the manager to the signed-in account, and returns its identity. */
   async function ensure(): Promise<offlineStore.OfflineIdentity> {
     const owner = app.getOwner();
     const identity = owner && (await captureIdentity(offlineStore, owner));
@@ -82,7 +82,7 @@ function createLiveSharing(app: App) {
     return identity;
   }
 
-  /** Looks again while something is shared, or a stop has to reach the server. */
+  /** Sets the timer while something is shared, or a stop still has to reach the server. */
   async function wait({ owner, epoch }: offlineStore.OfflineIdentity): Promise<void> {
     const isBusy = (await ledger.list(owner, epoch)).some((session) => isUnfinished(session, Date.now()));
     clearTimeout(timer);
@@ -96,7 +96,7 @@ function createLiveSharing(app: App) {
       await wait(identity);
     } catch (error) {
       reportFault(error);
-      // the account is leaving: the next page looks again
+      // the account is signing out; the next page resumes what is left
     }
   }
 
@@ -112,7 +112,7 @@ function createLiveSharing(app: App) {
     }
   }
 
-  /** It was given up after a failed try: under this id nothing begins any more. */
+  /** Whether a sharing was stopped after a failed start: its id can't be used again. */
   async function isUsedUp(id: string): Promise<boolean> {
     const { owner, epoch } = await ensure();
     return (await ledger.list(owner, epoch)).some((session) => session.id === id && isStopAsked(session));
@@ -121,11 +121,11 @@ function createLiveSharing(app: App) {
   return {
     restore,
 
-    /** Holds on this device at once; the server learns of it when it can be reached. */
+    /** Stops the sharing on this device at once, and on the server as soon as it can be reached. */
     async stop(sharing: ShownSharing): Promise<ShownSharing> {
       const identity = await ensure();
       const { owner, epoch } = identity;
-      // another device may have begun it
+      // the sharing may have been started on another device
       await ledger.remember(owner, sharing, epoch).catch(unheard);
       const failure = await manager.stop(sharing.id, owner, epoch).then(
         () => null,
@@ -174,7 +174,7 @@ function createLiveSharing(app: App) {
 
 const sharings = new WeakMap<App, ReturnType<typeof createLiveSharing>>();
 
-/** The page has one. */
+/** The page's only instance. */
 export function liveSharingOf(app: App): ReturnType<typeof createLiveSharing> {
   const sharing = sharings.get(app) ?? createLiveSharing(app);
   sharings.set(app, sharing);

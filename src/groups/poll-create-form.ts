@@ -7,11 +7,11 @@ import type { PollDraft } from "./poll-form-draft";
 import { pollOptions, pollOptionsRule } from "./poll-options";
 
 export interface PollFormOptions {
-  /** Gets the texts without the white space around them. */
+  /** Called with trimmed texts. */
   create: (value: PollDraft) => Promise<unknown>;
   cancel: () => void;
   initial?: PollDraft | null;
-  /** After every change; done when the device has it. */
+  /** Called after every change. Resolves when the device has saved it. */
   onDraftChange?: (value: PollDraft) => unknown;
   isCurrent?: () => boolean;
   makeId?: () => string;
@@ -25,7 +25,7 @@ const optionRow = () =>
     html`<div class="removable"><label><span></span><input required maxlength="100" autocomplete="off"></label><button class="icon-only" type="button" data-icon="close" aria-label="Удалить вариант">×</button></div>`,
   );
 
-/** Asks for a new poll. Its id stays the same on every try, until the server has another poll under it. */
+/** The form of a new poll. Its id stays the same at every attempt, unless the server has another poll under it. */
 export function pollCreateForm({
   create,
   cancel,
@@ -47,7 +47,7 @@ export function pollCreateForm({
   const [add, status] = [part<HTMLButtonElement>("[data-add]"), part("[role=status]")];
   let id = initial?.id ?? makeId();
   let isBusy = false;
-  /** Counts what was typed: an older saving tells nothing any more. */
+  /** Counts the changes: only the newest saving reports its result. */
   let changes = 0;
 
   const rows = () => [...form.querySelectorAll<HTMLElement>(".removable")];
@@ -55,7 +55,7 @@ export function pollCreateForm({
 
   const tell = (text: string, isError = false) => showStatus(status, text, isError);
 
-  /** Numbers the rows, and turns off what is not possible now. */
+  /** Numbers the rows, and disables the buttons that can't be used now. */
   function settle(): void {
     const all = rows();
     for (const control of form.querySelectorAll<HTMLInputElement | HTMLButtonElement>("input, button"))
@@ -136,7 +136,7 @@ export function pollCreateForm({
     (button?.disabled === false ? button : add).focus();
     void noteChange();
   });
-  // Not on "change": it comes with the press on the next button, which would move away from under the finger
+  // not on "change": that comes with the press on the next button, and would move it away from under the finger
   form.addEventListener("input", () => void noteChange());
   form.onsubmit = (event) => {
     event.preventDefault();

@@ -2,7 +2,7 @@ import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { type CardDraftPlace, openCardDraft } from "./card-draft";
 
-/** A poll as somebody is typing it. */
+/** A poll that is still being typed. */
 export interface PollDraft {
   id: string;
   question: string;

@@ -1,7 +1,9 @@
-/** What a poll asks to choose from: the form and the service hold to the same rule. */
+/** The rule for the options of a poll, which the form and the service both check. */
 export const pollOptionsRule = "Укажите от 2 до 12 разных непустых вариантов, не длиннее 100 символов каждый";
 
-/** The texts as they are stored; null when they are no choice. A letter that only looks like another one is a different text. */
+/**
+ * The options as they are stored; null when they break the rule. Letters that only look alike make different options.
+ */
 export function pollOptions(typed: readonly string[]): string[] | null {
   const options = typed.map((text) => text.trim());
   const different = new Set(options.map((text) => text.toLocaleLowerCase("ru")));

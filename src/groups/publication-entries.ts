@@ -6,7 +6,7 @@ import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import * as offlineStore from "../store/offline-store";
 import { publicationFolder } from "./publication-files";
 
-/** The publications of an account as its device keeps them: each with the step that it has reached. */
+/** The stored channel publications of an account, each with the step that it has reached. */
 
 export const mostCharacters = 4000;
 
@@ -19,7 +19,7 @@ export interface PublicationMessage {
 interface Publication {
   key: string;
   group: string;
-  /** Of everything that was given: the same id never stands for something else. */
+  /** The digest of the whole publication: its id never stands for another content. */
   fingerprint: string;
 }
 
@@ -34,15 +34,15 @@ export interface UnfinishedPublication extends Publication {
 
 export interface PublicationReceipt extends Publication {
   stage: "done";
-  /** It was deleted, or has expired, before all was done. */
+  /** The post was deleted or has expired before the publication was finished. */
   isGone: boolean;
-  /** Why it has no buttons; "" when all is as the owner wanted it. */
+  /** Why the post has no buttons; "" when nothing went wrong. */
   refusal: string;
 }
 
 export type ChannelPublicationEntry = UnfinishedPublication | PublicationReceipt;
 
-/** What the owner has to know of a publication that has come to its end; "" when all is as he wanted it. */
+/** What the owner has to know about a finished publication; "" when nothing went wrong. */
 export function publicationTrouble({ isGone, refusal }: PublicationReceipt): string {
   if (isGone) return "Публикации уже нет в канале: она удалена, или её срок истёк.";
   const reason = refusal.replace(/[^.!?]$/, "$&.");
@@ -65,7 +65,7 @@ export function normalizePublicationActions(input: unknown): ChannelPostActions 
 
 export const keyOf = (group: string, messageId: string) => JSON.stringify([group, messageId]);
 
-/** In their order. */
+/** In the order in which a publication passes them. */
 export const stages = ["upload", "post", "options", "done"] as const;
 
 function readEntry(value: unknown): ChannelPublicationEntry | null {
@@ -99,7 +99,7 @@ export const openPublications = (store: ListStore) =>
 
 export const isUnfinished = (entry: ChannelPublicationEntry): entry is UnfinishedPublication => entry.stage !== "done";
 
-/** What an account that leaves this device would lose. */
+/** Counts the publications that signing out would lose. */
 export const createUnfinishedPublications = (store: ListStore = offlineStore) => ({
   count: async (owner: string): Promise<number> =>
     (await openPublications(store).read(owner)).filter(isUnfinished).length,

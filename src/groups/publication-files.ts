@@ -1,14 +1,14 @@
 import { createNamedFiles } from "../store/named-files";
 
-/** Everything that the publisher keeps on the device besides its drafts. */
+/** The folder of everything that the publisher keeps on the device besides its drafts. */
 export const publicationFolder = "channel-publication-options/";
 
-/** A draft of this target for each channel. */
+/** The target under which the draft for a channel is stored. */
 export const publicationTarget = (group: string): string => `channel-publication:${group}`;
 
 const target = publicationTarget("");
 
-/** `removeLostFiles` deletes replaced and published ones, and those of a page that ended before it had named them. */
+/** `removeLostFiles` deletes files that were replaced or published, and those of a page that was closed too early. */
 export const { whileNaming, removeLost: removeLostFiles } = createNamedFiles({
   lock: "quilba-publication-files",
   folders: ["media/", "form-media/"].map((name) => publicationFolder + name),

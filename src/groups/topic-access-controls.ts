@@ -3,7 +3,7 @@ import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
-/** The owner decides who may read a topic, and until when. */
+/** Lets the owner decide who may read a topic, and until when. */
 
 const dayMs = 86_400_000;
 
@@ -64,7 +64,7 @@ function content({ restricted, members, grants }: Settings) {
     }<p class="hint" role="status"></p>`;
 }
 
-/** Folded. Its people come when it is opened: a group may have thousands of them. */
+/** A folded section. The members are loaded when it is opened, because a group may have thousands. */
 export function mountTopicAccessControls(
   { group, owner, api, isCurrent }: Pick<TopicsPage, "group" | "owner" | "api" | "isCurrent">,
   topic: Pick<GroupTopic, "id">,
@@ -87,7 +87,7 @@ export function mountTopicAccessControls(
     if (isCurrent()) fill(root, content(settings));
   }
 
-  /** One thing at a time. */
+  /** Runs one action at a time, with all controls disabled. */
   async function run(text: string, work: () => Promise<void>, done: string): Promise<void> {
     if (isBusy || !isCurrent()) return;
     isBusy = true;

@@ -6,11 +6,11 @@ import { createTopicLease, type TopicLeases } from "./topic-lease";
 import { type AccessWatchOptions, watchTopicAccess } from "./watch-access";
 
 /**
- * The only way from the topics panel to the server. Each answer says until when its group or topic may be read; what is on
- * the screen is watched from then on, and nothing is sent into what has ended.
+ * Sends all requests of the topics panel. Each answer tells until when its group or topic may be read. From then on the
+ * access to what is on the screen is watched, and nothing is sent once it has ended.
  */
 
-/** The device's own refusal: it says nothing about what the server has or thinks. */
+/** A refusal by the device itself, without an answer of the server. */
 class TransportRefusal extends Error {
   constructor(
     readonly status: 400 | 403 | 409,
@@ -28,9 +28,9 @@ export interface TopicTransportOptions {
   api: TopicCall;
   /** The screen that asks is still there. */
   isCurrent: () => boolean;
-  /** Called once: the group can't be read any more. */
+  /** Called once, when the group can't be read any more. */
   onRevoked?: () => void;
-  /** A topic on the screen can't be read any more. */
+  /** Called when a topic on the screen can't be read any more. */
   onTopicRevoked?: (topic: string) => void;
   store?: Pick<offlineStore.OfflineStore, "loadSnapshot" | "updateSnapshot" | "offlineIdentity">;
   clock?: () => number;
@@ -45,9 +45,9 @@ const writes = [
   "/topics/comment",
   ...["configure", "grant", "revoke"].map((name) => `/topics/topic-access/${name}`),
 ];
-/** They stand and fall with the access to their topic. */
+/** Requests that need access to their topic. */
 const topicCalls = ["/topics/messages", "/topics/post", "/topics/comment"];
-/** A refusal of these says that the access has ended. */
+/** Requests that the server refuses with a 403 when access has ended. */
 const decisive = ["/topics", ...topicCalls];
 
 const mostOnScreen = 8;
@@ -58,7 +58,7 @@ const nowhere = "http://device";
 interface Place {
   leases: TopicLeases;
   id: string;
-  /** The read whose answer tells of the access to it. */
+  /** The request whose answer tells about the access to this place. */
   read: string;
   lose: () => void;
 }
@@ -77,7 +77,7 @@ export function createTopicAccessTransport({
   let isClosed = false;
   let isGroupLost = false;
   let groupWatch: { close(): void } | null = null;
-  /** The topics on the screen. Another screen is another object. */
+  /** The topics on the screen. Every new screen gets a new object. */
   let view: { topics: string[]; watch?: { close(): void } } = { topics: [] };
 
   const isHere = () => !isClosed && isCurrent();
@@ -132,7 +132,7 @@ export function createTopicAccessTransport({
     if (isHere()) onTopicRevoked(topic);
   }
 
-  /** A clock that went back closes nothing before the server was asked. */
+  /** When the device's clock was set back, the server is asked before access counts as ended. */
   async function allows({ leases, id, read }: Place, { epoch }: HeldIdentity): Promise<boolean> {
     const state = await leases.look(owner, id, epoch);
     if (state !== "clock changed") return state === "open";
@@ -145,7 +145,7 @@ export function createTopicAccessTransport({
     groupWatch ??= watch({ check, revoke: loseGroup, isCurrent: isHere });
   }
 
-  /** Sends it, and closes the place that the server refuses. */
+  /** Sends a request. When the server denies access, the place is closed. */
   async function send(place: Place, path: string, body: Record<string, unknown> | undefined, held: HeldIdentity) {
     const captured = await place.leases.capture(owner, place.id);
     await held.guard();
@@ -160,7 +160,7 @@ export function createTopicAccessTransport({
 
   async function readPlace(place: Place, path: string, held: HeldIdentity): Promise<unknown> {
     const { epoch, guard } = held;
-    // whoever opens two things quickly, or has two windows, reads the same twice: the slower answer asks once more
+    // when two reads of one place overlap, the slower one can't save its answer, and asks again
     for (let attempt = 0; attempt < mostAttempts; attempt += 1) {
       const { captured, reply } = await send(place, path, undefined, held);
       const access = isRecord(reply) ? reply.access : null;
@@ -178,7 +178,7 @@ export function createTopicAccessTransport({
     throw new TransportRefusal(409, "Срок изменился во время загрузки. Повторите проверку");
   }
 
-  /** Answers as the server does. */
+  /** Returns the server's answer. Fails without a request when access has ended. */
   async function request(path: string, body?: Record<string, unknown>): Promise<unknown> {
     const { origin, pathname, searchParams } = new URL(path, nowhere);
     const isRead = body === undefined;
@@ -211,13 +211,13 @@ export function createTopicAccessTransport({
     request,
     check,
 
-    /** Both the group and this topic can be read. */
+    /** Whether both the group and this topic can be read. */
     async checkTopic(topic: string): Promise<boolean> {
       const place = placeOf(topic);
       return (await check()) && allows(place, await begin());
     },
 
-    /** These are on the screen now. None: the screen changes. */
+    /** Watches the access to the topics on the screen. An empty list means that the screen is changing. */
     watchTopics(ids: readonly string[]): void {
       if (!Array.isArray(ids) || ids.length > mostOnScreen) throw new TransportRefusal(400, "Неверные темы");
       const places = [...new Set(ids)].map(placeOf);

@@ -5,7 +5,7 @@ import { isRecord, messageOf } from "../kit/records";
 import { type ComposedMessage, type GroupCompose, openDemoGroupCompose, versionsHint } from "./demo-group-compose";
 import type { TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
 
-/** Texts that other windows have begun and left. */
+/** Offers the unfinished texts of other windows. */
 async function otherVersions(
   page: TopicsPage,
   place: TopicPlace,
@@ -35,7 +35,7 @@ export async function topicComposer(
   const draft = await openDemoGroupCompose({ owner, group: group.id, topic, sourceMessage });
   const isSent = (id: string) => messages.some((message) => message.id === id);
   const { id: waiting, body: text, pending } = draft.value;
-  // its answer was lost, and there it stands
+  // only the answer was lost: the message is in the list, and its draft is done
   if (pending && isSent(waiting)) await draft.submit(text, async () => undefined);
 
   const label = sourceMessage ? "Вопрос к выбранному материалу" : "Сообщение";
@@ -51,7 +51,7 @@ ${draft.value.body}</textarea><button type="submit"></button></form>`,
     field.readOnly = isWaiting || isSending;
     submit.ariaDisabled = isSending ? "true" : null;
     submit.textContent = isWaiting ? "Проверить отправку" : "Отправить";
-    // what has to be checked says so in words, not by an arrow
+    // the class shows an arrow in place of the button's text, which is needed here
     if (!isSending) form.classList.toggle("message-form", !isWaiting);
   }
   settle();

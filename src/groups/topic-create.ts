@@ -1,14 +1,14 @@
 import { isRecord } from "../kit/records";
 import { type ComposeOptions, openDemoGroupCompose } from "./demo-group-compose";
 
-/** The form of a group's new topic. It lives in a draft like a message, whose id becomes that of the creation. */
+/** The draft of a new topic. It is stored like the draft of a message, whose id becomes that of the request. */
 
 export interface TopicInput {
   title: string;
   kind: "materials" | "discussion";
-  /** Only the owner writes in it. */
+  /** Only the owner can write in the topic. */
   closed: boolean;
-  /** With a topic of its own for the questions about its materials. */
+  /** Also creates a topic for the questions about these materials. */
   withDiscussion: boolean;
 }
 
@@ -49,7 +49,7 @@ export async function openTopicCreation({ group, ...device }: Omit<ComposeOption
       return body ? readInput(JSON.parse(body)) : null;
     },
 
-    /** A creation is on its way, or may have reached the server already. */
+    /** The request was sent, and may have reached the server. */
     get pending(): boolean {
       return draft.value.pending === true;
     },
@@ -58,7 +58,7 @@ export async function openTopicCreation({ group, ...device }: Omit<ComposeOption
       await draft.save(JSON.stringify(readInput(input)));
     },
 
-    /** Makes the topic, or asks after the one that is on its way. */
+    /** Creates the topic, or checks on a request that was sent before. */
     async submit(input: TopicInput, api: TopicSender): Promise<unknown> {
       const topic = readInput(input, true);
       return draft.submit(JSON.stringify(topic), async ({ id: requestId }) => {

@@ -5,18 +5,18 @@ import type { OfflineStore } from "../store/offline-store";
 import { createTermClock, type Term } from "../worker/term-clock";
 
 /**
- * Until when the server lets somebody read a group's topics, or one of them, counted on the device's own clock. The server
- * decides; this record only closes a view in time, also without a network.
+ * Remembers until when the topics of a group, or a single one, may be read, by the clock of the device. The server
+ * decides; this record lets a view close in time even without a network.
  */
 
-/** How the server tells it, in ms of its own clock. Only the time that is left crosses over to the device. */
+/** The server's answer, in ms of its own clock. The device only uses the time that is left. */
 export interface TimedAccess {
   checkedAt: number;
-  /** Null is without an end. */
+  /** Null: access has no end. */
   expiresAt: number | null;
 }
 
-/** Taken before a request leaves. */
+/** What was stored before a request is sent. */
 export interface CapturedLease {
   startedAt: number;
   path: string;
@@ -34,7 +34,7 @@ export interface TopicLeaseOptions {
 
 const isTime = (value: unknown): value is number => Number.isSafeInteger(value);
 
-/** A deadline of 0 is withdrawn. */
+/** A deadline of 0 means that access was withdrawn. */
 function readLease(value: unknown): Term | null {
   if (!isRecord(value) || typeof value.token !== "string") return null;
   const { token, deadline, lastSeen, clockChanged } = value;
@@ -56,7 +56,7 @@ function pathOf(id: string): string {
 export function createTopicLease({ store, clock = Date.now, requiresExpiry = false }: TopicLeaseOptions) {
   const view = createTermClock(clock);
 
-  /** False: somebody has decided since, or the account has changed. */
+  /** False when another decision was stored since `capture`, or the account has changed. */
   async function decide(owner: string, { path, token }: CapturedLease, deadline: number | null, epoch: number) {
     const lease: Term = { token: uuid(), deadline, lastSeen: clock(), clockChanged: false };
     const change = (old: unknown) => ((readLease(old)?.token ?? null) === token ? lease : undefined);
@@ -72,7 +72,7 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
     if (news) {
       const change = (newest: unknown) =>
         readLease(newest)?.token === lease.token ? { ...lease, ...news } : undefined;
-      // a full disk closes nothing
+      // a full disk must not close the view
       await store.updateSnapshot(owner, path, change, epoch).catch(unheard);
     }
     if (isOver) return "ended";
@@ -87,7 +87,10 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
       return { startedAt, path, token: readLease(stored?.value)?.token ?? null };
     },
 
-    /** What an answer of the server says. Counted from the moment of asking, the time ends no later than the server's. */
+    /**
+     * Stores what the server has answered. Counted from the start of the request, access never ends later than on the
+     * server.
+     */
     async save(owner: string, captured: CapturedLease, stamp: unknown, epoch: number): Promise<boolean> {
       const now = clock();
       const access = readAccess(stamp);
@@ -100,11 +103,11 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
       return decide(owner, captured, deadline, epoch);
     },
 
-    /** The server has refused. */
+    /** Stores that the server has denied access. */
     revoke: (owner: string, captured: CapturedLease, epoch: number): Promise<boolean> =>
       decide(owner, captured, 0, epoch),
 
-    /** Apart from the end it names the clock that went back: then one answer of the server opens it again. */
+    /** "clock changed": the device's clock was set back, and the next answer of the server opens the place again. */
     look,
 
     allowed: async (owner: string, id: string, epoch: number): Promise<boolean> =>

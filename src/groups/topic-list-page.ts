@@ -5,7 +5,7 @@ import { openTopicCreation, type TopicInput } from "./topic-create";
 import { placeButton } from "./topic-place";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
-/** All topics of a group; its owner also makes new ones here. */
+/** The list of a group's topics, where its owner also creates new ones. */
 
 function lineOf({ kind, closed, access }: GroupTopic): string {
   if (!access.canRead) return "Доступ закрыт";
@@ -29,7 +29,7 @@ function row(topic: GroupTopic): Markup {
   )}<p>${lineOf(topic)}</p>${reminderOf(access)}</li>`;
 }
 
-/** A discussion of materials is reached from its materials. */
+/** Leaves out the discussions of materials, which are opened from their materials. */
 function topicList(topics: GroupTopic[]): Markup {
   const discussions = new Set(topics.map(({ comments_topic }) => comments_topic));
   const shown = topics.filter(({ id }) => !discussions.has(id));

@@ -8,29 +8,29 @@ import { placeButton } from "./topic-place";
 import type { GroupTopic, TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
 import { topicSettings } from "./topic-settings";
 
-/** One topic: materials, or a discussion. Questions about materials stand in the discussion that belongs to them. */
+/** The page of a topic: materials, or a discussion. Questions about materials are in the discussion linked to them. */
 
 export interface TopicPageParts {
   topics: GroupTopic[];
   place: TopicPlace & { topic: string };
-  /** Asked for already. */
+  /** Requested in advance. */
   messages: Promise<TopicMessage[]>;
-  /** Of the topic whose materials are discussed. */
+  /** The messages of the topic whose materials are discussed. */
   materials: Promise<TopicMessage[]>;
 }
 
 export interface DrawnPage {
   parts: HTMLElement[];
-  /** Whose messages stand in it. */
+  /** The topics whose messages the page shows. */
   topics: string[];
-  /** Once it stands in the page. */
+  /** To be called once the page is on the screen. */
   start?: (place: StartPlace) => void;
 }
 
 interface StartPlace {
   scroller: HTMLElement;
   life: Lifetime;
-  /** Somebody has just written here. */
+  /** The user was writing here until now. */
   isWriting: boolean;
 }
 
@@ -83,7 +83,7 @@ function entry(message: TopicMessage, topic: GroupTopic, owner: string, highligh
   }</article>`;
 }
 
-/** As the service decides it, too. */
+/** The same rule as in the service. */
 function mayWrite({ group, isManager }: TopicsPage, topic: GroupTopic, isQuestion: boolean): boolean {
   if (topic.closed) return isManager && !isQuestion;
   return isManager || group.format !== "Канал" || topic.kind === "discussion" || topic.access.canPublish;
@@ -138,7 +138,7 @@ export async function topicPage(page: TopicsPage, drawn: TopicPageParts): Promis
       card: (message) => entry(message, topic, page.owner, place.highlighted),
     });
     cards.set(shown);
-    // one reads a conversation from its end
+    // a conversation opens at its end
     const last = isWriting || topic.kind === "discussion" ? shown.at(-1) : undefined;
     const seen = shown.find(({ id }) => id === place.highlighted) ?? last;
     if (seen) cards.reveal(seen);

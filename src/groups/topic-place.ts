@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import type { TopicPlace } from "./topic-records";
 
-/** A button that leads elsewhere in the topics panel. The panel listens for it. */
+/** A button that opens another place of the topics panel, which listens for the press. */
 export const placeButton = (place: TopicPlace, label: Markup | string, traits: Markup = html``): Markup =>
   html`<button type="button" data-topic-place="${JSON.stringify(place)}"${traits}>${label}</button>`;
 

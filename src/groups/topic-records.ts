@@ -4,12 +4,12 @@ import type { TopicCall } from "./topic-access-transport";
 /** A group's topics as the server gives them to one member. */
 
 export interface TopicAccess {
-  /** Open only by the owner's permission. */
+  /** The topic can only be read with the owner's permission. */
   restricted: boolean;
   canRead: boolean;
-  /** Also where otherwise only the owner writes. */
+  /** The member may write even where otherwise only the owner can. */
   canPublish: boolean;
-  /** The access to the topic ends soon. */
+  /** Set when access to the topic ends soon. */
   reminder?: { kind: "3days" | "1day"; expiresAt: number };
 }
 
@@ -17,9 +17,9 @@ export interface GroupTopic {
   id: string;
   title: string;
   kind: "materials" | "discussion";
-  /** Members only read. */
+  /** Members can only read the topic. */
   closed: boolean;
-  /** Where the questions about its materials go. */
+  /** The topic for questions about these materials. */
   comments_topic: string | null;
   access: TopicAccess;
 }
@@ -29,7 +29,7 @@ export interface TopicMessage {
   sender: string;
   sender_name: string;
   body: string;
-  /** The material that is asked about, and its topic. */
+  /** The material that the message asks about, and its topic. */
   source_message: string | null;
   source_topic: string | null;
 }
@@ -41,18 +41,18 @@ export interface TopicGroup {
   format: string;
 }
 
-/** Where one is in the panel. Without a topic it is the list. */
+/** A place in the topics panel. Without a topic it is the list. */
 export interface TopicPlace {
   topic?: string;
   /** The topic whose materials are discussed here. */
   parent?: string;
-  /** The material that is asked about. */
+  /** The material whose questions are shown. */
   source?: string;
-  /** The material that one has come back to. */
+  /** The material to scroll to and to mark. */
   highlighted?: string;
 }
 
-/** One page of the panel: what it may do for as long as it stands there. */
+/** What a page of the panel can use while it is shown. */
 export interface TopicsPage {
   group: TopicGroup;
   owner: string;
@@ -61,7 +61,7 @@ export interface TopicsPage {
   isCurrent(): boolean;
   tell(text: string): void;
   notice(text: string): void;
-  /** One thing at a time; then the panel goes on to `next`. A failure stands in the status line. */
+  /** Runs one action at a time, then opens `next`. A failure is shown in the status line. */
   send(work: () => Promise<unknown>, next: TopicPlace): Promise<void>;
 }
 

@@ -1,11 +1,11 @@
 import { elementOf, html } from "../kit/html";
 import type { GroupTopic, TopicsPage } from "./topic-records";
 
-/** What the owner decides about a topic: who writes in it, and where its materials are asked about. */
+/** The owner's settings of a topic: who can write in it, and which topic takes the questions about its materials. */
 export function topicSettings({ group, api, send }: TopicsPage, topic: GroupTopic, topics: GroupTopic[]): HTMLElement {
   const discussions = topics.filter(({ id, kind }) => kind === "discussion" && id !== topic.id);
   const isChosen = (id: string) => id === topic.comments_topic && html` selected`;
-  // two discussions that lead to each other would both be gone from the list
+  // only for materials: two discussions linked to each other would both disappear from the list
   const choice =
     topic.kind === "materials" &&
     html`<label>Обсуждение для вопросов<select name="comments"><option value="">Комментарии отключены</option>${discussions.map(

@@ -18,12 +18,15 @@ export interface TopicsViewOptions {
   api: TopicCall;
   notice: (text: string) => void;
   isCurrent: () => boolean;
-  /** These topics are on the screen from now on, and may be read until then: ms by the server's clock, null without end. */
+  /**
+   * Called with the topics on the screen, and until when they may be read: ms by the server's clock, null without an
+   * end.
+   */
   onShown: (topics: string[], until: number | null) => void;
 }
 
 export interface TopicsView {
-  /** Begins anew, whatever was on the screen or on its way. */
+  /** Opens the list of topics, whatever is shown or still loading. */
   showList(): Promise<void>;
 }
 
@@ -32,7 +35,7 @@ function endOf(reply: unknown): number {
   return typeof expiresAt === "number" && expiresAt > 0 ? expiresAt : Number.POSITIVE_INFINITY;
 }
 
-/** The pages of the topics panel. Only the page that was asked for last is drawn. */
+/** The pages of the topics panel. Only the page that was requested last is shown. */
 export function mountTopics({
   root,
   scroller,
@@ -50,7 +53,7 @@ export function mountTopics({
   let shown: TopicsPage | null = null;
   let pageLife = createLifetime();
   life.own(() => pageLife.end());
-  /** The page that has something on its way. */
+  /** The page that is sending something. */
   let sending: TopicsPage | null = null;
 
   const tell = (text: string) => status.replaceChildren(text);
@@ -87,7 +90,7 @@ export function mountTopics({
       return reply;
     };
     const read = async (id?: string) => (id ? readTopicMessages(ask, group.id, id) : []);
-    // on a slow line everything comes at once
+    // all requests start together, which saves time on a slow line
     const [messages, materials] = [read(topic), read(parent)];
     for (const reading of [messages, materials]) reading.catch(unheard);
     const topics = await readTopics(ask, group.id);
@@ -97,7 +100,7 @@ export function mountTopics({
     return { ...drawn, until };
   }
 
-  /** What stands there stays until the new page is whole. */
+  /** Keeps the current page until the new one is complete. */
   async function navigate(place: TopicPlace): Promise<void> {
     if (!isCurrent()) return;
     const ticket = tickets.take();
@@ -114,7 +117,7 @@ export function mountTopics({
     tell("");
     root.replaceChildren(elementOf(html`<h3 class="unseen">${group.title}</h3>`), status, ...drawn.parts);
     onShown(drawn.topics, Number.isFinite(drawn.until) ? drawn.until : null);
-    // the pressed button has gone; whoever is writing goes on
+    // the pressed button is gone; whoever was writing keeps the focus in the field
     if (focused) ((isWriting && root.querySelector("textarea")) || root).focus({ preventScroll: true });
     scroller.scrollTo(0, 0);
     drawn.start?.({ scroller, life: pageLife, isWriting });

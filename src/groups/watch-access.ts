@@ -2,11 +2,11 @@ import { orElse } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 
 export interface AccessWatchOptions {
-  /** Whether access goes on; a failure counts as no. */
+  /** Whether access still holds. A failure counts as no. */
   check: () => Promise<boolean>;
   /** Called once, when access has ended. */
   revoke: () => void;
-  /** The screen that is watched over is still there. */
+  /** The watched screen is still open. */
   isCurrent?: () => boolean;
   events?: EventTarget | null;
   document?: Document | null;

@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 
-/** For whom new statuses are on this device, and the entry of the header menu that leads to that choice. */
+/** The audience that new statuses start with on this device, and the entry of the header menu for choosing it. */
 
 export type StoryAudience = "all" | "contacts";
 
@@ -27,7 +27,7 @@ export interface HeaderContextOptions {
   document?: Document;
 }
 
-/** Answers what to call with each route: the entry stands in the menu on the screen of statuses alone. */
+/** Adds the entry, which only the screen of statuses shows. The result must be called with each new route. */
 export function createDemoHeaderContext({ getOwner, openAudience, document: page = document }: HeaderContextOptions) {
   const menu = page.querySelector(".header-menu");
   const disclosure = menu?.closest("details");
@@ -38,18 +38,18 @@ export function createDemoHeaderContext({ getOwner, openAudience, document: page
   );
   entry.querySelector("button")?.addEventListener("click", () => {
     disclosure.open = false;
-    // whoever closes the dialog is where he was: this entry is hidden by then
+    // closing the dialog gives the focus back, and this entry is hidden by then
     disclosure.querySelector("summary")?.focus();
     openAudience(getOwner());
   });
-  // beside the entry for the privacy of everything else
+  // next to the menu's entry for general privacy
   const neighbour = menu.querySelector('[data-route="privacy"]');
   if (neighbour) neighbour.after(entry);
   else menu.append(entry);
 
   let shown = "chats";
   return (route: string): void => {
-    // a screen that is only drawn again closes no menu
+    // drawing the same screen again must not close an open menu
     if (route !== shown) disclosure.open = false;
     shown = route;
     entry.hidden = route !== "stories";

@@ -1,6 +1,9 @@
 import { signsOf } from "../kit/signs";
 
-/** Breaks a text into lines of at most `width`, between words where that is possible. What is left over becomes "…". */
+/**
+ * Breaks a text into lines of at most `width`, between words where that is possible. A text that is too long ends in
+ * "…".
+ */
 export function wrapStoryCaption(
   text: string,
   measure: (text: string) => number,

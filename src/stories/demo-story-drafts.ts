@@ -17,7 +17,7 @@ const mostBytes = 100 * 1024 * 1024;
 const longestClip = 90.1;
 export const storyAudiences = ["all", "contacts", "contacts_except"] as const;
 
-/** Some files of a phone have no type. */
+/** Also judged by the name: phones give some videos no type. */
 export const isStoryVideo = (file: Blob): boolean =>
   file.type.startsWith("video/") || (file instanceof File && /\.(mp4|mov|webm|mkv|avi|m4v)$/i.test(file.name));
 
@@ -55,7 +55,7 @@ export interface NewStoryDraft extends Partial<Pick<StoryDraft, "body" | "audien
   territory?: Record<string, unknown>;
 }
 
-/** Statuses as their form has left them. One never changes: it is sent from here, or deleted. */
+/** Statuses saved from their form. A draft never changes: it is published from here, or deleted. */
 export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
   const list = createStoredList({ store, path: storyDraftsPath, readEntry: readStoryDraft });
 
@@ -70,7 +70,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
     /** The newest first. */
     list: (owner: string): Promise<StoryDraft[]> => list.read(owner),
 
-    /** Gives the stored draft: the earlier one when the same was stored before. */
+    /** Returns the stored draft. Saving the same content again returns the first one. */
     async save({
       owner,
       id,
@@ -126,7 +126,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
       });
     },
 
-    /** Null without a file, and when its bytes are gone. */
+    /** Null when the draft has no file, or the file's bytes are gone. */
     async file(owner: string, { blobPath, name, mime }: StoryDraft): Promise<File | null> {
       return blobPath ? openFile(store, owner, { blobPath, name, type: mime === "video/unknown" ? "" : mime }) : null;
     },

@@ -7,7 +7,7 @@ import type { ClaimedDevice } from "../store/device-claim";
 import { DraftConflictError, type DraftDevice } from "../store/draft-store";
 import * as offlineStore from "../store/offline-store";
 
-/** Keeps an unfinished status on the device, with the id under which it will be published. Its file is not part of it. */
+/** Keeps an unfinished status on the device, with the id under which it will be published, but without its file. */
 
 const texts = [
   ...(["storyId", "body", "audience", "duration"] as const),
@@ -16,7 +16,7 @@ const texts = [
 
 export type StoryFormState = Partial<Record<(typeof texts)[number], string>> & { allow_comments?: boolean };
 
-/** JSON doubles a line break, and the longest text may be nothing else. */
+/** In characters of JSON, where a line break takes two. The longest text may consist of line breaks. */
 const maxLength = 16_000;
 const radiusLabel = "Радиус, км";
 
@@ -29,14 +29,14 @@ const isRadius = (field: Element): field is HTMLInputElement =>
 const fieldOf = (form: HTMLFormElement, name: string): Field | null =>
   (name === "radius" && [...form.elements].find(isRadius)) || (form.elements.namedItem(name) as Field | null);
 
-/** Kilometres round the point, as the form shows them. */
+/** The radius around the chosen point in km, as the form shows it. */
 export const storyRadius = (form: HTMLFormElement): string => fieldOf(form, "radius")?.value ?? "";
 
 function valuesOf(form: HTMLFormElement): StoryFormState {
   const values: StoryFormState = {};
   for (const name of texts) {
     const field = fieldOf(form, name);
-    // the map adds its radius when it comes: that is no edit
+    // the map fills in its own radius when it loads, which is not an edit
     const isUntouched = name === "radius" && field instanceof HTMLInputElement && field.value === field.defaultValue;
     if (field && !isUntouched) values[name] = field.value;
   }
@@ -45,7 +45,7 @@ function valuesOf(form: HTMLFormElement): StoryFormState {
   return values;
 }
 
-/** For whom one publishes is said by the account, not by an old draft. */
+/** Leaves the audience as it is: the account's setting decides it, not an old draft. */
 function fillForm(form: HTMLFormElement, { audience: _, allow_comments: comments, ...values }: StoryFormState): void {
   for (const [name, value] of Object.entries(values)) {
     const field = fieldOf(form, name);
@@ -86,7 +86,7 @@ export interface StoryFormOptions {
   store?: DraftDevice & ClaimedDevice;
 }
 
-/** Says in `status` how the draft does. Without one the form can still be sent. */
+/** Shows in `status` whether the draft is saved. The form can be sent even when no draft can be kept. */
 export async function bindStoryFormDraft(
   form: HTMLFormElement,
   status: HTMLElement,
@@ -144,13 +144,13 @@ export async function bindStoryFormDraft(
   }
 
   return {
-    /** Gives what the form holds to `send`, then forgets it. */
+    /** Passes the form's values to `send`, and clears the draft once that has succeeded. */
     async submit<Reply>(send: (values: StoryFormState) => Promise<Reply>): Promise<Reply> {
       try {
         return await attempt(send);
       } catch (error) {
         if (sendingFailure(error) !== "taken") throw error;
-        // another status has gone out under this id: what is written now is a new one
+        // another status was published under this id, so this one needs a new id
         if (!kept) setId();
         return attempt(send);
       }

@@ -22,7 +22,7 @@ interface Stroke {
   points: Point[];
 }
 
-/** The largest part of this shape whose middle is as near to `centre` as the edges allow. `ratio`: width by height. */
+/** The largest frame of this `ratio` of width to height, with its middle as near to `centre` as the edges allow. */
 export function frameWithin({ width, height }: Size, ratio: number, centre: Point): Size & Point {
   const frame = { width: Math.min(width, height * ratio), height: Math.min(height, width / ratio) };
   const place = (middle: number, whole: number, part: number) =>
@@ -37,7 +37,7 @@ function drawStroke(pen: CanvasRenderingContext2D, { colour, points }: Stroke): 
   pen.lineJoin = "round";
   pen.beginPath();
   for (const { x, y } of points) pen.lineTo(x, y);
-  // a touch without a movement is a dot
+  // a touch without movement draws a dot
   if (points.length === 1) pen.closePath();
   pen.stroke();
 }
@@ -145,7 +145,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
   for (const field of [caption, colour, shape]) field.oninput = () => draw();
   find(".quick").onclick = ({ target }) => {
     if (!(target instanceof HTMLButtonElement)) return;
-    // half an emoji would be another one
+    // an emoji goes in whole or not at all: half of one shows as another sign
     const longer = caption.value + target.textContent;
     if (longer.length <= mostCharacters) caption.value = longer;
     draw();
@@ -195,7 +195,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
   });
 }
 
-/** Somebody cuts, draws on and captions a photo; null when he leaves it, or when `isCurrent` says that it is over. */
+/** Opens the editor for cropping, drawing and a caption. Null when the user cancels, or `isCurrent` turns false. */
 export async function editDemoStoryImage(
   file: Blob,
   { isCurrent = () => true }: { isCurrent?: () => boolean } = {},

@@ -13,7 +13,9 @@ import { storyUploadName } from "./story-publication";
 import { STORY_SECONDS } from "./story-records";
 import { createUploadProgress } from "./upload-progress";
 
-/** Publishes from an open form. What it has reached is kept there: a repeat makes nothing twice, and uploads nothing twice. */
+/**
+ * Publishes straight from an open form. A new attempt after a failure reuses the id, the prepared file and the upload.
+ */
 
 export interface DirectPublicationOptions extends Pick<App, "api" | "notice"> {
   owner: string;
@@ -28,7 +30,7 @@ const tailSeconds = 0.1;
 
 type PostFields = Omit<PostCreateRequest, "client_id" | "media">;
 
-/** What is to be published, as it stands in the form. */
+/** The publication as its form holds it at one moment. */
 interface Wanted extends Material {
   fields: PostFields;
 }
@@ -63,7 +65,7 @@ async function prepare(file: File, { fields: { kind }, clip }: Wanted): Promise<
   return new File([photo], storyUploadName(file.name, photo.type), { type: photo.type });
 }
 
-/** Each call publishes what the form holds. True: that was all; false: the film goes on, and its next part is being chosen. */
+/** Each call publishes the form's content. False: the film has more parts, and the user is choosing the next one. */
 export function createDirectPublication({
   api,
   notice,
@@ -74,7 +76,7 @@ export function createDirectPublication({
 }: DirectPublicationOptions): () => Promise<boolean> {
   let pending: Pending | null = null;
   const read = (): Wanted => ({ ...material.get(), fields: fieldsOf(form) });
-  // the same file chosen anew counts as another one
+  // the same file chosen again is a new `File`, and counts as another one
   const isSame = (one: Wanted, other: Wanted) =>
     one.file === other.file && sameData([one.clip, one.fields], [other.clip, other.fields]);
 

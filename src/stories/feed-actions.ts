@@ -12,7 +12,7 @@ import { openComments } from "./feed-comments";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";
 
-/** What one does with a publication. */
+/** The actions of a publication's buttons: like, save, repost, delete and the rest. */
 
 type Posts = readonly FeedPost[];
 
@@ -27,14 +27,14 @@ export function createPostActions(app: App) {
   const { api, notice } = app;
   const { needProfile } = createProfileNeed(app);
   const chains = new RecentMap<Chain>(100);
-  /** Of two presses on one thing the second one reaches the server last; what is done to others needn't wait for it. */
+  /** Presses on the same thing reach the server in their order. Different things don't wait for each other. */
   function inTurn(name: string, work: () => Promise<unknown>): Promise<unknown> {
     const chain = chains.get(name) ?? createChain();
     chains.set(name, chain);
     return chain(work);
   }
 
-  /** A repost whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
+  /** The device keeps the request's id: a repeat after a lost answer or a reload makes no second repost. */
   async function repost({ id }: FeedPost, owner: string): Promise<void> {
     const renew = () => ({ requestId: uuid() });
     const send = (request: { requestId: string }) => api("posts/repost", { post: id, ...request }, owner);
@@ -64,7 +64,7 @@ export function createPostActions(app: App) {
     );
   }
 
-  /** Seen at once: nobody waits for the server. */
+  /** Actions whose effect is shown before the server has answered. */
   const marks: Record<string, (page: FeedPage, post: FeedPost) => Promise<void>> = {
     like(page, { id, liked }) {
       const active = !liked;
@@ -77,7 +77,7 @@ export function createPostActions(app: App) {
       const active = !post.saved;
       const mark = changed(id, (one) => ({ ...one, saved: active }));
       return page.change(
-        // whoever goes there at once finds it
+        // the list of saved posts may be opened right away, and must have this one
         (posts, route) =>
           active && route === "saved" && !posts.some((one) => one.id === id)
             ? [{ ...post, saved: true }, ...posts]
@@ -89,7 +89,7 @@ export function createPostActions(app: App) {
       const active = !pinned;
       return page.change(
         changed(id, (post) => ({ ...post, pinned: active })),
-        // one that is taken off makes room for the next
+        // all pins share one turn: the limit is three, so taking one off must arrive before the next pin
         () => inTurn("pin", () => api("post-pin", { post: id, active }, page.owner)),
       );
     },
@@ -105,7 +105,7 @@ export function createPostActions(app: App) {
         without((post) => post.id === id),
         () => api("feed/feedback", { post: id, action: "hide" }, page.owner),
       );
-      // others move up
+      // the server fills the gap with other posts
       await page.refresh();
     },
     async mute(page, { id, author }) {
@@ -133,7 +133,7 @@ export function createPostActions(app: App) {
       page.followRefusal(error);
     };
     const mark = marks[action];
-    // a button that still counts as pressed would be replaced by the drawing, and lose the focus
+    // drawing during the click would replace the button, which then loses the focus
     if (mark) setTimeout(() => mark(page, post).catch(tell));
     else await works[action]?.(page, post).catch(tell);
   };

@@ -4,9 +4,9 @@ import { html, type Markup } from "../kit/html";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
 import type { FeedRoute } from "./feed-screens";
 
-/** A publication in its list, with everything that one can do with it. */
+/** The card of a publication: its text, its photo or video, and its buttons. */
 
-/** The element of a card. */
+/** The id of a card's element. */
 export const cardId = (id: string): string => `post-${id}`;
 
 function material(post: FeedPost): Markup | false {
@@ -75,7 +75,7 @@ export function postCard(post: FeedPost, owner: string, route: FeedRoute): Marku
     ${links(post, owner, route)}</article>`;
 }
 
-/** In the grid of what an author has pinned. */
+/** A tile in the grid of an author's pinned publications. */
 export function pinnedCard(post: FeedPost): Markup {
   const source = post.media && mediaAddress(post.media);
   const preview = () =>

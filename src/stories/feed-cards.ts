@@ -4,13 +4,13 @@ import type { Lifetime } from "../kit/lifetime";
 import { cardId } from "./feed-card";
 import type { FeedPost } from "./feed-post";
 
-/** Cards drawn at first, and with every approach to the end of them: a long list costs what somebody has seen of it. */
+/** A list starts with a few cards and grows as the reader nears its end: cards that nobody sees cost nothing. */
 const firstCards = 6;
 const cardsAtOnce = 12;
 const nearEndPx = 1500;
 const framesToSettle = 3;
 
-/** Where somebody has left a list: the topmost card that he saw, and how far below the edge it began. */
+/** A reader's place in a list: the topmost visible card, and how far below the edge it begins, in px. */
 export interface ReadingPlace {
   id: string;
   top: number;
@@ -18,15 +18,15 @@ export interface ReadingPlace {
 
 export interface FeedCardsOptions<Item> {
   list: HTMLElement;
-  /** On a phone the screen scrolls, on a wide one the list beside its tools. */
+  /** On a phone the whole screen scrolls, on a wide one only the list beside its tools. */
   scrollers: readonly HTMLElement[];
   card: (item: Item) => Markup;
   life: Lifetime;
-  /** Some of them may be new. */
+  /** Called after each drawing, which may have added cards. */
   onDrawn?: () => void;
 }
 
-/** The cards of a screen. Those that stay keep their place and what plays in them. */
+/** The cards of a screen. Drawing again leaves unchanged cards alone, so that their videos play on. */
 export function mountFeedCards<Item extends { id: string } = FeedPost>({
   list,
   scrollers,
@@ -43,7 +43,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
   function draw(): void {
     patchList(list, posts.slice(0, limit), "id", ({ id }) => cardId(id), card, Object.is);
     onDrawn?.();
-    // whoever sees the first ones needn't wait for more
+    // the first cards are shown before more are drawn
     if (limit < posts.length) requestAnimationFrame(drawFurther);
   }
 
@@ -54,11 +54,11 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
     draw();
   }
 
-  /** The cards round the place learn how high they are only when it is in view. */
+  /** Repeated for a few frames, because cards get their real height only when they come near the view. */
   function moveTo(place: ReadingPlace, frames: number): void {
     const card = life.ended ? null : cardOf(place.id);
     if (!card) return;
-    // only one of them can move
+    // only one of the scrollers can move
     for (const scroller of scrollers) scroller.scrollTop += card.getBoundingClientRect().top - view().top - place.top;
     if (frames > 0) requestAnimationFrame(() => moveTo(place, frames - 1));
   }

@@ -11,7 +11,7 @@ import { isRecord, messageOf, recordsOf, textOf } from "../kit/records";
 import type { FeedPage } from "./feed-page";
 import type { FeedPost } from "./feed-post";
 
-/** What people have written under a publication, and the line for the next word. */
+/** The panel with the comments on a publication, and the field for a new one. */
 
 interface FeedComment {
   name: string;
@@ -57,7 +57,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
 
   function show(comments: FeedComment[]): void {
     fill(list, entries(comments));
-    // the number under the publication is that of the list
+    // the number under the publication follows this list
     const count = (posts: readonly FeedPost[]) =>
       posts.map((post) => (post.id === id ? { ...post, comments: comments.length } : post));
     if (page.find(id)?.comments !== comments.length) void page.change(count, async () => undefined);
@@ -91,7 +91,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
 
   createFormRun(app.notice)("#commentForm", async () => {
     const write = ({ requestId, body }: CommentForm) => app.api("posts/comments", { requestId, post: id, body }, owner);
-    // what is on its way doesn't change
+    // the text must not change while it is being sent
     field.readOnly = true;
     try {
       await (draft ? draft.submit(write) : write({ requestId: request.value, body: field.value }));
@@ -102,7 +102,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
       field.readOnly = false;
     }
     fillForm(form, { requestId: uuid(), body: "" });
-    // it is sent, also when the list doesn't come
+    // the comment is sent, even when the list can't be read again
     const comments = await load().catch(orElse(null));
     if (!comments || !panel.isCurrent()) return;
     show(comments);

@@ -3,7 +3,7 @@ import { head } from "../kit/screen-parts";
 import type { SearchFilter } from "../territory/search-preferences";
 import { type FeedMode, type FeedRoute, feedScreens } from "./feed-screens";
 
-/** What stands round the publications of a screen, from its heading to the small print. */
+/** The frame of a feed screen: heading, tools and search above the publications, small print below them. */
 
 const modes: [FeedMode, string][] = [
   ["for_you", "Для вас"],
@@ -25,7 +25,7 @@ const shortcuts = (here: FeedRoute): Markup =>
       html`<button type="button" data-route="${route}"${route === here && html` class="active" aria-current="page"`}>${sign && html`<span class="glyph">${sign} </span>`}${shortcut}</button>`,
   )}</nav>`;
 
-/** Whoever sees a part of the list learns why. On a phone the search of the statuses has a name of its own. */
+/** The label of the folded search, which tells when a filter is set. For statuses a phone shows another name. */
 export function searchSummary(route: FeedRoute, filter: SearchFilter): Markup {
   const more = Object.values(filter).some(Boolean) && " · настроены";
   return html`<span>Поиск и фильтры${more}</span>${route === "stories" && html`<span>Поиск и территория${more}</span>`}`;
@@ -34,7 +34,7 @@ export function searchSummary(route: FeedRoute, filter: SearchFilter): Markup {
 const search = (route: FeedRoute, filter: SearchFilter, form: Markup): Markup =>
   html`<details${route === "stories" && html` data-status-search="true"`}><summary>${searchSummary(route, filter)}</summary>${form}</details>`;
 
-/** `form` finds something in them, and was last sent with `filter`. */
+/** `form` is the search form, last sent with `filter`. */
 export function feedFrame(route: FeedRoute, filter: SearchFilter, form: Markup): Markup {
   const { title, kind } = feedScreens[route];
   const isStatuses = route === "stories";

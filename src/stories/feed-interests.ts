@@ -8,7 +8,7 @@ import type { FeedPage } from "./feed-page";
 const textsOf = (value: unknown): string[] =>
   Array.isArray(value) ? value.filter((text): text is string => typeof text === "string") : [];
 
-/** What the recommendations go by. */
+/** «Мои интересы»: the settings of the recommendations. */
 export async function openInterests(app: App, page: FeedPage): Promise<void> {
   const { owner } = page;
   const opened = await openLoadedPanel(app, { title: "Мои интересы", owner }, async () => {

@@ -10,8 +10,8 @@ export interface FeedMediaOptions {
 }
 
 /**
- * The videos of a screen: one plays at a time, by a press alone, and none while the page is hidden or a call runs. When the
- * screen is left, their decoders and downloads go with it.
+ * Lets the videos of a screen play one at a time and only after a press, never on a hidden page or during a call. When
+ * the screen is left, their decoders and downloads are released.
  */
 export function bindFeedMedia({
   root,
@@ -49,7 +49,7 @@ export function bindFeedMedia({
       if (!(target instanceof HTMLVideoElement) || !target.matches("[data-feed-media]")) return;
       if (!isCurrent() || isBlocked()) return target.pause();
       pauseAll(target);
-      // a call shows itself in the page; while nothing plays, nobody need look for it
+      // a call appears in the page; while nothing plays, there is no need to watch for one
       watch.observe(document.body, { childList: true, subtree: true, attributeFilter: ["open"] });
     },
     { capture: true, signal },

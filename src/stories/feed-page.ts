@@ -31,14 +31,14 @@ export interface ShownPosts {
 
 const nothing = showEmpty("Пока нет публикаций", "Начните общение первым.");
 
-/** Of the recommendations. */
+/** Recommendations per page. */
 const pageSize = 30;
 
-/** Where a screen shows them otherwise than the service gives them. */
+/** Screens that sort or filter what the service returns. */
 const arrange: Partial<Record<FeedRoute, (posts: Posts) => Posts>> = {
   myposts: (posts) =>
     posts.toSorted((a, b) => Number(Boolean(b.pinned)) - Number(Boolean(a.pinned)) || b.created - a.created),
-  // what is taken out of it goes at once
+  // a post that is no longer saved leaves at once
   saved: (posts) => posts.filter(({ saved }) => saved !== false),
 };
 
@@ -46,13 +46,13 @@ export interface FeedPageOptions {
   owner: string;
   route: FeedRoute;
   place: FeedPlace;
-  /** What was done on these screens. */
+  /** The user's own changes, shared by all feed screens. */
   own: OwnChanges<ShownPosts>;
-  /** Somebody comes back to it. */
+  /** Where the reader left this screen, when he returns to it. */
   readingPlace?: ReadingPlace | null | undefined;
 }
 
-/** One of the screens of publications. Brought up to date it keeps its place, what plays in it and what was typed. */
+/** One feed screen. A refresh keeps the reader's place, playing videos and typed text. */
 export function openFeedPage(app: App, { owner, route, place, own, readingPlace = null }: FeedPageOptions) {
   const { main, api } = app;
   const life: Lifetime = createLifetime();
@@ -67,7 +67,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
 
   main.replaceChildren(root);
   awaitPhotos(root, life);
-  // a map in the fold was without a size
+  // the map in the fold had no size until now, and measures itself on "resize"
   root.querySelector("[data-status-search]")?.addEventListener("toggle", () => dispatchEvent(new Event("resize")));
   const card = (post: FeedPost) => postCard(post, owner, route);
   const scrollers = [main, pane];
@@ -146,7 +146,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
       },
     });
 
-  /** Goes to other recommendations, or stays where it is when they can't be had. */
+  /** Opens other recommendations. When they can't be loaded, the current ones stay. */
   async function turn(next: Partial<FeedPlace>): Promise<void> {
     const before = { ...place };
     Object.assign(place, next);
@@ -172,11 +172,14 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
       turn({ offset: isBack ? Math.max(0, place.offset - pageSize) : (shown.next ?? place.offset) }),
 
     find: (id: string): FeedPost | undefined => shown.posts.find((post) => post.id === id),
-    /** What somebody does is seen at once; it goes back when `write` fails. */
+    /** Shows a change at once, and takes it back when `write` fails. */
     async change(apply: (posts: Posts, route: FeedRoute) => Posts, write: () => Promise<unknown>): Promise<void> {
       await publications.change((all) => ({ ...all, posts: apply(all.posts, all.route) }), write);
     },
-    /** What its author has deleted meanwhile, or shows to others now, leaves the screen. */
+    /**
+     * A post that the server no longer finds was deleted, or its author shows it to fewer people: the list is read
+     * again.
+     */
     followRefusal(error: unknown): void {
       if (statusOf(error) === 404) refresh().catch(unheard);
     },

@@ -3,7 +3,7 @@ import { isRecord } from "../kit/records";
 /** A publication as its readers get it: a post, a reel or a status. */
 export interface FeedPost {
   id: string;
-  /** The account. */
+  /** The author's account id. */
   author: string;
   /** ms */
   created: number;
@@ -12,21 +12,21 @@ export interface FeedPost {
   name?: string;
   city?: string;
   topic?: string;
-  /** Why the recommendations have it. */
+  /** Why the post was recommended. */
   reason?: string;
   following?: boolean;
-  /** The uploaded file. */
+  /** The id of the uploaded file. */
   media?: string | null;
   media_mime?: string;
   audience?: "all" | "contacts" | "contacts_except";
-  /** ms; statuses alone have an end. */
+  /** ms; only statuses expire. */
   expires?: number | null;
   likes?: number;
   liked?: boolean;
   comments?: number;
   saved?: boolean;
   pinned?: boolean | 0 | 1;
-  /** It shows this other publication. */
+  /** The publication that this one reposts. */
   shared_id?: string | null;
   /** The author takes personal messages. */
   allow_messages?: boolean;
@@ -41,7 +41,7 @@ export interface PostCreateRequest {
   body: string;
   audience: string;
   topic?: string;
-  /** Days, of a status. */
+  /** Days; only statuses have it. */
   duration?: string | number;
   allow_comments: boolean;
   media: string | null;
@@ -58,7 +58,7 @@ const isPost = (value: unknown): value is FeedPost =>
 
 export const readPosts = (reply: unknown): FeedPost[] => (Array.isArray(reply) ? reply.filter(isPost) : []);
 
-/** Its material is a film, not a photo. */
+/** Whether the publication shows a video rather than a photo. */
 export const isVideo = ({ kind, media_mime }: Pick<FeedPost, "kind" | "media_mime">): boolean =>
   kind === "reel" || media_mime?.startsWith("video/") === true;
 

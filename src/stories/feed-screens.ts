@@ -1,17 +1,17 @@
 import type { FeedPost } from "./feed-post";
 
-/** The screens of publications, each with what it asks the service for. */
+/** The feed screens, each with its query to the service. */
 
 export type FeedRoute = "vb" | "feed" | "reels" | "stories" | "saved" | "myposts";
 
 export interface FeedScreen {
   title: string;
-  /** On the button that leads here from the others; a sign may stand before it. */
+  /** The label of the button that leads here from other feed screens, and the sign before it. */
   shortcut: string;
   sign?: string;
-  /** Of the publications that one begins to write here. */
+  /** The kind of publication that can be started on this screen. */
   kind?: FeedPost["kind"];
-  /** What it shows of all publications; the recommendations are a list of their own. */
+  /** Selects from all publications. The recommendations have no query: they are a list of their own. */
   query?: Record<string, string>;
 }
 
@@ -32,7 +32,7 @@ export const feedScreens: Record<FeedRoute, FeedScreen> = {
 
 export type FeedMode = "for_you" | "following" | "new";
 
-/** Which recommendations are looked at: it holds for as long as the page does. */
+/** The shown part of the recommendations, remembered until the page is reloaded. */
 export interface FeedPlace {
   mode: FeedMode;
   offset: number;

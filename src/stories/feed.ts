@@ -11,13 +11,13 @@ import { openFeedPage, type ShownPosts } from "./feed-page";
 import type { FeedMode, FeedPlace, FeedRoute } from "./feed-screens";
 import { openStoryAudience } from "./story-audience-dialog";
 
-/** The screens of publications. One of them stands at a time. */
+/** The feed screens. One of them is open at a time. */
 export function openSection(app: App) {
   const { state, getOwner } = app;
   const act = createPostActions(app);
   const followRoute = createDemoHeaderContext({ getOwner, openAudience: (owner) => openStoryAudience(app, owner) });
   const place: FeedPlace = { mode: "for_you", offset: 0 };
-  /** What this account has done: whoever likes something finds it liked on the next screen. */
+  /** The account's own changes: a like given on one screen shows on the next one, too. */
   let done = { owner: "", own: createOwnChanges<ShownPosts>() };
 
   const pages = createStandingScreens(app, {

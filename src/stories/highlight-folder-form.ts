@@ -14,7 +14,7 @@ export interface NewFolder {
 export interface FolderFormOptions {
   owner: string;
   create: (folder: NewFolder) => Promise<unknown>;
-  /** Hears of every failure; an empty text when a new attempt begins. */
+  /** Called with the text of each failure, and with "" when a new attempt begins. */
   tell: (text: string) => void;
 }
 
@@ -30,7 +30,7 @@ function readForm(value: unknown): NewFolder {
   };
 }
 
-/** A folder whose answer was lost is asked for again under the same id, also after a reload: there will be one. */
+/** The device keeps the request's id: a repeat after a lost answer or a reload makes no second folder. */
 export async function bindFolderForm(form: HTMLFormElement, { owner, create, tell }: FolderFormOptions): Promise<void> {
   const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement;
   const valuesOf = (): NewFolder => ({
@@ -57,7 +57,7 @@ export async function bindFolderForm(form: HTMLFormElement, { owner, create, tel
     onRenewed: (values) => {
       field("requestId").value = values.requestId;
     },
-    // a device that keeps nothing still makes folders
+    // folders can be made even when the device can't save the draft
     onSaved: () => undefined,
   }).catch(orElse(null));
 

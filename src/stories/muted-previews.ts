@@ -5,8 +5,7 @@ import { isCallInProgress } from "../kit/media-in-use";
 const shownShare = 0.6;
 
 /**
- * The small films of a list play by themselves while they can be seen: one at a time, and none while something else is
- * looked at.
+ * Plays the videos of a list without sound while they are in view: one at a time, and none behind a dialog or a call.
  */
 export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
   const isBlocked = () => document.hidden || document.querySelector("dialog[open]") !== null || isCallInProgress();
@@ -19,7 +18,7 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
     playing = next;
     if (!next) return;
     next.muted = true;
-    // a phone that saves power refuses
+    // a phone in power-saving mode refuses to play
     next.play().catch(unheard);
   }
 
@@ -34,7 +33,7 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
     { threshold: [0, shownShare] },
   );
 
-  /** One that is watched already costs nothing. */
+  /** Observing the same video again has no effect. */
   function watch(): void {
     for (const video of list.querySelectorAll("video")) sight.observe(video);
   }
@@ -47,7 +46,7 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
     watch();
   }
 
-  // dialogs and calls show themselves in the page, and so do new films
+  // dialogs, calls and new videos all change the page
   const changes = new MutationObserver(follow);
   changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["open"] });
   life.listen(document, "visibilitychange", follow);

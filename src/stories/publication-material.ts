@@ -6,20 +6,20 @@ import { isStoryVideo } from "./demo-story-drafts";
 import type { StoryClip } from "./story-records";
 
 /**
- * The photo or film of a publication, as its form has it. For a status an editor opens with the choice: the photo is drawn
- * on, of a film a part is taken.
+ * The photo or film chosen in the form of a publication. For a status an editor opens right after the choice, for
+ * drawing on the photo or taking a part of the film.
  */
 
 export interface MaterialOptions extends Pick<App, "notice"> {
   isCurrent: () => boolean;
-  /** Another file, another part of it, or nothing any more. */
+  /** Called when the file or its chosen part changes, or is removed. */
   onChange?: () => void;
 }
 
 export interface Material {
   /** The photo as it was edited, or the file as it was chosen. */
   file: File | null;
-  /** Of a status: the part of the film. */
+  /** The chosen part of the film, for a status. */
   clip: StoryClip | null;
 }
 
@@ -32,7 +32,7 @@ export function bindPublicationMaterial(
   const kind = form.elements.namedItem("kind") as HTMLSelectElement;
   const chooser = form.querySelector("[type=file]") as HTMLInputElement;
   const line = form.querySelector(".fragment") as HTMLElement;
-  /** Counts the choices: what an editor brings belongs to one of them. */
+  /** Counts the choices: what an editor returns is dropped when another file was chosen meanwhile. */
   let revision = 0;
   let photo: File | null = null;
   let clip: StoryClip | null = null;
@@ -80,7 +80,7 @@ export function bindPublicationMaterial(
   }
 
   let choosing: { revision: number; done: Promise<boolean> } | undefined;
-  /** Answers whether a part of the film has been chosen. One editor at a time, however late its code comes. */
+  /** True when the user has chosen a part of the film. A second call joins the editor that is already opening. */
   function chooseClip(start = nextStart): Promise<boolean> {
     if (choosing?.revision === revision) return choosing.done;
     const own = { revision, done: openClipEditor(start) };
@@ -125,12 +125,12 @@ export function bindPublicationMaterial(
   return {
     get: (): Material => ({ file: (isStory() && photo) || chosen(), clip }),
 
-    /** A film without its part: the editor asks for it. */
+    /** Opens the editor when no part of the film is chosen yet, and fails when the user chooses none. */
     async needClip(): Promise<void> {
       if (film() && !clip && !(await chooseClip())) throw new Error("Выберите фрагмент видео");
     },
 
-    /** The part before `start` has gone out. */
+    /** The part before `start` is published: asks for the next one. */
     async goOn(start: number): Promise<void> {
       nextStart = start;
       clip = null;

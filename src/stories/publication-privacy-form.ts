@@ -4,7 +4,7 @@ import { elementOf, fill, html } from "../kit/html";
 import { isRecord, messageOf, textOf } from "../kit/records";
 import type { StoryDraft } from "./story-records";
 
-/** For whom somebody publishes, in the form of a status: the setting of the account, loaded, shown and saved there. */
+/** The account's setting of who sees its publications: loaded, shown and saved in the form of a status. */
 
 type Audience = StoryDraft["audience"];
 
@@ -17,13 +17,16 @@ interface PublicationPrivacy {
 export interface PublicationPrivacyOptions {
   /** GET without a body, POST with one; always for the account of the form. */
   request: (path: string, body?: unknown) => Promise<unknown>;
-  /** The form still stands there, for the same account. */
+  /** The form is still open, for the same account. */
   isCurrent: () => boolean;
   events?: EventTarget;
 }
 
 export interface PublicationPrivacyForm {
-  /** Before each submit: repeats a load that has failed, and fails while the server hasn't got what the form shows. */
+  /**
+   * To be called before each submit. Repeats a failed load, and fails while the shown audience isn't saved on the
+   * server.
+   */
   needSaved(): Promise<void>;
 }
 
@@ -49,7 +52,7 @@ const peopleOf = ({ contacts, excluded }: PublicationPrivacy) => [
 ];
 
 /**
- * Completes when the setting is shown, or can't be had. What the form may publish stands in its data attributes:
+ * Resolves when the setting is shown or has failed to load. The form may publish while its data attributes say
  * `privacyReady`, and neither `privacyBusy` nor `privacyDirty`.
  */
 export async function bindPublicationPrivacy(
@@ -66,7 +69,7 @@ export async function bindPublicationPrivacy(
     HTMLButtonElement,
     HTMLElement,
   ];
-  /** What the choice goes back to when a save fails. */
+  /** The audience in force. After a failed save the form offers no wider one. */
   let settled: Audience = "all";
   let changes = 0;
   let loading: Promise<void> | null = null;
@@ -80,13 +83,13 @@ export async function bindPublicationPrivacy(
     button.disabled = isResting;
   }
 
-  /** `isNeeded`: it has something to say whatever is chosen. */
+  /** `isNeeded`: there is a message to read, whatever audience is chosen. */
   const showGroup = (isNeeded = false) => {
     group.hidden = !isNeeded && choice.value !== "contacts_except";
   };
 
   function show(privacy: PublicationPrivacy): void {
-    // whoever has chosen less for this device gets no more from the account
+    // the account's setting doesn't widen a narrower audience that was chosen for this device
     settled = stricterOf(choice.value, privacy.audience);
     choice.value = settled;
     const rows = peopleOf(privacy).map(
@@ -143,14 +146,14 @@ export async function bindPublicationPrivacy(
       form.dispatchEvent(new Event("input", { bubbles: true }));
     } catch (error) {
       if (!isCurrent()) return;
-      // whoever has just chosen less must not save or publish more by the next press
+      // when narrowing the audience fails, the next press must not save or publish a wider one
       choice.value = stricterOf(choice.value, settled);
       showStatus(line, `Не сохранено: ${messageOf(error)}`, true);
     } finally {
       flags.privacyBusy = "0";
       if (isCurrent()) {
         rest(false);
-        // without it nobody would know why the status can't be published
+        // this group tells why the status can't be published yet
         showGroup(flags.privacyDirty === "1");
         if (document.activeElement === document.body && focused instanceof HTMLElement) focused.focus();
       }
@@ -180,7 +183,7 @@ export async function bindPublicationPrivacy(
       const isWaiting = flags.privacyReady !== "1" || flags.privacyDirty === "1";
       const refusal = "Сначала дождитесь сохранения настроек аудитории";
       if (flags.privacyBusy === "1") throw new Error(refusal);
-      // the button that saves them may stand far above the one that was pressed
+      // the message goes to the button that saves them, which may be far above the pressed one
       if (isWaiting) throw new FieldError(refusal, button);
     },
   };

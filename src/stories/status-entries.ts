@@ -3,17 +3,17 @@ import { html, type Markup } from "../kit/html";
 import { cardId } from "./feed-card";
 import { type FeedPost, isVideo, mediaAddress } from "./feed-post";
 
-/** The list of statuses: one entry per author, which says how many of his are new. */
+/** The list of statuses: one entry for each author, with the number of new ones. */
 
 export interface AuthorStatuses {
-  /** The account. */
+  /** The author's account id. */
   id: string;
   isOwn: boolean;
-  /** The oldest first: so they are watched. */
+  /** The oldest first, as they are watched. */
   posts: readonly [FeedPost, ...FeedPost[]];
 }
 
-/** Own ones first, then who has published last. */
+/** The user's own statuses come first, then the authors who published last. */
 export function groupByAuthor(posts: readonly FeedPost[], owner: string): AuthorStatuses[] {
   const byAuthor = new Map<string, [FeedPost, ...FeedPost[]]>();
   for (const post of posts.toSorted((one, other) => one.created - other.created)) {
@@ -27,7 +27,7 @@ export function groupByAuthor(posts: readonly FeedPost[], owner: string): Author
   );
 }
 
-/** Where and when. */
+/** The city and the time of a status. */
 export const lineOf = ({ city, created }: FeedPost): string => [city, date(created)].filter(Boolean).join(" · ");
 
 function preview(post: FeedPost): Markup {
@@ -39,7 +39,7 @@ function preview(post: FeedPost): Markup {
     : html`<img src="${source}" loading="lazy" decoding="async" alt="" ${button("Открыть фото статуса")}>`;
 }
 
-/** What was seen is written into it afterwards, by `labelAuthor`: so the photo of its author stays. */
+/** `labelAuthor` adds what was seen, so that the entry isn't drawn again and keeps its author's photo. */
 export function authorEntry({ id, isOwn, posts: [first] }: AuthorStatuses): Markup {
   const { name = "" } = first;
   return html`<article class="post status-entry" id="${cardId(id)}">
@@ -47,7 +47,7 @@ export function authorEntry({ id, isOwn, posts: [first] }: AuthorStatuses): Mark
     ${preview(first)}</article>`;
 }
 
-/** `seen`: the ids of what was watched on this device; null while it isn't known yet. */
+/** `seen`: the ids of the statuses watched on this device; null until they are loaded. */
 export function labelAuthor(entry: Element, author: AuthorStatuses, seen: ReadonlySet<string> | null): void {
   const { isOwn, posts } = author;
   const fresh = isOwn || !seen ? 0 : posts.filter(({ id }) => !seen.has(id)).length;
@@ -55,7 +55,7 @@ export function labelAuthor(entry: Element, author: AuthorStatuses, seen: Readon
   const count = fresh > 0 ? `${fresh} из ${posts.length}` : posts.length;
   entry.querySelector(".avatar")?.setAttribute("data-ring", fresh > 0 ? "new" : "seen");
   const label = entry.querySelector("[data-status-viewed]");
-  // its place is kept free meanwhile
+  // an empty line keeps its height until the text is known
   const text = isOwn || seen ? `${state} · ${count}` : "\u00a0";
   if (label && label.textContent !== text) label.textContent = text;
 }

@@ -16,10 +16,10 @@ export interface StatusPlaybackOptions {
   onEnd: () => void;
 }
 
-/** A page that stands still for a while must not skip a status. */
+/** After the page has stood still, the next frame comes late and must not skip the status. */
 const longestStepMs = 100;
 
-/** Shows one status for as long as it takes. Time stands still while somebody holds or answers it, or can't see it. */
+/** Plays one status to its end. Time stops while the viewer holds the status, answers it or can't see it. */
 export function playStatus(options: StatusPlaybackOptions): void {
   const { dialog, content, durationMs, life, onLoaded, onProgress, onEnd } = options;
   const pauseButton = dialog.querySelector(".viewer-pause") as HTMLButtonElement;
@@ -28,7 +28,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
   let isLoaded = false;
   let isPaused = false;
   let isHeld = false;
-  /** The film stands still because of us, not by its own controls. */
+  /** The film was paused by this module, not by the viewer. */
   let isStopped = false;
   let elapsedMs = 0;
   let lastFrame: number | null = null;
@@ -47,7 +47,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     return replyBusy === "1" || replyAttachment === "1" || form.contains(document.activeElement);
   }
 
-  /** The next status has buttons of its own: a press must end on the one on which it has begun. */
+  /** The next status replaces the buttons, so it waits until a press on one of them has ended. */
   const isPressing = () => dialog.querySelector("button:active, .viewer-actions :focus-visible") !== null;
 
   async function start(): Promise<void> {
@@ -55,7 +55,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     try {
       await video?.play();
     } catch (error) {
-      // others mean that it was stopped again, or can't be shown
+      // only this error asks for a press; others come from a new pause or a broken file
       soundButton.hidden = life.ended || !(error instanceof DOMException && error.name === "NotAllowedError");
     }
   }
@@ -71,7 +71,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     onLoaded();
   }
 
-  /** Of a status that has come to its end: 1. */
+  /** How much of the status was shown, from 0 to 1. */
   function share(): number {
     if (!video) return elapsedMs / durationMs;
     if (video.ended) return 1;
@@ -85,7 +85,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     const stepMs = Math.min(Math.max(at - (lastFrame ?? at), 0), longestStepMs);
     lastFrame = at;
     const isCalling = isCallInProgress();
-    // whoever has talked goes on when he likes
+    // after a call the viewer goes on by pressing the button
     if (isCalling !== pauseButton.disabled) pause(true, isCalling);
     const isCovered = document.querySelector("dialog[open]:not(.viewer)") !== null;
     const stands = isPaused || isHeld || isCovered || document.hidden || isAnswering() || isPressing();
@@ -104,7 +104,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
   soundButton.hidden = true;
   pauseButton.onclick = () => pause(!isPaused);
   soundButton.onclick = () => void start();
-  // no frame comes while the page is out of sight
+  // a hidden page gets no frames, so the film is stopped here
   life.listen(document, "visibilitychange", () => document.hidden && stop());
 
   if (video) {
@@ -122,7 +122,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
       isHeld = false;
     };
     for (const type of ["pointerup", "pointercancel"]) life.listen(dialog, type, release);
-    // a phone would offer to save the photo, and forget the finger
+    // a long press would open the phone's menu, and the hold would never end
     life.listen(content, "contextmenu", (event: Event) => isHeld && event.preventDefault());
     if (content instanceof HTMLImageElement) life.listen(content, "load", loaded);
     else loaded();

@@ -11,13 +11,13 @@ import { openStatusViewer, type StatusViewerOptions } from "./status-viewer";
 export interface StatusPreviewOptions
   extends Pick<StatusViewerOptions, "isCurrent" | "createReplyForm" | "photoDurationMs"> {
   list: HTMLElement;
-  /** Of which one moves it. */
+  /** The elements that may scroll the list. Only one of them does. */
   scrollers: readonly HTMLElement[];
   viewState: StatusSeenStore;
   life: Lifetime;
 }
 
-/** The list of statuses, each entry of which opens the viewer. Whoever watches one isn't disturbed by what is new. */
+/** The list of statuses, whose entries open the viewer. New statuses don't disturb an open viewer. */
 export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent, ...more }: StatusPreviewOptions) {
   const { owner } = viewState;
   let authors: readonly AuthorStatuses[] = [];
@@ -33,7 +33,7 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
   const cards = mountFeedCards({ list, scrollers, life, card: authorEntry, onDrawn: label });
 
   async function readSeen(): Promise<void> {
-    // what can't be read counts as new
+    // when the marks can't be read, every status counts as new
     seen = await viewState.read().catch(() => new Set<string>());
     if (!life.ended) label();
   }
@@ -54,7 +54,7 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
     viewer = openStatusViewer(first, { ...more, owner, authors, isCurrent, onSeen });
   }
 
-  /** The name stands for all statuses of an author, a preview for its own one. */
+  /** A press on an author's name opens the first new status, a press on a preview that very status. */
   function findStatus(target: EventTarget | null): FeedPost | undefined {
     const button = target instanceof Element ? target.closest<HTMLElement>('[role="button"]') : null;
     const { status, statuses } = button?.dataset ?? {};
@@ -70,7 +70,7 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
   life.listen(list, "keydown", (event: KeyboardEvent) => {
     const post = event.key === "Enter" || event.key === " " ? findStatus(event.target) : undefined;
     if (!post) return;
-    // the page would scroll
+    // the space key would scroll the page
     event.preventDefault();
     open(post);
   });

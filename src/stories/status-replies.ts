@@ -9,10 +9,10 @@ import { createStatusReplyDrafts, textFolder } from "./status-reply-draft";
 import { createStatusReplyForm } from "./status-reply-form";
 import { createStatusReplySender } from "./status-reply-sender";
 
-/** By then no status that was answered is left. */
+/** Older replies have lost their status, which lives for three days at most. */
 const longestKeptMs = 4 * 86_400_000;
 
-/** Answers to the statuses of others, as messages to their authors. */
+/** Replies to other people's statuses, sent as messages to the authors. */
 export function createStatusReplies({ api, state, queue, notice, getOwner }: App, owner: string) {
   const drafts = createStatusReplyDrafts();
   const attachments = createStatusReplyAttachments();
@@ -24,7 +24,7 @@ export function createStatusReplies({ api, state, queue, notice, getOwner }: App
     return chat.id;
   }
 
-  // what was sent arrives wherever its sender has gone meanwhile
+  // a reply is sent even when its sender has left the screen, as long as the account is the same
   const isCurrent = () => getOwner() === owner;
   const sender = createStatusReplySender({ owner, drafts, attachments, queue, resolveChat, isCurrent });
 
@@ -34,7 +34,7 @@ export function createStatusReplies({ api, state, queue, notice, getOwner }: App
       : null;
 }
 
-/** Deletes answers that were begun to statuses which have ended since. */
+/** Deletes unsent replies to statuses that have expired. */
 export async function removeOldReplies(
   owner: string,
   store: Pick<
@@ -48,7 +48,7 @@ export async function removeOldReplies(
   const paths = (await Promise.all(folders)).flat().sort();
   const recordOf = (path: string) => path.split("/blob/")[0];
   for (const record of new Set(paths.map(recordOf))) {
-    // the record comes before its photos, which then needn't be opened
+    // a record sorts before its photos; its date saves opening them
     const own = paths.filter((path) => recordOf(path) === record);
     const saved = (await store.loadSnapshot(owner, own[0] ?? ""))?.saved;
     if (saved === undefined || saved > now - longestKeptMs) continue;

@@ -5,14 +5,14 @@ import { dropFile, fileRecord, keepFile, openFile, SMALL_ATTACHMENT_BYTES } from
 import * as offlineStore from "../store/offline-store";
 import { needStatus } from "./status-reply-draft";
 
-/** The photo of an answer to a status, on the device until it is in the queue. */
+/** Keeps the photo of a reply to a status on the device, until the reply is in the queue. */
 
 export interface StatusReplyPhotoView {
-  /** Of the device store, when this was read. */
+  /** The epoch of the device store when this was read. */
   epoch: number;
-  /** As for the words: whoever writes next names it. */
+  /** Like the token of `StatusReplyDraftView`. */
   token: string | null;
-  /** Each photo that is chosen has its own. */
+  /** New for each chosen photo. */
   revision: string | null;
   file: File | null;
 }
@@ -24,7 +24,7 @@ type PhotoDevice = Pick<
 
 interface StoredPhoto {
   token: string;
-  /** It was sent, or taken out; else the rest is there. */
+  /** The photo was sent or removed. Otherwise the fields below are set. */
   cleared?: true;
   revision?: string;
   blobPath?: string;
@@ -40,7 +40,7 @@ const beginnings: [type: string, at: number, bytes: string][] = [
   ["image/webp", 8, "WEBP"],
 ];
 
-/** By what it holds: names and types of files may be wrong. */
+/** Tells the type by the first bytes, because names and types of files may be wrong. */
 export async function replyPhotoType(file: Blob): Promise<string> {
   if (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES) throw new Error("Выберите фото до 15 МБ");
   const start = String.fromCharCode(...new Uint8Array(await file.slice(0, 12).arrayBuffer()));
@@ -110,7 +110,7 @@ export function createStatusReplyAttachments({
       return read(owner, post);
     },
 
-    /** Another photo that was chosen since stays. Answers whether there was something to clear. */
+    /** Removes the photo of this revision, but no newer one. True when there was one. */
     async clear(owner: string, post: string, revision: string, epoch: number): Promise<boolean> {
       const path = pathOf(post);
       const identity = { owner, epoch };

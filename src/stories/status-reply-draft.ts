@@ -3,18 +3,18 @@ import { isRecord, textOf } from "../kit/records";
 import { changeRecord, holdIdentity, isCurrentIdentity, needIdentity } from "../store/device-record";
 import * as offlineStore from "../store/offline-store";
 
-/** The words of an answer to a status, on the device until they are in the queue. */
+/** Keeps the text of a reply to a status on the device, until the reply is in the queue. */
 
 export interface StatusReplyText {
   body: string;
-  /** Another one with every change: the queue sends each once. */
+  /** New with every change: the queue sends each revision once. */
   revision: string;
 }
 
 export interface StatusReplyDraftView {
-  /** Of the device store, when this was read. */
+  /** The epoch of the device store when this was read. */
   epoch: number;
-  /** Whoever writes next names it: so two windows can't overwrite each other. Null before the first writing. */
+  /** The next `save` has to name it, so that two windows can't overwrite each other. Null before the first one. */
   token: string | null;
   value: StatusReplyText | null;
 }
@@ -22,7 +22,7 @@ export interface StatusReplyDraftView {
 interface StoredText {
   token: string;
   value?: StatusReplyText;
-  /** It was sent. */
+  /** The text was sent. */
   cleared?: true;
 }
 
@@ -84,7 +84,7 @@ export function createStatusReplyDrafts({
       return { epoch, ...next };
     },
 
-    /** What was written since stays. Answers whether there was something to clear. */
+    /** Clears the text of this revision, but no newer one. True when there was one. */
     async clearRevision(owner: string, post: string, revision: string, epoch: number): Promise<boolean> {
       const path = pathOf(post);
       const identity = { owner, epoch };

@@ -19,7 +19,7 @@ export interface StatusReplyFormOptions {
   /** Ends when the form leaves the screen. */
   life: Lifetime;
   onQueued?: (receipt: StatusReplyReceipt) => void;
-  /** Tells what went wrong after the form has gone. */
+  /** Shows a failure that comes after the form has gone. */
   notice?: (text: string) => void;
   makeRevision?: () => string;
 }
@@ -35,13 +35,13 @@ const replyForm = () => html`<form class="message-form status-reply" data-draft>
   <div class="reply-photo" hidden><img alt="Фото в ответе"><span></span><button type="button">Убрать фото</button></div>
   <p role="status"></p></form>`;
 
-/** Fails when no browser could show it. */
+/** Fails when the browser can't open the photo. */
 async function checkPicture(file: File): Promise<void> {
   await replyPhotoType(file);
   (await createImageBitmap(file)).close();
 }
 
-/** The line under a status for a private answer. What stands in it is on the device until it has been sent. */
+/** The form for a private reply under a status. The device keeps its text and photo until they are sent. */
 export function createStatusReplyForm({
   owner,
   post,
@@ -63,7 +63,7 @@ export function createStatusReplyForm({
 
   let draft: StatusReplyDraftView | null = null;
   let photo: StatusReplyPhotoView | null = null;
-  /** It is being sent, or its photo is being changed. */
+  /** The reply is being sent, or its photo is being changed. */
   let isBusy = false;
   let photoAddress = "";
   const saves = createChain();
@@ -100,7 +100,7 @@ export function createStatusReplyForm({
     part(".reply-photo span").textContent = next.file.name;
   }
 
-  /** Takes over what the device has. */
+  /** Fills the form with the saved reply. */
   async function restore(): Promise<void> {
     const [text, picture] = await Promise.all([drafts.read(owner, post.id), attachments.read(owner, post.id)]);
     if (life.ended) return;
@@ -109,7 +109,7 @@ export function createStatusReplyForm({
     showPhoto(picture);
   }
 
-  /** One after the other; of those that wait only the last is needed. */
+  /** Saves run one after the other. One that a newer text has overtaken is skipped. */
   function save(): Promise<void> {
     const value = { body: input.value, revision: makeRevision() };
     const saving = saves(async () => {
@@ -127,7 +127,7 @@ export function createStatusReplyForm({
     const saving = save();
     const tellNewest = (text: string, isSaved: boolean) => {
       if (saving !== newestSave) return;
-      // whoever closes the form is asked about words that would be lost with it
+      // without this attribute closing the dialog asks first, because the text would be lost
       root.toggleAttribute("data-draft", isSaved);
       if (!isBusy) tell(text);
     };
@@ -137,7 +137,7 @@ export function createStatusReplyForm({
     );
   }
 
-  /** One thing at a time. */
+  /** Runs one action at a time, and shows its result or its failure. */
   async function run(work: () => Promise<string>, failure: string): Promise<void> {
     if (isBusy || !draft || life.ended) return;
     isBusy = true;
@@ -176,7 +176,7 @@ export function createStatusReplyForm({
       const receipt = await sender.send({ post, record: draft, attachmentRecord: photo });
       onQueued(receipt);
       draft = null;
-      // without it the form stays closed
+      // when this fails, the form stays disabled
       await restore().catch(unheard);
       return receipt.cleanupPending
         ? "Ответ в очереди. Очистка черновика пока не подтверждена"

@@ -18,7 +18,7 @@ export interface StatusReplySenderOptions {
   clock?: () => number;
 }
 
-/** An answer as its form shows it. */
+/** A reply as its form shows it. */
 export interface StatusReply {
   post: FeedPost;
   record: StatusReplyDraftView;
@@ -27,13 +27,13 @@ export interface StatusReply {
 
 export interface StatusReplyReceipt {
   queued: true;
-  /** Of the message. */
+  /** The id of the message. */
   id: string;
-  /** Its draft may still be there. Sent again, it finds this same message. */
+  /** The draft could not be cleared. Sending it again leads to this same message. */
   cleanupPending: boolean;
 }
 
-/** An answer to a status is a message to its author: it goes the way of all others, once. */
+/** Sends a reply to a status as a message to the author, through the queue of all messages. */
 export function createStatusReplySender({
   owner,
   drafts,
@@ -46,7 +46,7 @@ export function createStatusReplySender({
 }: StatusReplySenderOptions) {
   const running = new Map<string, Promise<StatusReplyReceipt>>();
 
-  /** The same words and the same photo have the same name: the queue knows them again. */
+  /** The same text and photo always give the same revision, by which the queue recognises a repeat. */
   async function revisionOf({ post, record, attachmentRecord }: StatusReply): Promise<string> {
     const text = record.value?.revision ?? null;
     if (!attachmentRecord.revision) return `status-${text}`;
@@ -96,7 +96,7 @@ export function createStatusReplySender({
   }
 
   return {
-    /** Resolves when the message is safe on the device. Who asks again meanwhile gets the outcome of the one that runs. */
+    /** Resolves when the message is in the queue. A second call for the same reply joins the first one. */
     async send(reply: StatusReply): Promise<StatusReplyReceipt> {
       const { post, record, attachmentRecord } = reply;
       const key = JSON.stringify([post.id, record.value?.revision, attachmentRecord.revision]);

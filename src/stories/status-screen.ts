@@ -11,33 +11,35 @@ import { mountWaitingStories } from "./story-waiting";
 export interface StatusScreen {
   app: App;
   owner: string;
-  /** From the heading to the small print. */
+  /** The whole screen, from the heading to the small print. */
   root: HTMLElement;
-  /** For the entries of the authors. */
+  /** The element for the authors' entries. */
   list: HTMLElement;
   scrollers: readonly HTMLElement[];
   life: Lifetime;
   isCurrent: () => boolean;
-  /** These have ended since they came. */
+  /** Called with the statuses that have expired while they were shown. */
   onEnded: (ids: ReadonlySet<string>) => void;
 }
 
-/** What statuses have beyond other publications: the viewer, the drafts, and what is on its way. */
+/** What only the screen of statuses has: the viewer, the drafts and the sending queue. */
 export function openStatusScreen({ app, owner, root, list, scrollers, life, isCurrent, onEnded }: StatusScreen) {
   const showNew = () => void (isCurrent() && app.route("stories"));
   const viewState = createStatusSeenStore({ owner });
   const createReplyForm = createStatusReplies(app, owner);
   const cards = bindStatusPreview({ list, scrollers, viewState, createReplyForm, life, isCurrent });
   mountWaitingStories({ app, owner, root, life, isCurrent, onPublished: showNew });
-  // room on the device can wait for another time
+  // a clean-up that fails is made up for at the next visit
   removeOldReplies(owner).catch(unheard);
 
-  /** Those whose end was ahead when they came: a clock that is fast would hide the others at once. */
+  /**
+   * Statuses that still had time left when they came. For any others this device's clock must be fast, so they stay.
+   */
   let running: readonly FeedPost[] = [];
   let timer = 0;
   life.own(() => clearTimeout(timer));
 
-  /** Nobody finds what has ended, however long he has looked at the list, and without a network too. */
+  /** Removes statuses when they expire, even on a screen that stays open without a network. */
   function awaitEnd(): void {
     clearTimeout(timer);
     const first = Math.min(...running.map(({ expires }) => Number(expires)));
@@ -48,7 +50,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
     onEnded(new Set(running.filter(({ expires }) => Number(expires) <= Date.now()).map(({ id }) => id)));
     showNew();
   }
-  // the timers of a phone stand still while it sleeps
+  // a phone's timers stand still while it sleeps
   life.listen(document, "visibilitychange", () => document.hidden || awaitEnd());
 
   return {
@@ -60,7 +62,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
       awaitEnd();
     },
 
-    /** Sends what still waits. */
+    /** Sends the statuses that still wait. */
     resume(): void {
       resumeQueuedStories(app).then((isNew) => isNew && showNew(), unheard);
     },

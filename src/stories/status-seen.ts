@@ -6,13 +6,13 @@ import type { FeedPost } from "./feed-post";
 
 const path = "ui/status-seen/v1";
 const mostMarks = 10_000;
-/** A status lives for three days at most; the clocks of device and server may differ. */
+/** Statuses live for three days at most; the rest allows for different clocks of device and server. */
 const furthestEndMs = 4 * 86_400_000;
 
 interface SeenMark {
-  /** Of the status. */
+  /** The id of the status. */
   id: string;
-  /** ms; with the status its mark goes, too. */
+  /** ms; the mark expires with its status. */
   expires: number;
 }
 
@@ -34,7 +34,7 @@ interface SeenRecord {
   entries: SeenMark[];
 }
 
-/** What has ended is left out. */
+/** Leaves out expired marks. */
 const readRecord =
   (now: number) =>
   (stored: unknown): SeenRecord | null => {
@@ -42,11 +42,11 @@ const readRecord =
     return { version: 1, entries: stored.entries.filter((entry) => isMark(entry, now)).slice(-mostMarks) };
   };
 
-/** Which statuses an account has watched on this device. The server never hears of it. */
+/** Remembers which statuses the account has watched, on this device alone. The server never learns it. */
 export function createStatusSeenStore({ owner, store = offlineStore, clock = Date.now }: StatusSeenOptions) {
   let epoch: number | undefined;
 
-  /** It serves the account that it was first used under. */
+  /** The store belongs to the sign-in under which it was first used. */
   async function isCurrent(): Promise<boolean> {
     epoch ??= (await store.offlineIdentity()).epoch;
     return isCurrentIdentity(store, { owner, epoch });
@@ -62,7 +62,7 @@ export function createStatusSeenStore({ owner, store = offlineStore, clock = Dat
       return new Set(readRecord(clock())(record)?.entries.map(({ id }) => id));
     },
 
-    /** Answers whether the device knows it now. */
+    /** True when the mark is stored. */
     async mark({ id, expires }: Pick<FeedPost, "id" | "expires">): Promise<boolean> {
       const now = clock();
       const mark = { id, expires: Number(expires) };
@@ -72,7 +72,7 @@ export function createStatusSeenStore({ owner, store = offlineStore, clock = Dat
       const change = await changeRecord<SeenRecord>(store, { owner, epoch }, path, readRecord(now), (old) => {
         const before = old?.entries ?? [];
         if (isKnown(before)) return undefined;
-        // those that end last stay
+        // over the limit, the marks that expire first are dropped
         const entries = [...before.filter((one) => one.id !== id), mark].sort((a, b) => a.expires - b.expires);
         return { version: 1, entries: entries.slice(-mostMarks) };
       });

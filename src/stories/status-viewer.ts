@@ -10,9 +10,9 @@ export interface StatusViewerOptions {
   owner: string;
   authors: readonly AuthorStatuses[];
   isCurrent: () => boolean;
-  /** Somebody has seen it. */
+  /** Called when a status has loaded in front of the viewer. */
   onSeen: (post: FeedPost) => void;
-  /** For whom it can be answered; it lives as long as the status is shown. */
+  /** Null when the status can't be answered. `life` ends when the next status is shown. */
   createReplyForm?: (post: FeedPost, life: Lifetime) => HTMLElement | null;
   photoDurationMs?: number;
 }
@@ -32,7 +32,7 @@ const viewer = html`<dialog class="stage viewer" data-theme="night" aria-label="
 
 const unavailable = html`<p class="viewer-content" role="status">Не удалось загрузить. Проверьте интернет и откройте статус ещё раз.</p>`;
 
-/** What one does with a publication is done by the buttons of all its screens. */
+/** Their `data-` attributes start the same actions as the buttons of the feed. */
 function actions({ id, author, allow_messages, liked = false }: FeedPost, owner: string): Markup {
   const action = (name: string, icon: string, text: string) =>
     html`<button type="button" data-post-action="${name}" data-post-id="${id}" data-icon="${icon}"${name === "like" && html` aria-pressed="${String(liked)}"`}>${text}</button>`;
@@ -54,7 +54,7 @@ function material(post: FeedPost): Markup {
 const heading = (post: FeedPost): Markup =>
   html`${post.name && html`<b dir="auto">${post.name}</b><span class="glyph"> · </span>`}${lineOf(post)}`;
 
-/** Shows the statuses of everybody one after another, on the whole screen, from `first` on. */
+/** Shows the statuses of all authors one after another in full screen, beginning with `first`. */
 export function openStatusViewer(first: FeedPost, options: StatusViewerOptions): HTMLDialogElement {
   const { owner, authors, isCurrent, onSeen, createReplyForm, photoDurationMs = 5000 } = options;
   const all = authors.flatMap(({ posts }) => posts);
@@ -64,7 +64,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
   let shown = first;
   let life = createLifetime();
 
-  /** What has ended since the viewer was opened is passed over. */
+  /** The status before or after this one, without those that have expired since the viewer was opened. */
   function beside(step: number): FeedPost | undefined {
     const at = all.indexOf(shown);
     const others = step > 0 ? all.slice(at + 1) : all.slice(0, at).reverse();
@@ -81,7 +81,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     else move(1);
   }
 
-  /** Of a photo that comes next nobody should have to wait for the line. */
+  /** Loads the next photo in advance, so that nobody has to wait for it. */
   function loadNext(): void {
     const post = beside(1);
     if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
@@ -112,7 +112,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     dialog.querySelector("form")?.remove();
     const form = createReplyForm?.(post, life);
     if (form) dialog.append(form);
-    // the keys are heard where the focus is
+    // the arrow keys only work while the focus is in the dialog
     if (!dialog.contains(document.activeElement)) part("close").focus();
     life.listen(content, "error", () => content.replaceWith(elementOf(unavailable)));
     playStatus({
@@ -134,7 +134,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
 
   previous.onclick = () => move(-1);
   next.onclick = end;
-  // what it does needs the screen
+  // these actions need the screen behind the viewer
   part("actions").onclick = ({ target }) => (target as Element).closest("button") && dialog.close();
   dialog.addEventListener("keydown", (event) => {
     const { key, target, altKey, ctrlKey, metaKey, shiftKey } = event;

@@ -7,7 +7,7 @@ import {
   sizeOf,
 } from "./storage-records";
 
-/** How the storage page shows what it has read. */
+/** The markup of the storage page: the summary, the files and the folders. */
 
 const addressOf = (file: string) => `/api/files/${encodeURIComponent(file)}`;
 
@@ -51,7 +51,7 @@ function material(item: HighlightItem): Markup {
 const itemCard = (item: HighlightItem, isOwn: boolean): Markup =>
   html`<div>${material(item)}${isOwn && html`<button class="text-button" type="button" data-remove-item="${item.id}">Убрать из папки</button>`}</div>`;
 
-/** `isOwn`: its reader may change it. */
+/** `isOwn`: the reader may change the folder. */
 export const folderCard =
   (isOwn: boolean) =>
   ({ id, title, isPublic, owner, items }: HighlightFolder): Markup => {

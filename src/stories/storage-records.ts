@@ -1,20 +1,20 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What the service says of the room that an account takes up, and of the folders in which statuses stay. */
+/** The service's answers about the storage of an account, and about the folders that keep its statuses. */
 
 export interface StoredFile {
   id: string;
   mime: string;
   bytes: number;
-  /** Its owner keeps it though nothing shows it. */
+  /** The owner keeps the file though nothing uses it. */
   archived: boolean;
-  /** A folder shows it. */
+  /** A folder of statuses uses the file. */
   highlighted: boolean;
-  /** It belongs to a paid placement. */
+  /** The file belongs to a paid placement. */
   sponsor: boolean;
-  /** Shown somewhere: it can't be deleted. */
+  /** The file is used somewhere, so it can't be deleted. */
   referenced: boolean;
-  /** Its deletion waits for another attempt. */
+  /** Deleting the file has failed, and will be tried again. */
   isLeaving: boolean;
 }
 
@@ -23,7 +23,7 @@ export interface StorageSummary {
   used: number;
   limit: number;
   placement: number;
-  /** 0: there is room enough. 100: nothing more is taken. */
+  /** 0: there is room enough. 100: no more files are accepted. */
   warning: number;
   percent: number;
   files: readonly StoredFile[];

@@ -22,15 +22,15 @@ import {
   type StoredFile,
 } from "./storage-records";
 
-/** The storage page: what the account's files take up, and the folders in which its statuses stay. */
+/** The storage page: the account's files, and the folders that keep its statuses. */
 
 type Folders = readonly HighlightFolder[];
 
 const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
 const query = new URLSearchParams(location.search);
-/** Whose public folders are looked at; null: these are the reader's own things. */
+/** The account whose public folders are shown; null on the reader's own page. */
 const author = query.get("owner");
-/** A status that is to go into a folder. */
+/** The status that the page was opened for, to put it into a folder. */
 let waitingStory = author === null ? query.get("save") : null;
 
 const life = createLifetime();
@@ -46,7 +46,7 @@ function showSummary(storage: StorageSummary): void {
   fill(card, next);
 }
 
-/** There may be thousands. */
+/** There may be thousands of files, so only the near ones are drawn. */
 const files = mountNearCards<StoredFile>({
   root: part("#files > div"),
   scroller: document.documentElement,
@@ -56,7 +56,7 @@ const files = mountNearCards<StoredFile>({
   card: fileCard,
 });
 
-/** The page was opened for it, and each list that comes moves it. */
+/** Scrolls to the form for that status, again after each list that loads above it and pushes it away. */
 const showWaitingStory = () => waitingStory && part("#saveStory").scrollIntoView({ block: "center" });
 
 function showStorage(storage: StorageSummary): void {
@@ -106,7 +106,7 @@ async function start(): Promise<void> {
     show: showStorage,
     path: () => "storage",
   });
-  /** What one does reaches the server in that order: a folder is there before something goes into it. */
+  /** Writes reach the server in their order: a folder must exist before something goes into it. */
   const inTurn = createChain();
   const write = (path: string, body: object) => inTurn(() => api(path, body, owner));
 
@@ -114,7 +114,7 @@ async function start(): Promise<void> {
     await Promise.all([folders.refresh(), author === null && storage.refresh()]);
   }
   const reload = () => load().catch((error: unknown) => tell(failureText(error)));
-  /** It is done and shown: when nothing can be read now, nothing is missing. */
+  /** Reads everything again after a change that is already shown, so a failure needs no message. */
   const follow = () => void load().catch(unheard);
 
   async function run(work: () => Promise<unknown>): Promise<void> {
@@ -124,7 +124,7 @@ async function start(): Promise<void> {
     } catch (error) {
       tell(failureText(error));
     }
-    // also after a lost answer: it may have happened
+    // also after a failure: when only the answer was lost, the change was made
     follow();
   }
 
@@ -136,7 +136,7 @@ async function start(): Promise<void> {
     const add = (all: Folders) => (all.some((one) => one.id === id) ? all : [folder, ...all]);
     try {
       await folders.change(add, () => write("highlights/folder", { requestId: id, title, visibility }));
-      // it was most likely made for the status that waits
+      // the new folder was most likely made for the waiting status
       part<HTMLSelectElement>("#saveStory select").value = id;
     } finally {
       follow();
@@ -211,7 +211,7 @@ async function start(): Promise<void> {
       }
       waitingStory = null;
       part("#saveStory").hidden = true;
-      // neither a reload nor Back offers it again
+      // neither a reload nor Back offers to save the status again
       history.replaceState(null, "", "/storage.html");
     });
 

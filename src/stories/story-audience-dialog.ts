@@ -9,7 +9,7 @@ const names: [StoryAudience, string][] = [
   ["contacts", "Мои контакты"],
 ];
 
-/** «Конфиденциальность Stories»: what the form of a new status begins with on this device. */
+/** «Конфиденциальность Stories»: the audience that the form of a new status starts with on this device. */
 export function openStoryAudience(app: Pick<PageApp, "modal" | "getOwner" | "notice">, owner: string | null): void {
   if (!owner) return;
   const chosen = storyAudience(owner);

@@ -1,7 +1,7 @@
 import { elementOf, html } from "../kit/html";
 import { findLinks } from "../kit/message-links";
 
-/** Adds what somebody has written: its web addresses become links, all the rest stays text. */
+/** Adds a caption to `element` as text, with its web addresses as links. */
 export function appendStoryCaption(element: Element, text: string, page: Document = element.ownerDocument): void {
   let end = 0;
   for (const { at, address, target } of findLinks(text)) {

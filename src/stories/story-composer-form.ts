@@ -4,7 +4,7 @@ import { uuid } from "../kit/ids";
 import { locationFields } from "../territory/location-fields";
 import type { FeedPost } from "./feed-post";
 
-/** The two forms in which people publish: that of a status, and that of everything else. */
+/** The form of a status, and the form of all other publications. */
 
 const topics = "Бьюти, Стиль, Бизнес, Образование, Творчество, Спорт, Путешествия, Автомобили, Дом, Другое".split(", ");
 
@@ -51,7 +51,7 @@ export const postForm = (profile: OwnProfile | null, kind: FeedPost["kind"]): Ma
   <p class="form-error" role="alert"></p>
   <button type="submit">Опубликовать для участников сайта</button></form>`;
 
-/** Only statuses end. */
+/** Shows the fields that only a status has, such as how long it is shown. */
 export function showKind(form: HTMLFormElement): void {
   const isStory = (form.elements.namedItem("kind") as HTMLSelectElement).value === "story";
   for (const part of form.querySelectorAll<HTMLElement>("[data-story-only]")) part.hidden = !isStory;

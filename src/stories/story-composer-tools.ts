@@ -5,7 +5,9 @@ import { messageOf } from "../kit/records";
 
 const emoji = ["😀", "❤️", "👍", "🔥", "🎉", "✨", "😊", "👏", "🙏", "💐", "💬", "📍"];
 
-/** The address as it will stand in the text. One with a name or password could pass for another site. */
+/**
+ * The address as it goes into the text. One with a user name or password is refused: it could pass for another site.
+ */
 export function safeStoryLink(value: string): string {
   const url = URL.canParse(value) ? new URL(value) : null;
   if (!url || !["https:", "http:"].includes(url.protocol) || url.username || url.password)
@@ -16,7 +18,7 @@ export function safeStoryLink(value: string): string {
 export interface StoryInsertion {
   body: string;
   text: string;
-  /** What was selected is replaced. */
+  /** The selected part, which is replaced. */
   start?: number;
   end?: number;
   max?: number;
@@ -31,7 +33,7 @@ export function insertStoryText({ body, text, start = body.length, end = start, 
   return { value, caret: start + text.length };
 }
 
-// its address belongs to no form: half of one must not keep the status from being published
+// the address field belongs to no form: half an address must not keep the status from being published
 const tools = html`<details class="text-tool"><summary data-icon="smile">Эмодзи</summary><div class="chat-emoji-panel">${emoji.map((sign) => html`<button type="button" aria-label="Добавить ${sign}">${sign}</button>`)}</div></details>
   <details class="text-tool"><summary data-icon="link">Добавить ссылку</summary><label>Адрес ссылки<input type="url" form="" placeholder="https://" autocomplete="off"></label><button class="secondary" type="button">Вставить ссылку</button></details>
   <p class="form-error" role="status"></p>`;
@@ -61,7 +63,7 @@ export function bindStoryComposerTools(form: HTMLFormElement): void {
     field.value = value;
     field.focus();
     field.setSelectionRange(caret, caret);
-    // whoever keeps the text as a draft hears of it
+    // the draft is saved on "input"
     field.dispatchEvent(new Event("input", { bubbles: true }));
   };
 

@@ -21,7 +21,7 @@ import { postForm, showKind, storyForm } from "./story-composer-form";
 import { bindStoryComposerTools } from "./story-composer-tools";
 import { storyPublisher } from "./story-publisher";
 
-/** «＋ Опубликовать»: a status goes by way of the device, everything else straight to the server. */
+/** «＋ Опубликовать»: a status is queued on the device, everything else goes straight to the server. */
 export function openSection(app: App) {
   const { state, notice, api, getOwner } = app;
   const { needProfile } = createProfileNeed(app);
@@ -44,7 +44,7 @@ export function openSection(app: App) {
     return publisher.enqueue(owner, draft, duration === "3" ? 3 : 1);
   }
 
-  /** The file is made small at once, while its owner looks at the screen; the rest waits for the line. */
+  /** Starts at once, because making the file smaller needs the open screen. The upload can wait for a network. */
   async function sendStory(owner: string, id: string): Promise<void> {
     try {
       const sent = await publisher.send(owner, id);
@@ -67,10 +67,10 @@ export function openSection(app: App) {
     const material = bindPublicationMaterial(form, {
       notice,
       isCurrent,
-      // the draft of the form has no file
+      // the form's draft has no file, so closing must ask first once one is chosen
       onChange: () => form.toggleAttribute("data-draft", !material.get().file),
     });
-    // the choice of this device comes before the draft, or it would count as an edit; the setting of the account ends it
+    // set before the draft is bound, or it would count as an edit; the account's setting follows later
     (form.elements.namedItem("audience") as HTMLSelectElement).value = storyAudience(owner);
     const draft = bindStoryFormDraft(form, form.querySelector("[data-draft-status]") as HTMLElement, {
       owner,

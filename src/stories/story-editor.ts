@@ -29,7 +29,7 @@ const editor = html`<dialog class="stage clip-editor" data-theme="night" aria-la
   <footer><label>Длительность, секунд<input type="number" min="1" max="${STORY_SECONDS}" step="0.1" autocomplete="off" disabled></label><button class="secondary" type="button" disabled>Следующий фрагмент</button><button class="primary" type="button" disabled>Готово</button></footer>
 </dialog>`;
 
-/** The picture at the place that is looked for first. A second player of the same film could take all memory of a phone. */
+/** Shows one frame of the film. A second player, for more of them, could take all memory of a phone. */
 async function showStrip(video: HTMLVideoElement, strip: HTMLElement, life: Lifetime): Promise<void> {
   await new Promise((resolve) => life.listen(video, "seeked", resolve, { once: true }));
   const canvas = document.createElement("canvas");
@@ -45,7 +45,7 @@ async function showStrip(video: HTMLVideoElement, strip: HTMLElement, life: Life
   strip.replaceChildren(image);
 }
 
-/** The controls of an editor whose film is open. Gives the part that they show. */
+/** Binds the controls once the film is open. The result returns the selected part. */
 function bindControls(dialog: HTMLDialogElement, duration: number, first: number, life: Lifetime): () => StoryClip {
   const find = <Found extends HTMLElement>(selector: string) => dialog.querySelector(selector) as Found;
   const video = find<HTMLVideoElement>("video");
@@ -86,7 +86,7 @@ function bindControls(dialog: HTMLDialogElement, duration: number, first: number
   };
   next.onclick = () => select(clip.end, Math.min(duration, clip.end + STORY_SECONDS));
 
-  /** Only the chosen part is played. */
+  /** Stops playing at the end of the selected part. */
   function watch(): void {
     if (video.paused || life.ended) return;
     if (video.currentTime >= clip.end) video.pause();
@@ -104,7 +104,7 @@ function bindControls(dialog: HTMLDialogElement, duration: number, first: number
   return () => ({ ...clip });
 }
 
-/** Somebody chooses a part of the film, from `start` on; null when he closes the editor. */
+/** Lets the user choose a part of the film, beginning at `start`. Null when the editor is closed. */
 export async function editStoryVideo(file: Blob, start = 0): Promise<StoryClip | null> {
   if (file.size > mostBytes) throw new Error("Выберите видео до 500 МиБ");
   const dialog = openDialog(editor);

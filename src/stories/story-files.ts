@@ -4,7 +4,7 @@ import { createNamedFiles } from "../store/named-files";
 export const storyDraftsPath = "demo-stories/index-v1";
 export const storyQueuePath = "demo-stories/publication-queue-v1";
 
-/** The bytes of a status lie under its id and their own digest: a path never stands for other bytes. */
+/** The path of a file contains the digest of its bytes, so it never stands for other content. */
 export const draftFilePath = (id: string, digest: string): string => `demo-stories/media/${id}/${digest}`;
 export const preparedFilePath = (id: string, digest: string): string => `demo-stories/prepared/${id}/${digest}`;
 

@@ -4,7 +4,10 @@ import { createLifetime } from "../kit/lifetime";
 import { releaseMedia } from "../kit/release-media";
 import type { StoryDraft } from "./story-records";
 
-/** The file of a draft: a photo, or the chosen part of a film. It closes when `isCurrent` ends, and with the page. */
+/**
+ * Shows the file of a draft: a photo, or the chosen part of a film. Closes when `isCurrent` turns false or the page is
+ * hidden.
+ */
 export function showStoryFile(file: Blob, { mime, clip }: StoryDraft, isCurrent: () => boolean): void {
   const life = createLifetime();
   const address = URL.createObjectURL(file);

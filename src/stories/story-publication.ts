@@ -15,8 +15,8 @@ import { openStoryQueue } from "./story-queue-entries";
 import type { StoryDraft, StoryQueueEntry } from "./story-records";
 
 /**
- * Statuses on their way. The device keeps each one with the step that it has reached: the file made small, the upload,
- * the publication. Every step is repeated under the same id until the server has answered for it.
+ * The queue of statuses to publish. The device keeps each one with the steps that it has passed: made small, uploaded,
+ * published. Every step is repeated under the same id until the server has confirmed it.
  */
 
 export interface StoryPublicationOptions {
@@ -25,14 +25,14 @@ export interface StoryPublicationOptions {
   getOwner: () => string | null;
   /** Fails unless the server itself says now that this account is signed in. */
   verify: (owner: string) => Promise<unknown>;
-  /** Makes the file of a draft small enough. For a film it may ask the person for help. */
+  /** Makes the file of a draft small enough to upload. For a film the user may have to help. */
   prepare: (file: File, draft: StoryDraft) => Promise<Blob>;
-  /** Gives what the server calls the file. */
+  /** Returns the server's id of the file. */
   upload: (file: Blob, more: { owner: string; uploadId: string; name: string; purpose: "story" }) => Promise<string>;
   publish: (request: PostCreateRequest, owner: string) => Promise<unknown>;
-  /** The server forgets it, also when it comes only later. */
+  /** Deletes the status on the server, which then refuses it even when it arrives later. */
   withdraw: (id: string, owner: string) => Promise<unknown>;
-  /** What the queue holds, or what is being sent of it, is no longer the same. */
+  /** Called when an entry changes, and when sending one starts or ends. */
   onChange?: () => void;
 }
 
@@ -44,7 +44,7 @@ const extensions: Record<string, string> = {
   "image/webp": "webp",
 };
 
-/** A name that says what the file has become. */
+/** The name of a file, with the ending of the type that it was turned into. */
 export function storyUploadName(name: string, type: string): string {
   const extension = extensions[type.split(";")[0]?.trim().toLowerCase() ?? ""];
   const safe = (name || "Stories").replace(/[\\/\u0000-\u001f\u007f]/g, "_").slice(0, 180);
@@ -55,7 +55,7 @@ const accountChanged = () => new Error("Аккаунт изменился. Stori
 const unsaved = () => new Error("Не удалось сохранить состояние отправки");
 
 export interface StorySending {
-  /** Nobody has asked for it: a film that must be made small waits, since that takes the screen. */
+  /** The app tries by itself. A film that must still be made small then waits, since that takes over the screen. */
   isByItself?: boolean;
 }
 
@@ -90,9 +90,9 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     );
     const stored = entries?.find(({ id }) => id === draft.id);
     if (!stored) throw new Error("Не удалось сохранить очередь");
-    // its own draft went when it was published
+    // the status is out already, and this copy of its draft was saved after that
     if (stored.status === "published") await drafts.remove(owner, draft.id);
-    // whoever sends the same once more has saved it at another time
+    // the same draft saved again differs only in its time
     if (stored.duration !== duration || !sameData({ ...stored.draft, created: 0 }, { ...draft, created: 0 }))
       throw new ApiError("Этот материал уже стоит в очереди с другими параметрами", 409, "request-taken");
     return stored;
@@ -147,7 +147,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       const request = { body, audience, duration, allow_comments: allowComments, media, ...territory };
       const reply = await publish({ kind: "story", client_id: id, ...request }, owner);
       if (!isRecord(reply) || reply.ok !== true || reply.id !== id) throw new Error("Сервер не подтвердил публикацию");
-      // taken back in another window, before it came
+      // cancelled in another window before this request arrived
       if (reply.cancelled === true) return note({ status: "cancelled" });
       const expires = Number.isFinite(reply.expires) ? Number(reply.expires) : null;
       return note({ status: "published", expires, error: null });
@@ -166,13 +166,13 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       if (entry.status === "queued" && entry.preparedPath && !entry.media)
         entry = await bringUp(entry, entry.preparedPath);
       if (entry.status === "queued") entry = await bringOut(entry);
-      // taken back meanwhile, whatever had arrived by then
+      // cancelled meanwhile, though the server may have the status already
       if (entry.status === "cancelled") {
         await withdraw(id, owner);
         await forget(entry);
         return null;
       }
-      // it is out, whatever stays on the device: the next visit tidies up
+      // the status is published; what can't be deleted now goes at the next visit
       await dropFile(store, owner, entry.preparedPath);
       await drafts.remove(owner, id).catch(unheard);
       return entry;
@@ -182,7 +182,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     }
   }
 
-  /** Gives the published status; null when it was taken back. A second call joins the first one. */
+  /** Returns the published status, or null when it was cancelled. A second call joins the first one. */
   async function send(
     owner: string,
     id: string,
@@ -192,7 +192,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     const key = keyOf(held.epoch, id);
     const running = runs.get(key);
     if (running) return running;
-    // two windows would bring up the same film, each on half the line
+    // without the lock two windows would upload the same film at once
     const sending = navigator.locks.request(`quilba-story-${owner}-${id}`, () => run(held, id, isByItself));
     const ending = (sending as Promise<StoryQueueEntry | null>).finally(() => {
       runs.delete(key);
@@ -209,20 +209,20 @@ export function createStoryPublication(options: StoryPublicationOptions) {
     send,
     isSending: (id: string): boolean => [...runs.keys()].some((key) => key.endsWith(` ${id}`)),
 
-    /** It never appears: neither here nor with others, whatever was on its way. */
+    /** Makes sure that the status appears nowhere, even when it was already being sent. */
     async cancel(owner: string, id: string): Promise<void> {
       const { epoch } = await hold(owner);
       const isMeant = (one: StoryQueueEntry) => one.id === id && one.status === "queued";
       const cancel = changeEach(isMeant, (one) => ({ ...one, status: "cancelled" as const, error: null }));
       if (!(await list.update(owner, epoch, cancel))) throw unsaved();
       onChange();
-      // a run that is under way ends with it; without a network the next one does
+      // a running attempt notices the cancellation; without one a new attempt tells the server, now or later
       const running = runs.get(keyOf(epoch, id));
       await running?.catch(unheard);
       if ((await list.read(owner)).some((one) => one.id === id)) await send(owner, id).catch(unheard);
     },
 
-    /** Forgets what has ended, and deletes the drafts and files that a page which ended too early has left. */
+    /** Removes expired statuses, and the drafts and files that a page has left which was closed too early. */
     async cleanupExpired(owner: string, now = Date.now()): Promise<number> {
       const { epoch } = await hold(owner);
       const entries = await list.read(owner);

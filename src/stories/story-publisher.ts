@@ -12,10 +12,10 @@ type PublisherApp = Pick<App, "api" | "getOwner">;
 
 let publisher: StoryPublication | undefined;
 
-/** Says "change" when something has happened to what waits. */
+/** Fires "change" when the queue of statuses changes. */
 export const storyChanges = new EventTarget();
 
-/** The one queue of statuses that the page has. */
+/** The page's only queue of statuses. */
 export function storyPublisher({ api, getOwner }: PublisherApp): StoryPublication {
   publisher ??= createStoryPublication({
     drafts: demoStoryDrafts,
@@ -33,7 +33,7 @@ export function storyPublisher({ api, getOwner }: PublisherApp): StoryPublicatio
   return publisher;
 }
 
-/** Sends what waits, one after the other. Answers whether something new is to be seen. */
+/** Sends the waiting statuses one after the other. True when one of them was published. */
 export async function resumeQueuedStories(app: PublisherApp): Promise<boolean> {
   const owner = app.getOwner();
   if (!owner) return false;
@@ -41,7 +41,7 @@ export async function resumeQueuedStories(app: PublisherApp): Promise<boolean> {
   let isNew = false;
   for (const { id } of (await list(owner)).filter(isOnItsWay)) {
     if (app.getOwner() !== owner) break;
-    // the row says why it still waits
+    // a failure is shown in the row of the status
     const entry = await send(owner, id, { isByItself: true }).catch(orElse(null));
     isNew ||= entry?.status === "published";
   }

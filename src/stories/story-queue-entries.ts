@@ -27,21 +27,21 @@ function readEntry(value: unknown): StoryQueueEntry | null {
 
 type ListStore = Pick<DeviceStore, "loadSnapshot" | "updateSnapshot" | "updateSnapshotGuarded">;
 
-/** The statuses of an account that are on their way. */
+/** The stored queue of an account's statuses. */
 export const openStoryQueue = (store: ListStore) => createStoredList({ store, path: storyQueuePath, readEntry });
 
 export const isOnItsWay = ({ status }: StoryQueueEntry): boolean => status !== "published";
 
-/** A trial of an older release has left it on the devices of those who took part. */
+/** The text of a draft that a trial of an older release has left on some devices. */
 const trialText = "Демо: проверка сохранения черновика 21.10.2026. Не публиковать.";
 
-/** Drafts that never left their form. */
+/** Drafts that were never queued. */
 export function unsentDrafts(queue: readonly StoryQueueEntry[], drafts: readonly StoryDraft[]): StoryDraft[] {
   const queued = new Set(queue.map(({ id }) => id));
   return drafts.filter(({ id, body }) => !queued.has(id) && body !== trialText);
 }
 
-/** What an account that leaves this device would lose: statuses that wait, and drafts that never left their form. */
+/** Counts what signing out would lose: waiting statuses, and drafts that were never queued. */
 export const createUnsentStories = (store: offlineStore.OfflineStore = offlineStore) => ({
   async count(owner: string): Promise<number> {
     const [queue, drafts] = await Promise.all([

@@ -1,7 +1,7 @@
-/** A status shows no more of a film at once. */
+/** The longest part of a film that one status shows. */
 export const STORY_SECONDS = 90;
 
-/** Where a status was made, and how far around it counts. */
+/** The place of a status, and how far around it the status counts. */
 export interface StoryTerritory {
   country: string;
   city: string;
@@ -19,7 +19,7 @@ export interface StoryClip {
   duration: number;
 }
 
-/** A status as its form has left it on the device. It never changes. */
+/** A status saved from its form. The record never changes. */
 export interface StoryDraft {
   /** Also the id of its upload and of its publication. */
   id: string;
@@ -37,13 +37,13 @@ export interface StoryDraft {
   status: "draft";
 }
 
-/** A status on its way. Each field that is set is a step that need not be repeated. */
+/** A status in the queue. Each field that is set is a step that need not be repeated. */
 export interface StoryQueueEntry {
   id: string;
   draft: StoryDraft;
   /** Days. */
   duration: 1 | 3;
-  /** `cancelled`: taken back, but the server has not been told yet. */
+  /** `cancelled`: the server still has to be told. */
   status: "queued" | "published" | "cancelled";
   preparedPath: string | null;
   media: string | null;

@@ -5,18 +5,15 @@ import { isRecord, recordsOf } from "../kit/records";
 import { loadSnapshot } from "../store/offline-store";
 import { storyQueuePath } from "./story-files";
 
-/** The queue's own code comes only when something waits in it. */
+/** Reads the record directly, so that the code of the queue is only loaded when a status waits. */
 async function isWaiting(owner: string): Promise<boolean> {
   const record = (await loadSnapshot(owner, storyQueuePath))?.value;
-  // as older releases have named them
+  // older releases called the list `items`
   const { items, entries = items } = isRecord(record) ? record : {};
   return recordsOf(entries).some(({ status }) => status !== "published");
 }
 
-/**
- * Statuses that wait go out when the network is back, whatever stands on the screen; those of a page that was closed
- * without one go with the next start.
- */
+/** Sends waiting statuses when the app starts and when the network is back, whatever screen is open. */
 export function openSection(app: App) {
   async function resume(): Promise<void> {
     const owner = app.getOwner();

@@ -2,7 +2,7 @@ import type { StoryTerritory } from "./story-records";
 
 const ranges = { lat: [-90, 90], lng: [-180, 180], radius: [1, 40_000] } as const;
 
-/** The place of a status from whatever its form gives: texts, numbers, or nothing. */
+/** Reads the place of a status from form values, which may be texts, numbers or missing. */
 export function normalizeStoryTerritory(input: Record<string, unknown> = {}): StoryTerritory {
   function nameOf(value: unknown): string {
     if (typeof (value ?? "") !== "string") throw new Error("Проверьте территорию");

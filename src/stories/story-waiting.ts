@@ -10,7 +10,7 @@ import { storyChanges, storyPublisher } from "./story-publisher";
 import { unsentDrafts } from "./story-queue-entries";
 import type { StoryDraft, StoryQueueEntry } from "./story-records";
 
-/** What waits on this device: statuses on their way, and drafts that no form has sent. */
+/** The sections for what waits on this device: statuses to be sent, and drafts that were never queued. */
 
 export interface WaitingOptions {
   app: Pick<App, "api" | "getOwner" | "notice">;
@@ -19,7 +19,7 @@ export interface WaitingOptions {
   root: HTMLElement;
   life: Lifetime;
   isCurrent: () => boolean;
-  /** A status has gone out: the list has something new. */
+  /** Called when a status was published, so that the list can show it. */
   onPublished: () => void;
 }
 
@@ -44,7 +44,7 @@ function addSection(root: HTMLElement, name: string, title: string): HTMLElement
   return section;
 }
 
-/** Whoever is about to press a button finds it where it was. */
+/** Patches the rows by their ids: a button must stay where somebody is about to press it. */
 function showRows<Row extends { id: string }>(section: HTMLElement, rows: readonly Row[], draw: (row: Row) => Markup) {
   section.hidden = rows.length === 0;
   patchList(section.querySelector("div") as HTMLElement, rows, "data-story", ({ id }) => id, draw);
@@ -100,7 +100,7 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
     life.listen(section, "click", ({ target }: MouseEvent) => {
       const button = target instanceof Element ? target.closest("button") : null;
       const [name, id] = Object.entries(button?.dataset ?? {}).find(([key]) => key in actions) ?? [];
-      // a failed sending is told in its row
+      // the row of the status shows a failed sending itself
       if (name && id)
         actions[name]?.(id).catch(
           (error: unknown) => name !== "storySend" && isCurrent() && app.notice(messageOf(error)),

@@ -1,9 +1,9 @@
 import { elementOf, fill, html } from "../kit/html";
 
-/** How far the file of a publication is on its way, at the end of its form. */
+/** The progress of a publication's upload, shown at the end of its form. */
 
 export interface UploadProgressOptions {
-  /** The upload still belongs to what the form shows. */
+  /** False when the form has changed, and shows another publication. */
   isCurrent?: () => boolean;
 }
 
