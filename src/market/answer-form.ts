@@ -6,7 +6,7 @@ import { orElse } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isRecord, messageOf, textOf } from "../kit/records";
 
-/** A small form under a listing. */
+/** The small forms below a listing: for a reply, a comment, a review. */
 
 export type Answer = Record<string, string>;
 
@@ -17,9 +17,9 @@ export interface AnswerFormOptions {
   /** Names its draft on the device. */
   target: string;
   send: (answer: Answer) => Promise<unknown>;
-  /** The service has it. */
+  /** Called once the server has the answer. */
   onSent: (answer: Answer) => Promise<void>;
-  /** What stands in the form then, for the next one. */
+  /** What the form holds after that, for the next answer. */
   next?: Answer;
 }
 
@@ -44,8 +44,8 @@ function readAnswer(value: unknown): Answer {
 const renew = (answer: Answer): Answer => ({ ...answer, requestId: uuid() });
 
 /**
- * What is typed stays on the device until the service has it, with the id in the field `requestId`: an answer that got lost
- * makes nothing twice.
+ * Keeps what is typed on the device until the server has it, with an id in the field `requestId`: an answer that is sent
+ * twice, because its reply got lost, arrives once.
  */
 export function bindAnswerForm({ panel, notice, form, target, send, onSent, next }: AnswerFormOptions): void {
   const texts = [...form.querySelectorAll("textarea")];
@@ -68,15 +68,15 @@ export function bindAnswerForm({ panel, notice, form, target, send, onSent, next
   createFormRun(notice)(`#${form.id}`, async () => {
     const draft = await keeping;
     let sent = valuesOf(form);
-    const write = async (answer: Answer) => {
+    const sendAnswer = async (answer: Answer) => {
       sent = answer;
       await send(answer);
     };
-    // what is on its way doesn't change
+    // the text that is being sent can't be changed
     for (const text of texts) text.readOnly = true;
     try {
       await draft?.takeOver();
-      await (draft ? draft.submit(write) : write(sent));
+      await (draft ? draft.submit(sendAnswer) : sendAnswer(sent));
     } finally {
       for (const text of texts) text.readOnly = false;
     }

@@ -28,7 +28,7 @@ function isOf(group: Group, { product_group, promotion_text }: Listing): boolean
   return group === "promotions" ? Boolean(promotion_text) : product_group === group;
 }
 
-/** Of the strip: the card, or what stands round it. */
+/** One element of the strip: the card, its buttons, or the note that there is none. */
 interface Part {
   id: string;
   markup: Markup;
@@ -37,7 +37,7 @@ interface Part {
 const featuredCard = ({ id, title, price, author, photos: [photo] }: Listing): Markup =>
   html`<button class="featured-card" type="button" data-listing="${id}">${photo ? html`<img src="${photoAddress(photo)}" alt="">` : html`<span class="no-photo" data-icon="photo"></span>`}<small>Платное размещение</small><b>${title}</b><span class="price">${money(price)}</span><small>${author}</small></button>`;
 
-const steps = (index: number, count: number): Markup =>
+const stepButtons = (index: number, count: number): Markup =>
   html`<div class="photo-steps"><button class="icon-only" type="button" data-icon="back" data-step="-1" aria-label="Предыдущее предложение">‹</button><span>${index + 1} / ${count} · смена каждые 10 секунд</span><button class="icon-only" type="button" data-icon="next" data-step="1" aria-label="Следующее предложение">›</button></div>`;
 
 const goodsCard = (listing: Listing): Markup => {
@@ -131,7 +131,7 @@ export function mountBeautyMarket({
     const parts: Part[] = row
       ? [
           { id: row.id, markup: featuredCard(row) },
-          { id: "steps", markup: steps(index, featured.length) },
+          { id: "steps", markup: stepButtons(index, featured.length) },
         ]
       : [{ id: "none", markup: html`<p class="hint">Платных предложений пока нет.</p>` }];
     const [keyOf, draw] = [({ id }: Part) => id, ({ markup }: Part) => markup];
@@ -152,7 +152,7 @@ export function mountBeautyMarket({
     renderBanner();
   }
 
-  /** The list has the newest rows of all suppliers: somebody's own may be older. */
+  /** The reader's own listings, read anew: the goods on the screen are the newest of all suppliers, and may lack his. */
   async function offerQuote(button: HTMLButtonElement): Promise<void> {
     if (button.ariaDisabled) return;
     button.ariaDisabled = "true";

@@ -5,17 +5,17 @@ import { mountBeautyMarket } from "./beauty-market";
 import type { Listings } from "./offered-listings";
 import { showSideListings } from "./side-listings";
 
-/** What suppliers offer, and which of it stands in the paid strip. */
+/** All offers of suppliers, and those in the paid strip. */
 const paths = ["listings?audience=beauty", "listings/beauty-featured"];
 
-/** Each listing once; its row from the strip also tells until when it stands there. */
+/** Each listing once. The row of the strip wins: it also tells until when the listing stands there. */
 const union = (replies: unknown[]): Listings => [
   ...new Map(replies.flatMap((reply) => readListings(reply)).map((row) => [row.id, row])).values(),
 ];
 
 let last: { owner: string; items: Listings } | undefined;
 
-/** The showcase on the screen of the masters, as long as that stands. Answers what brings it up to date. */
+/** Shows the goods of suppliers on the screen of the masters. Answers with a function that reads them again. */
 export function openBeautyShowcase({ api, getOwner, main, notice }: App, host: HTMLElement, life: Lifetime) {
   const owner = getOwner() ?? "";
   let market: ReturnType<typeof mountBeautyMarket> | undefined;

@@ -9,7 +9,7 @@ import { keepSame } from "../kit/same-data";
 import { head } from "../kit/screen-parts";
 import { type RentalBooking, type RentalStatus, readBookings, rentalStates } from "./rental-booking";
 
-/** «Мои бронирования»: what somebody has booked, and what others want to book of him. */
+/** «Мои бронирования»: the stays that a person has booked, and those that others ask him for. */
 
 type Bookings = readonly RentalBooking[];
 
@@ -33,7 +33,7 @@ export function bookingCard(booking: RentalBooking, account: string): Markup {
       ${status !== "cancelled" && (status === "blocked" ? action("cancel", "text-button", "Открыть даты") : action("cancel", "text-button danger", "Отменить бронирование"))}</div></article>`;
 }
 
-/** The bookings of one account: known from the first look at them on, whether their screen stands or not. */
+/** The bookings of one account. They are kept while their screen is closed, so it opens at once the next time. */
 export function createBookings({ api, main, getOwner }: App, owner: string) {
   let rows: Bookings | null = null;
   let show: ((rows: Bookings) => void) | null = null;
@@ -54,7 +54,7 @@ export function createBookings({ api, main, getOwner }: App, owner: string) {
     owner,
     find: (listing: string): RentalBooking | undefined => rows?.find((row) => row.listing === listing),
 
-    /** Their screen. `place`: how far somebody had scrolled who comes back. */
+    /** Opens the screen. `place`: how far it was scrolled when somebody comes back to it. */
     open(place = 0): StandingPage {
       const life = createLifetime();
       const root = elementOf(page());
@@ -68,7 +68,7 @@ export function createBookings({ api, main, getOwner }: App, owner: string) {
         card: (booking) => bookingCard(booking, owner),
       });
       show = (next) => {
-        // until there is something to show, the router says that it loads
+        // until then the router shows that the screen loads
         if (!root.isConnected) main.replaceChildren(root);
         near.set(next);
         (cards.nextElementSibling as HTMLElement).hidden = next.length > 0;
@@ -81,7 +81,7 @@ export function createBookings({ api, main, getOwner }: App, owner: string) {
       return { life, isCurrent: () => !life.ended && root.isConnected && getOwner() === owner, refresh: list.refresh };
     },
 
-    /** The service has it so; an older copy of the device doesn't take it back. */
+    /** Shows what the server has confirmed; an older copy on the device can't undo it. */
     async settle(id: string, status: RentalStatus): Promise<void> {
       const apply = (all: Bookings) => all.map((row) => (row.id === id ? { ...row, status } : row));
       await list.change(apply, async () => undefined);

@@ -8,9 +8,9 @@ import { readListings } from "../model/listing";
 import { mountChatPromotions, promotionOf } from "./chat-promotions";
 import { createMarketPeek } from "./market-peek";
 
-/** What the market has above the chats: a card with the newest offers, and for who wants it a strip of those nearby. */
+/** Offers above the chats: a card with the newest ones, and a strip of those nearby that can be switched on. */
 
-/** The card has shown each of them when it asks for newer ones. */
+/** As many as the card can show before it asks for newer ones. */
 const newest = "listings?limit=12";
 
 const offers = html`<section id="chatPromotions" aria-label="Новые объявления" hidden></section>
@@ -34,21 +34,21 @@ async function openOffers(app: App, place: HTMLElement, life: Lifetime): Promise
   void peek.renderMarketPeek();
   showToggle();
 
-  const load = async () => readListings(await app.api(newest, undefined, owner)).map(promotionOf);
-  async function open(id: string): Promise<void> {
+  const loadPromotions = async () => readListings(await app.api(newest, undefined, owner)).map(promotionOf);
+  async function openListing(id: string): Promise<void> {
     await app.route("market");
-    // somebody may have gone on while it came
+    // another section may have been opened while this one was loading
     if (app.state.route === "market") await app.press({ listing: id });
   }
-  const rows = await load().catch(orElse([]));
+  const rows = await loadPromotions().catch(orElse([]));
   const card = mountChatPromotions({
     element,
     rows,
     current: () => !life.ended && app.getOwner() === owner,
-    open: (_, id) => open(id).catch((error: unknown) => app.notice(messageOf(error))),
+    open: (_, id) => openListing(id).catch((error: unknown) => app.notice(messageOf(error))),
     load() {
       void peek.renderMarketPeek();
-      return load();
+      return loadPromotions();
     },
   });
   life.own(card.dispose);
@@ -58,8 +58,8 @@ export function openSection(app: App): void {
   let place: HTMLElement | null = null;
   let life = createLifetime();
 
-  /** Whoever comes back to his chats from another section finds the list drawn anew. */
-  function follow(): void {
+  /** The chat list is drawn anew when somebody comes back from another section: then the offers move to the new one. */
+  function followChatList(): void {
     const now = app.main.querySelector<HTMLElement>(".inbox > .chat-offers");
     if (now === place) return;
     life.end();
@@ -67,6 +67,6 @@ export function openSection(app: App): void {
     place = now;
     if (place) void openOffers(app, place, life);
   }
-  new MutationObserver(follow).observe(app.main, { childList: true });
-  follow();
+  new MutationObserver(followChatList).observe(app.main, { childList: true });
+  followChatList();
 }

@@ -13,7 +13,7 @@ export interface ChatPromotionRow {
   source: Source;
   status: "active";
   title: string;
-  /** 0: unknown. */
+  /** ms; 0 when it is unknown. */
   created: number;
   expires: number | null;
 }
@@ -27,7 +27,7 @@ const sourceOf = ({ category, kind }: Listing): Source => {
   return kind === "Услуга" ? "services" : "market";
 };
 
-/** What of a listing can stand on the card. */
+/** The part of a listing that the card shows. */
 export const promotionOf = (listing: Listing) => ({
   id: listing.id,
   title: listing.title,
@@ -62,9 +62,9 @@ export interface ChatPromotionsOptions {
   element: HTMLElement;
   rows?: unknown;
   open?: (source: Source, id: string) => void;
-  /** What the card was made for is still there. */
+  /** False once the screen of the card or its account is gone. */
   current?: () => boolean;
-  /** Fresh rows. */
+  /** Reads the newest offers. */
   load?: () => Promise<unknown>;
   document?: Pick<Document, "hidden">;
   repeat?: (run: () => void, ms: number) => unknown;
@@ -104,8 +104,8 @@ export function mountChatPromotions({
     return !isDisposed;
   }
 
-  /** The button stays the same one: whoever stands on it with the keyboard keeps his place. */
-  function draw(): void {
+  /** Only the text of the button changes, so it keeps the focus of the keyboard. */
+  function drawCard(): void {
     if (!isThere()) return;
     const row = shown[position % shown.length];
     element.hidden = !row;
@@ -114,60 +114,59 @@ export function mountChatPromotions({
     if (!row) card.remove();
   }
 
-  function take(next: unknown): void {
+  function takeRows(next: unknown): void {
     const id = shown[position]?.id;
     shown = chatPromotionRows(next, clock());
     position = Math.max(
       0,
       shown.findIndex((row) => row.id === id),
     );
-    draw();
+    drawCard();
   }
 
-  async function refresh(): Promise<void> {
+  async function refreshRows(): Promise<void> {
     if (isRefreshing || !load) return;
     isRefreshing = true;
     try {
       const next = await load();
-      if (isThere()) take(next);
+      if (isThere()) takeRows(next);
     } catch (error) {
       reportFault(error);
-      // what is shown stays
     } finally {
       isRefreshing = false;
     }
   }
 
-  function turn(): void {
+  function showNext(): void {
     // on a phone a conversation covers the list, and nobody sees the card
     if (!isThere() || document.hidden || !element.parentElement?.checkVisibility()) return;
     const now = clock();
     if (now - refreshedAt >= refreshMs) {
       refreshedAt = now;
-      void refresh();
+      void refreshRows();
     }
     const valid = shown.filter(({ expires }) => !expires || expires > now);
     if (valid.length < shown.length) {
       [shown, position] = [valid, 0];
-      draw();
+      drawCard();
     }
-    // who is just pressing gets what he has seen
+    // a finger on the card opens the offer that it has seen
     if (shown.length < 2 || card.matches(":active")) return;
     position = (position + 1) % shown.length;
-    draw();
+    drawCard();
   }
 
   card.onclick = () => {
     const row = shown[position];
     if (row && isThere()) open?.(row.source, row.id);
   };
-  draw();
-  if (!isDisposed) timer = repeat(turn, turnMs);
+  drawCard();
+  if (!isDisposed) timer = repeat(showNext, turnMs);
 
   return {
     dispose,
     update(next: unknown): void {
-      if (isThere()) take(next);
+      if (isThere()) takeRows(next);
     },
   };
 }

@@ -9,15 +9,15 @@ import type { ListingActivity, ListingComment, ListingReply } from "./listing-ac
 import { photoAddress, placeOf } from "./listing-card";
 
 export interface DetailViewer {
-  /** It is his own listing. */
+  /** The reader has placed the listing himself. */
   isOwner: boolean;
-  /** The ways to the seller stand in a part of their own. */
+  /** On the marketplace the buttons for writing and calling stand beside the seller (`market-detail`). */
   isMarket: boolean;
 }
 
 const sellerTypes: Record<string, string> = { business: "Бизнес", personal: "Личная продажа" };
 
-/** What its owner has written, and the places for what others say. */
+/** What the owner of a listing has written, with empty places for what others say. */
 export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailViewer): Markup {
   const { id, photos, price, city, district, body, author, created, seller_type: type, item_condition } = listing;
   const place = placeOf(listing);
@@ -38,7 +38,7 @@ export function aboutListing(listing: Listing, { isOwner, isMarket }: DetailView
 
 interface ReplyState {
   label: string;
-  /** What one side can make of it: the action, and its button. */
+  /** What the owner of the listing and the author of the reply can do: the action, and the text of its button. */
   owner?: readonly (readonly [string, string])[];
   author?: readonly (readonly [string, string])[];
 }
@@ -88,11 +88,11 @@ export function drawAnswers(
 ): void {
   const { id, owner, title, price, allow_messages: takesMessages } = listing;
   const canAnswer = !isOwner && takesMessages && !closed;
-  const draw = (place: string, parts: Parameters<typeof drawParts>[1]) => {
+  const drawPlace = (place: string, parts: Parameters<typeof drawParts>[1]) => {
     const list = root.querySelector(place);
     if (list) drawParts(list, parts);
   };
-  draw(".listing-actions", [
+  drawPlace(".listing-actions", [
     {
       key: "like",
       content: html`<button class="text-button" type="button" data-icon="${liked ? "heart-on" : "heart"}" aria-pressed="${String(liked)}" aria-label="В избранном · ${likes}" data-listing-like><span class="glyph">${liked ? "♥" : "♡"} </span>${likes}</button>`,
@@ -107,12 +107,12 @@ export function drawAnswers(
         content: html`<button class="text-button" type="button" data-icon="chats" data-peer="${owner}" data-about="${title}" data-about-listing="${id}">Перейти в переписку</button>`,
       },
   ]);
-  draw(".listing-replies", [
+  drawPlace(".listing-replies", [
     ...replies.map((reply) => ({ key: reply.id, content: replyEntry(reply, title, isOwner) })),
     replies.length === 0 && { key: "none", content: html`<p>Откликов пока нет</p>` },
     canAnswer && replies.length === 0 && !isRental(listing) && { key: "form", content: replyForm(price) },
   ]);
-  draw(".listing-comments", [
+  drawPlace(".listing-comments", [
     ...comments.map((comment, index) => ({ key: String(index), content: commentEntry(comment) })),
     comments.length === 0 && { key: "none", content: html`<p>Пока нет комментариев</p>` },
     !closed && { key: "form", content: commentForm },

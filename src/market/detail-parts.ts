@@ -6,7 +6,7 @@ export interface DetailPart {
   content: Markup;
 }
 
-/** Parts that have not changed stay as they are, with what is typed in them. */
+/** Draws the parts of a detail. Those that haven't changed stay as they are, with the text that is typed in them. */
 export const drawParts = (list: Element, parts: readonly (DetailPart | false)[]) =>
   patchList(
     list,

@@ -4,7 +4,7 @@ export interface DiscountQuote {
   discountKopeks: number;
   newPriceKopeks: number;
   recipients: number;
-  /** For one of them. */
+  /** The price for one recipient. */
   unitKopeks: number;
   totalKopeks: number;
   paymentAvailable: false;
@@ -33,7 +33,7 @@ function discountOf({ priceKopeks, mode, value }: DiscountWish): number {
   return kopeks;
 }
 
-/** Fails with a sentence for the owner. */
+/** Fails with a sentence for the owner of the listing. */
 export function discountCampaignQuote(wish: DiscountWish): DiscountQuote {
   const { priceKopeks, recipients, value } = wish;
   const isPrice = Number.isSafeInteger(priceKopeks) && priceKopeks > 0;

@@ -1,8 +1,8 @@
 import { recordsOf } from "../kit/records";
 
 /**
- * The hot line is an advertisement for a day: each has ten seconds of every five minutes to itself. The service decides
- * who has paid for which; here stands what follows from that at a given moment.
+ * The hot line shows an advertisement for a day: ten seconds in every five minutes are its own. The server knows who has
+ * paid for which slot; this file tells what follows from that at a given moment.
  */
 export const hotlinePolicy = Object.freeze({
   name: "Горящая строка",
@@ -16,7 +16,7 @@ export const hotlinePolicy = Object.freeze({
 
 export interface HotlinePlacement {
   listingId: string;
-  /** Of `capacity`, from 0: the same for everybody, by the clock. */
+  /** The place in the cycle, from 0. The clock decides when its turn comes, so everybody sees the same advertisement. */
   slot: number;
   startsAt: number;
   endsAt: number;
@@ -30,7 +30,7 @@ export interface HotlinePlacement {
 const { durationMs, cycleMs, slotMs, capacity } = hotlinePolicy;
 export const isTime = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
 
-/** What is on air. Two at once are a mistake that must favour none of them. */
+/** The advertisement of this moment. Two for the same slot are a mistake: neither is shown. */
 export function hotlinePlacementAt(placements: unknown, now = Date.now()): HotlinePlacement | null {
   if (!isTime(now)) return null;
   const slot = Math.floor((now % cycleMs) / slotMs);
@@ -50,7 +50,7 @@ export function hotlinePlacementAt(placements: unknown, now = Date.now()): Hotli
   return found.length === 1 ? (found[0] as unknown as HotlinePlacement) : null;
 }
 
-/** The first slot that is free for the whole day from `startsAt`; null: all are taken. */
+/** The first slot that is free for the whole day from `startsAt`; null when all are taken. */
 export function availableHotlineSlot(reservations: unknown, startsAt: number): number | null {
   if (!isTime(startsAt)) throw new Error("Проверьте начало размещения");
   const end = startsAt + durationMs;

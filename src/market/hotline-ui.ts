@@ -7,7 +7,7 @@ import { money } from "../kit/money";
 import { messageOf, recordsOf } from "../kit/records";
 import { hotlinePlacementAt, hotlinePolicy, isTime } from "./hotline-policy";
 
-/** The line with the advertisement that is on air; between two of them it offers its place. */
+/** The hot line on the screen: the advertisement of the moment, or the offer to place one. */
 
 const price = money(hotlinePolicy.priceKopeks / 100);
 
@@ -15,7 +15,7 @@ const line = html`<section class="hotline" aria-label="${hotlinePolicy.name}"><s
 
 export interface HotlineOptions {
   root: HTMLElement;
-  /** As the service gives them. */
+  /** The placements as the server sends them. */
   placements?: unknown;
   open?: (listingId: string) => void;
   /** Shows what a place costs. */
@@ -45,15 +45,15 @@ export function mountHotline({
   let isPaused = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  function show(name: string, line: string, label: string, press?: () => void): void {
+  function showLine(name: string, line: string, label: string, press?: () => void): void {
     title.textContent = name;
     details.textContent = line;
     main.ariaLabel = label;
     main.onclick = () => press?.();
   }
 
-  /** Wakes only when something else may be on air. */
-  function drawNext(now: number): void {
+  /** Sets the timer for the next moment at which another advertisement may have its turn. */
+  function planNext(now: number): void {
     const turns = rows
       .flatMap(({ startsAt, endsAt }) => [startsAt, endsAt])
       .filter((time) => isTime(time) && time > now);
@@ -61,10 +61,10 @@ export function mountHotline({
       hotlinePolicy.slotMs - (now % hotlinePolicy.slotMs),
       ...turns.map((time) => Number(time) - now),
     );
-    timer = setTimeout(draw, Math.max(1, next));
+    timer = setTimeout(drawBanner, Math.max(1, next));
   }
 
-  function draw(): void {
+  function drawBanner(): void {
     clearTimeout(timer);
     if (!banner.isConnected) life.end();
     if (life.ended) return;
@@ -75,14 +75,14 @@ export function mountHotline({
     if (placement) {
       const { listingId, title: name = "", city, advertisingLabel } = placement;
       const shown = name || "Открыть объявление";
-      show(
+      showLine(
         shown,
         [city, advertisingLabel || "Реклама"].filter(Boolean).join(" · "),
         `Открыть объявление: ${shown}`,
         () => open?.(listingId),
       );
     } else
-      show(
+      showLine(
         "Разместиться в горящей строке",
         `${price} за 24 часа · оплата пока недоступна`,
         "Условия размещения в горящей строке",
@@ -92,27 +92,27 @@ export function mountHotline({
     pause.textContent = isPaused ? "▶" : "Ⅱ";
     pause.dataset.icon = isPaused ? "play" : "pause";
     pause.ariaLabel = isPaused ? "Возобновить смену объявлений" : "Приостановить смену объявлений";
-    if (isRunning && !isStill) drawNext(now);
+    if (isRunning && !isStill) planNext(now);
   }
 
   pause.onclick = () => {
     isPaused = !isPaused;
-    draw();
+    drawBanner();
   };
   life.own(() => banner.remove());
   life.own(() => clearTimeout(timer));
-  life.listen(document, "visibilitychange", draw);
+  life.listen(document, "visibilitychange", drawBanner);
   root.append(banner);
   const changes = new MutationObserver(() => banner.isConnected || life.end());
   changes.observe(root.parentElement ?? root, { childList: true, subtree: true });
   life.own(() => changes.disconnect());
-  draw();
+  drawBanner();
 
   return {
     dispose: life.end,
     update(next) {
       rows = recordsOf(next);
-      draw();
+      drawBanner();
     },
   };
 }
@@ -125,11 +125,11 @@ export function showHotlineTerms(): HTMLDialogElement {
     <form method="dialog"><button class="primary">Понятно</button></form></dialog>`);
 }
 
-/** The line on the screen of the market. */
+/** Shows the hot line on the screen of the market. */
 export async function openHotline({ api, press, notice }: App, root: HTMLElement, life: Lifetime): Promise<void> {
   const open = (listing: string) => press({ listing }).catch((error: unknown) => notice(messageOf(error)));
   const banner = mountHotline({ root, open, offer: showHotlineTerms });
   life.own(banner.dispose);
-  // without an answer it offers its place
+  // without an answer the line offers its place
   banner.update(await api("listings/hotline").catch(orElse([])));
 }

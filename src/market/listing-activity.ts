@@ -1,6 +1,6 @@
 import { isRecord, recordsOf, textOf } from "../kit/records";
 
-/** What people have said and done about a listing, as the service tells it to one of them. */
+/** What people have said and done about a listing, as the server tells it to one of them. */
 
 export interface ListingReply {
   id: string;
@@ -28,9 +28,9 @@ export interface ListingReview {
 export interface ListingActivity {
   liked: boolean;
   likes: number;
-  /** Nobody answers it any more: neither here nor by a message or a call. */
+  /** The listing takes no more answers, messages or calls. */
   closed: boolean;
-  /** All of them for the owner of the listing, their own for everybody else. */
+  /** All replies for the owner of the listing, only their own for everybody else. */
   replies: readonly ListingReply[];
   comments: readonly ListingComment[];
   reviews: readonly ListingReview[];

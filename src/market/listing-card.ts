@@ -3,7 +3,7 @@ import { html, type Markup } from "../kit/html";
 import { money } from "../kit/money";
 import type { Listing } from "../model/listing";
 
-/** What all lists of the market show of an offer. */
+/** How all lists of the market show an offer: card, price, place and cover. */
 
 export const photoAddress = (photo: string): string => `/api/files/${encodeURIComponent(photo)}`;
 
@@ -15,7 +15,7 @@ export const priceOf = ({ price, rental_period: period }: Pick<Listing, "price" 
 export const placeOf = ({ city, district }: Pick<Listing, "city" | "district">): string =>
   [city, district].filter(Boolean).join(", ");
 
-/** The first photo, or a place that says that there is none. */
+/** The first photo, or a note that there is none. */
 export const coverOf = ({ photos: [photo], title }: Pick<Listing, "photos" | "title">): Markup =>
   photo
     ? html`<img src="${photoAddress(photo)}" loading="lazy" alt="${title}">`

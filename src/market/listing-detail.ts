@@ -17,10 +17,10 @@ import { readListing, shownListings } from "./shown-listings";
 
 /** A listing in the dialog of the page, with all that people say and do about it. */
 
-/** Screens whose listings come with a gallery and their seller. */
+/** Screens whose listings open with a gallery and their seller. */
 const markets = ["market", "beauty"];
 
-/** What a decision makes of a reply. */
+/** The status of a reply after each decision. */
 const decided: Record<string, string> = {
   select: "selected",
   decline: "declined",
@@ -28,7 +28,10 @@ const decided: Record<string, string> = {
   withdraw: "withdrawn",
 };
 
-/** As the service has it now: the screen behind the dialog may have stood there for hours, and follows. */
+/**
+ * Reads the listing from the server. The screen behind the dialog may be hours old: it is refreshed when it shows another
+ * price or title.
+ */
 async function findListing({ api }: App, owner: string, id: string): Promise<Listing> {
   const screen = shownListings(owner);
   const known = screen?.listings().find((listing) => listing.id === id);
@@ -72,9 +75,10 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   awaitPhotos(root, panel.life);
   fill(root, aboutListing(listing, { isOwner, isMarket }));
 
-  /** What was done is done, also when nobody can tell what others have done meanwhile. */
+  /** Reads what others have done meanwhile. A failure is no failure of what was done here. */
   const refresh = () => activity.refresh().catch(unheard);
-  const see = (apply: (old: ListingActivity) => ListingActivity) => activity.change(apply, async () => undefined);
+  const showChange = (apply: (old: ListingActivity) => ListingActivity) =>
+    activity.change(apply, async () => undefined);
   const bound = new WeakSet<HTMLFormElement>();
 
   function bindForms(): void {
@@ -92,12 +96,12 @@ export async function listingDetail(app: App, id: string): Promise<void> {
         send: (answer) => api(isReply ? "listing-reply" : "listing-comment", { ...answer, listing: id }, owner),
         async onSent({ body = "", price = "" }) {
           const reply: ListingReply = { id: "", author: owner, name, price: Number(price), body, status: "pending" };
-          await see((old) =>
+          await showChange((old) =>
             isReply
               ? { ...old, replies: old.replies.length > 0 ? old.replies : [reply] }
               : { ...old, comments: [...old.comments, { name, body, created: Date.now() }] },
           );
-          // whoever writes the next one needn't wait for it
+          // the next answer can be typed before that is read
           void refresh();
         },
       });
@@ -113,7 +117,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     const reopen = async () => {
       if (app.getOwner() !== owner) return;
       void shownListings(owner)?.refresh().catch(unheard);
-      // the form is done with, whether the listing can be read or not
+      // the edit form closes, whether the listing can be read again or not
       panel.dialog.close();
       await listingDetail(app, id).catch((error: unknown) => notice(messageOf(error)));
     };
@@ -122,20 +126,20 @@ export async function listingDetail(app: App, id: string): Promise<void> {
   }
   for (const view of views) view(shown);
 
-  /** The card behind follows, where there is one. */
-  async function changeRow(change: Partial<Listing>, write: () => Promise<unknown>): Promise<void> {
+  /** Writes a change of the listing, and shows it on the card behind the dialog. */
+  async function changeListing(change: Partial<Listing>, write: () => Promise<unknown>): Promise<void> {
     const screen = shownListings(owner);
     const apply = (rows: readonly Listing[]) => rows.map((row) => (row.id === id ? { ...row, ...change } : row));
     try {
       await (screen ? screen.change(apply, write) : write());
     } catch (error) {
-      // it may have arrived all the same
+      // the change may have arrived all the same
       void screen?.refresh().catch(unheard);
       throw error;
     }
   }
 
-  // one after another: what is pressed while the line is slow means what one sees
+  // one press after the other: on a slow line each refers to what its button shows
   const inTurn = createChain();
   bindPresses(panel, notice, {
     listingLike: () =>
@@ -144,7 +148,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
         try {
           await activity.change(
             (old) => (old.liked === liked ? old : { ...old, liked, likes: old.likes + (liked ? 1 : -1) }),
-            () => changeRow({ liked }, () => api("listing-like", { listing: id, active: liked }, owner)),
+            () => changeListing({ liked }, () => api("listing-like", { listing: id, active: liked }, owner)),
           );
         } finally {
           void refresh();
@@ -153,7 +157,7 @@ export async function listingDetail(app: App, id: string): Promise<void> {
     listingClose: () =>
       inTurn(async () => {
         try {
-          await changeRow({ status: "closed" }, () => api("listings/close", { id }, owner));
+          await changeListing({ status: "closed" }, () => api("listings/close", { id }, owner));
         } catch (error) {
           void refresh();
           throw error;

@@ -19,16 +19,16 @@ import { audienceFields, bindAudienceFields, checkedAudiences } from "./market-a
 import { bindMarketDraft } from "./market-draft";
 import { shownListings } from "./shown-listings";
 
-/** «Новое объявление»: the form, published once whatever happens to it on the way. */
+/** «Новое объявление»: the form of a new listing. It is published once, however often it has to be sent. */
 
-const choose = (name: string, choices: readonly string[], chosen: string): Markup =>
+const selectField = (name: string, choices: readonly string[], chosen: string): Markup =>
   html`<select name="${name}" autocomplete="off">${choices.map(
     (choice) => html`<option${choice === chosen && html` selected`}>${choice}</option>`,
   )}</select>`;
 
 const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html`<form id="listingForm" data-draft>
   <input type="hidden" name="requestId" value="${uuid()}">
-  <div class="halves"><label>Тип${choose("kind", listingKinds, isJob ? "Работа" : "Продаю")}</label><label>Категория${choose("category", listingCategories, isJob ? "Доставка" : "Бьюти")}</label></div>
+  <div class="halves"><label>Тип${selectField("kind", listingKinds, isJob ? "Работа" : "Продаю")}</label><label>Категория${selectField("category", listingCategories, isJob ? "Доставка" : "Бьюти")}</label></div>
   <label>Продавец<select name="seller_type" autocomplete="off"><option value="personal">Продаю своё / личное</option><option value="business">Продаю как бизнес</option></select></label>
   <label>Состояние товара<select name="item_condition" autocomplete="off"><option value="unspecified">Не применимо / не указано</option><option value="new">Новое</option><option value="used">Б/у</option></select></label>
   <label hidden>Период аренды недвижимости<select name="rental_period" autocomplete="off"><option value="unspecified">Не применимо / по договорённости</option><option value="daily">Посуточно — цена за ночь</option><option value="monthly">Долгосрочно — цена за месяц</option></select></label>
@@ -49,7 +49,7 @@ const listingForm = (profile: OwnProfile | null, isJob: boolean): Markup => html
   <p class="form-error" role="alert"></p>
   <button type="submit">Опубликовать</button></form>`;
 
-/** What the form asks for depends on what is offered. It answers with what looks again. */
+/** Shows the fields that matter for what is offered. Answers with a function that does so again. */
 function bindChoices(form: HTMLFormElement): () => void {
   const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
   const countAudiences = bindAudienceFields(form);
@@ -58,7 +58,7 @@ function bindChoices(form: HTMLFormElement): () => void {
   const showLabel = (name: string, isShown: boolean) =>
     fieldOf(name).closest("label")?.toggleAttribute("hidden", !isShown);
 
-  function refresh(): void {
+  function showFields(): void {
     countAudiences();
     const isAd = fieldOf("ad_requested").checked;
     showLabel("advertiser", isAd);
@@ -69,14 +69,14 @@ function bindChoices(form: HTMLFormElement): () => void {
       : "Объявление будет видно участникам сайта.";
     showLabel("rental_period", isRental({ kind: fieldOf("kind").value, category: fieldOf("category").value }));
   }
-  form.addEventListener("change", refresh);
-  refresh();
-  return refresh;
+  form.addEventListener("change", showFields);
+  showFields();
+  return showFields;
 }
 
 const numberOf = (value: unknown): number | null => (value ? Number(value) : null);
 
-/** As the service takes it. */
+/** The listing in the form that the server expects. */
 function listingOf(form: HTMLFormElement, photos: readonly string[]) {
   const { lat, lng, ...texts } = Object.fromEntries(new FormData(form));
   const isTicked = (name: string) => (form.elements.namedItem(name) as HTMLInputElement).checked;
@@ -92,7 +92,7 @@ function listingOf(form: HTMLFormElement, photos: readonly string[]) {
   };
 }
 
-/** The draft hears of it. */
+/** Gives the form a new id, also in its draft. */
 function renewRequest(form: HTMLFormElement): void {
   const field = form.elements.namedItem("requestId") as HTMLInputElement;
   field.value = uuid();
@@ -110,7 +110,7 @@ export function openSection(app: App) {
     const form = panel.root.querySelector("#listingForm") as HTMLFormElement;
     const progress = form.querySelector("[data-progress]") as HTMLElement;
     bindLocationFields(form, app);
-    const refresh = bindChoices(form);
+    const showFields = bindChoices(form);
     const photos = setupListingPhotoPreview(
       form.querySelector("[type=file]") as HTMLInputElement,
       form.querySelector("[data-photos]") as HTMLElement,
@@ -122,11 +122,11 @@ export function openSection(app: App) {
       owner,
       life: panel.life,
       isCurrent: panel.isCurrent,
-      onRestore: refresh,
+      onRestore: showFields,
     });
     draft.opened.catch((error: unknown) => panel.isCurrent() && app.notice(messageOf(error)));
 
-    /** By the very photos that were chosen: a repeat uploads only what has not arrived, in whatever order they are now. */
+    /** The photos that have arrived: a repeat uploads only the others, in whatever order they are by then. */
     const uploaded = new Map<File, string>();
     async function upload(photo: File): Promise<string> {
       const id = uploaded.get(photo) ?? (await uploadAccountFile(await resize(photo), owner));
@@ -134,7 +134,7 @@ export function openSection(app: App) {
       return id;
     }
 
-    /** Nothing changes while it is on its way: what is published is what stands there. */
+    /** Locks the form while it is sent, so that exactly the visible text is published. */
     function lock(isLocked: boolean): void {
       photos.lock(isLocked);
       for (const part of form.children) part.toggleAttribute("inert", isLocked && !part.matches("[role]"));
@@ -142,7 +142,7 @@ export function openSection(app: App) {
 
     async function publish(): Promise<unknown> {
       const files = photos.files();
-      // a killed page finds it again under the same id
+      // after a crash the draft has the id under which the listing may have arrived
       progress.textContent = "Сохраняем черновик…";
       await draft.save();
       const ids: string[] = [];
@@ -167,12 +167,12 @@ export function openSection(app: App) {
           ? "Объявление опубликовано"
           : "Объявление опубликовано, но локальный черновик не удалось очистить";
         app.notice(isAd ? "Рекламная заявка сохранена без публикации" : published);
-        // a list tells its own failure
+        // the list shows a failure itself
         void shownListings(owner)
           ?.refresh(isAd ? { mine: "1" } : {})
           .catch(unheard);
       } catch (error) {
-        // it stands already, as it was before the last changes: what is sent next is another one
+        // the listing was published before the last changes: they are sent as a new one
         if (sendingFailure(error) === "taken") renewRequest(form);
         throw error;
       } finally {

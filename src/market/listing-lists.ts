@@ -11,13 +11,13 @@ import { listingStatus } from "../worker/listing-rows";
 import { coverOf, placeOf, priceOf } from "./listing-card";
 import { type ListingPageOptions, offerListings } from "./offered-listings";
 
-/** Listings that the service finds near a place, in its order. */
+/** Lists of listings near a place, found and ordered by the server: jobs, suppliers, deals. */
 
 interface ListingList {
   title: string;
-  /** What is asked for whatever the form says. */
+  /** Conditions of the list that the form can't change. */
   always: Record<string, string>;
-  /** Good to know, behind the count. */
+  /** A remark behind the number of listings. */
   note?: string;
 }
 
@@ -57,7 +57,7 @@ function listingRow(listing: Listing): Markup {
   return html`<article class="card listing-row" data-offer="${id}">${coverOf(listing)}<p class="tag">${joined(kind, category, statusNotes[listingStatus(listing)])}</p><h3 dir="auto">${title}</h3><b class="price">${priceOf(listing)}</b><p>${joined(placeOf(listing), isNear && `${distance} км`)}</p><p dir="auto">${author}</p><button class="text-button" type="button" data-listing="${id}">Подробнее</button></article>`;
 }
 
-function choices(filter: SearchFilter): Markup {
+function filterChoices(filter: SearchFilter): Markup {
   const choice = (label: string, name: string, values: readonly Choice[]) =>
     choiceField(label, name, values, filter[name]);
   const all = (values: readonly string[]) => [["", "Все"] as const, ...values.map((value) => [value, value] as const)];
@@ -76,10 +76,10 @@ export function openListingList(app: App, route: ListRoute, options: ListingPage
   const { title, always, note }: ListingList = listingLists[route];
   const profile = () => state.me?.profile ?? null;
   let filter = options.filter ?? readFilter(owner, route);
-  const ways = shortcuts.filter(([name]) => app.hasScreen(name));
+  const links = shortcuts.filter(([name]) => app.hasScreen(name));
   const root = elementOf(html`<section class="listing-list">${head(title, createButton)}
-    <nav class="chat-filters" aria-label="Объявления">${ways.map(([name, words]) => html`<button type="button" data-route="${name}"${name === route && html` class="active" aria-current="page"`}>${words}</button>`)}</nav>
-    ${filterForm({ scope: route, filter, profile: profile(), choices: choices(filter) })}
+    <nav class="chat-filters" aria-label="Объявления">${links.map(([name, words]) => html`<button type="button" data-route="${name}"${name === route && html` class="active" aria-current="page"`}>${words}</button>`)}</nav>
+    ${filterForm({ scope: route, filter, profile: profile(), choices: filterChoices(filter) })}
     <p class="count"></p>
     <div class="offers"></div>
     <div class="market-rest"></div>

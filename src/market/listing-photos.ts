@@ -4,7 +4,7 @@ import { patchList } from "../kit/keyed-list";
 import { messageOf } from "../kit/records";
 import { checkPhoto } from "../media/resize";
 
-/** The photos of a listing while its form is open: chosen in any number of steps, put in order, shown small. */
+/** The photos of a new listing: chosen in any number of steps, put in order, shown small. */
 
 export const mostPhotos = 10;
 
@@ -14,7 +14,9 @@ const isSame = (one: File, other: File): boolean =>
   one.lastModified === other.lastModified &&
   one.type === other.type;
 
-/** The list with what was chosen at its end. Fails with a sentence, and then takes none of it. */
+/**
+ * The list with the chosen photos at its end. Fails with a sentence when one of them can't be taken, and then takes none.
+ */
 export function photoSelection(current: readonly File[], chosen: Iterable<File>): File[] {
   const photos = [...current];
   for (const file of chosen) {
@@ -51,7 +53,7 @@ export function setupListingPhotoPreview(field: HTMLInputElement, container: HTM
   let isLocked = false;
   const files = () => photos.map(({ file }) => file);
 
-  function draw(refusal = ""): void {
+  function drawPhotos(refusal = ""): void {
     field.disabled = isLocked;
     note.role = refusal ? "alert" : "status";
     note.className = refusal ? "error" : "hint";
@@ -67,26 +69,26 @@ export function setupListingPhotoPreview(field: HTMLInputElement, container: HTM
     );
   }
 
-  /** What stays keeps its picture. */
-  function change(next: readonly File[]): void {
+  /** Photos that stay keep their preview. */
+  function setPhotos(next: readonly File[]): void {
     const before = photos;
     photos = next.map(
       (file) => before.find((photo) => photo.file === file) ?? { id: uuid(), file, url: URL.createObjectURL(file) },
     );
     for (const photo of before) if (!photos.includes(photo)) URL.revokeObjectURL(photo.url);
-    draw();
+    drawPhotos();
     for (const listener of listeners) listener();
   }
 
   field.onchange = () => {
     const chosen = [...(field.files ?? [])];
-    // the same file can be chosen again
+    // otherwise the browser reports no change when the same file is chosen again
     field.value = "";
     if (isLocked || chosen.length === 0) return;
     try {
-      change(photoSelection(files(), chosen));
+      setPhotos(photoSelection(files(), chosen));
     } catch (error) {
-      draw(messageOf(error));
+      drawPhotos(messageOf(error));
     }
   };
 
@@ -96,28 +98,28 @@ export function setupListingPhotoPreview(field: HTMLInputElement, container: HTM
     const photo = photos.find((one) => one.id === id);
     if (!button || !photo || isLocked) return;
     const others = files().filter((file) => file !== photo.file);
-    change(button.value === "cover" ? [photo.file, ...others] : others);
+    setPhotos(button.value === "cover" ? [photo.file, ...others] : others);
   };
 
-  draw();
+  drawPhotos();
 
   return {
-    /** In their order: the first is the cover. */
+    /** The photos in their order: the first is the cover. */
     files,
 
-    /** Hears of every change of the list. The function that it gives ends that. */
+    /** Calls `listener` at every change of the list, until the function that it gives is called. */
     subscribe(listener: () => void): () => void {
       listeners.add(listener);
       return () => void listeners.delete(listener);
     },
 
-    /** In the place of what is there. */
-    restore: (saved: readonly File[]): void => change(photoSelection([], saved)),
+    /** Puts the photos of a draft in the place of those in the form. */
+    restore: (saved: readonly File[]): void => setPhotos(photoSelection([], saved)),
 
-    /** While they are on their way nothing can be changed. */
+    /** Nothing can be changed while the photos are sent. */
     lock(next: boolean): void {
       isLocked = next;
-      draw();
+      drawPhotos();
     },
 
     dispose(): void {

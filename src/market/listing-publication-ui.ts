@@ -5,7 +5,7 @@ import type { Listing } from "../model/listing";
 
 export { listingStatus } from "../worker/listing-rows";
 
-/** How long a listing stands, and how it will be published once more when payments are there. */
+/** How long a listing is published, and how it will be published again once payments work. */
 
 /** `renewal`: for a listing whose term has ended. */
 export const publicationFields = ({ renewal = false } = {}): Markup => {
@@ -22,7 +22,7 @@ export interface RepublishRequest {
   expectedUntil: number | null;
 }
 
-/** For one opened form: however often it is sent, the service recognises the same request. */
+/** Makes the request of one opened form. It has one id, so the server recognises a repeat. */
 export function createRepublishRequest(
   { id, status: expectedStatus, published_until: expectedUntil }: Pick<Listing, "id" | "status" | "published_until">,
   { uuid: newId = uuid }: { uuid?: () => string } = {},

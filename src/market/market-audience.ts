@@ -1,9 +1,9 @@
 import { choiceField } from "../forms/choice-field";
 import { html, type Markup } from "../kit/html";
 
-/** Whom an offer is for, in which part of the goods it stands, and what its supplier promises with it. */
+/** Fields of an offer of a supplier: whom it is for, its group of goods, and its promotion. */
 
-/** Those whose offers also stand in "Lumessa" come first: `beautyAudienceIds`. */
+/** The first ones are `beautyAudienceIds`: offers for them also stand in "Lumessa". */
 export const audienceChoices = [
   ["private_beauty", "Частные мастера бьюти-сферы"],
   ["cosmetologists", "Косметологи"],
@@ -48,7 +48,7 @@ export const productGroups = [
 
 const isAudience = (id: unknown): id is string => audienceChoices.some(([known]) => known === id);
 
-/** Each once, in the order of first appearance. Fails with a sentence. */
+/** The audiences without doubles, in the order of first appearance. Fails with a sentence. */
 export function validatedAudiences(value: unknown): string[] {
   if (!Array.isArray(value) || value.length > audienceChoices.length || !value.every(isAudience))
     throw new Error("Выберите аудиторию из списка");
@@ -70,11 +70,11 @@ export const audienceFields = (
   ${choiceField("Раздел товара", "product_group", productGroups, productGroup)}
   <label>Акция поставщика (необязательно)<input name="promotion_text" maxlength="300" autocomplete="off" placeholder="Например: скидка на набор расходников до 20 октября" value="${promotionText}"></label>`;
 
-/** Also of a form that can only be read. */
+/** Reads the boxes themselves, because a form that is locked has no values. */
 export const checkedAudiences = (form: HTMLFormElement): string[] =>
   [...form.querySelectorAll<HTMLInputElement>('[name="audiences"]:checked')].map(({ value }) => value);
 
-/** The summary counts the boxes. It answers with what counts them again, for whoever has filled the form himself. */
+/** Keeps the number of ticked boxes in the summary. Answers with a function that counts again after a script has ticked. */
 export function bindAudienceFields(form: HTMLFormElement): () => void {
   const line = form.querySelector("[data-audience-count]");
   const update = () => {

@@ -15,9 +15,9 @@ import { propertyRoles } from "./market-property";
 import { bindPresses } from "./panel-presses";
 import { mountPhotoGallery } from "./photo-gallery";
 
-/** What a listing has on the marketplace beside its plain detail: a gallery, its seller, others of its kind. */
+/** What the marketplace adds to the detail of a listing: a gallery, the seller, similar listings. */
 
-/** Opens the marketplace and then this listing, for whoever has an account. */
+/** The link to a listing: it opens the marketplace, and then the listing, for people with an account. */
 export function listingLink(id: string, origin = location.origin): string {
   const address = new URL("/", origin);
   address.searchParams.set("listing", id);
@@ -27,7 +27,7 @@ export function listingLink(id: string, origin = location.origin): string {
 
 async function shareListing({ id, title, price }: Listing, notice: (text: string) => void): Promise<void> {
   const url = listingLink(id);
-  // neither is there in every browser, nor on a page without HTTPS
+  // some browsers have neither of the two, and none has them on a page without HTTPS
   const { clipboard }: Partial<Navigator> = navigator;
   try {
     if ("share" in navigator) await navigator.share({ title, text: `${title} — ${money(price)}`, url });
@@ -105,7 +105,7 @@ const relatedEntry = ({ id, title, price, city, photos: [photo] }: Listing): Mar
       : html`<span class="no-photo" data-icon="photo" aria-hidden="true"><span class="glyph">▧</span></span>`
   }<span dir="auto">${title}</span><b>${money(price)}</b><small>${city}</small></button>`;
 
-function end(listing: Listing, items: readonly Listing[]): Markup {
+function detailEnd(listing: Listing, items: readonly Listing[]): Markup {
   const related = relatedTo(listing, items);
   return html`${
     related.length > 0 &&
@@ -117,13 +117,13 @@ export interface MarketDetailOptions {
   app: App;
   panel: Panel;
   listing: Listing;
-  /** All that the screen behind it shows. */
+  /** All listings of the screen behind the dialog. */
   items: readonly Listing[];
-  /** Shows the listing again, once nobody edits it any more. */
+  /** Shows the listing again after it was edited. */
   reopen: () => Promise<void>;
 }
 
-/** Answers how to show what can be done now. */
+/** Answers with a function that draws the buttons that are possible now. */
 export function decorateMarketDetail({ app, panel, listing, items, reopen }: MarketDetailOptions) {
   const { notice, press } = app;
   const { root, owner: me } = panel;
@@ -142,7 +142,7 @@ export function decorateMarketDetail({ app, panel, listing, items, reopen }: Mar
     html`<section class="seller"><div class="person-line"><span class="avatar" data-peer-avatar="${owner}">${[...author.trim()][0] ?? "?"}</span><b dir="auto">${author}</b><small>${sellerRole(listing, isOwner)}</small></div><div class="${isOwner ? "owner-tools" : "action-bar"}"></div></section>`,
   );
   root.prepend(seller);
-  root.append(...elementsOf(end(listing, items)));
+  root.append(...elementsOf(detailEnd(listing, items)));
 
   bindPresses(panel, notice, {
     listingShare: () => shareListing(listing, notice),

@@ -11,7 +11,7 @@ import { failureText, readFailed } from "../kit/request-json";
 import type { Listing } from "../model/listing";
 import type { DiscountQuote } from "./discount-quote";
 
-/** «Предложить скидку»: what it would cost to tell everybody who saved a listing. Nobody is told yet. */
+/** «Предложить скидку»: what it would cost to tell everybody who saved a listing about a discount. Nothing is sent yet. */
 
 export const audienceLabel = (count: number): string => counted(count, ["получатель", "получателя", "получателей"]);
 
@@ -69,7 +69,7 @@ export async function openDiscountCampaign(
       },
     );
     if (!isQuote(quote)) throw new Error(readFailed);
-    // a sum for other numbers than those in the form says nothing
+    // the form was changed meanwhile: the sum belongs to other numbers
     if (edit === edits) fill(output, preview(title, quote));
   });
 }

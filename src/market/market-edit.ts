@@ -28,14 +28,14 @@ ${body}</textarea></label>
 export interface ListingEditOptions {
   listing: Pick<Listing, "id">;
   owner: string;
-  /** Called in the place of the form: true after a save, false when nothing is to be changed. */
+  /** Called when the form is done: true after a save, false when it was cancelled. */
   saved: (isSaved: boolean) => Promise<void>;
   fetcher?: Fetcher;
 }
 
 export async function editMarketListing(app: PageApp, options: ListingEditOptions): Promise<void> {
   const { listing, owner, saved, fetcher } = options;
-  // what is written back is compared with what the server has, so an old copy won't do
+  // the server compares what the form began with: it has to come from there, not from an old copy
   const opened = await openLoadedPanel(app, { title: "Редактировать объявление", owner }, async () => {
     const { replies, isFresh } = await readFormData(
       app,
@@ -63,7 +63,7 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
 
   createFormRun(app.notice)("#marketEdit", async (fields) => {
     const { title, body, price, category, property_role, audiences, product_group, promotion_text } = before;
-    // all that the form writes back: another window may have changed any of it
+    // the server refuses the change when another window has changed one of these fields
     const expected = { title, body, price, property_role, audiences, product_group, promotion_text };
     const words = {
       title: textOf(fields.title),
@@ -73,7 +73,7 @@ export async function editMarketListing(app: PageApp, options: ListingEditOption
     const issue = housingTextIssue({ category, ...words });
     if (issue) throw new Error(issue);
     const edit = { ...fields, id: before.id, audiences: checkedAudiences(form), expected };
-    // a letter typed now would be in none of the two
+    // a letter typed now would be neither sent nor kept
     form.inert = true;
     try {
       const reply = await app.api("listings/edit", edit, owner).catch((error: unknown) => {

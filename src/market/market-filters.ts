@@ -46,25 +46,25 @@ function filterForm(filters: MarketFilters): Markup {
 
 export interface MarketFiltersOptions {
   filters: MarketFilters;
-  /** "3 объявления": what these would show. */
+  /** "3 объявления": how many listings these filters would show. */
   count: (filters: MarketFilters) => string;
   apply: (filters: MarketFilters) => void;
 }
 
-/** Says at each change how many listings there would be; only its last button applies anything. */
+/** Opens the dialog with the filters. It counts the listings at each change; only its last button applies anything. */
 export function openMarketFilters({ filters, count, apply }: MarketFiltersOptions): HTMLDialogElement {
   const dialog = openDialog(html`<dialog class="market-filters" aria-label="Фильтры">${filterForm(filters)}</dialog>`);
   const form = dialog.querySelector("form") as HTMLFormElement;
   const error = form.querySelector(".form-error") as HTMLElement;
   const submit = form.querySelector("[type=submit]") as HTMLButtonElement;
-  const read = (): MarketFilters => ({
+  const readFilters = (): MarketFilters => ({
     ...filters,
     ...Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()])),
   });
 
   function recount(): void {
     error.textContent = "";
-    submit.textContent = `Показать ${count(read())}`;
+    submit.textContent = `Показать ${count(readFilters())}`;
   }
 
   form.oninput = recount;
@@ -76,7 +76,7 @@ export function openMarketFilters({ filters, count, apply }: MarketFiltersOption
   };
   form.onsubmit = (event) => {
     event.preventDefault();
-    const wanted = read();
+    const wanted = readFilters();
     if (wanted.min && wanted.max && Number(wanted.min) > Number(wanted.max)) {
       error.textContent = "Цена «от» должна быть не больше цены «до»";
       return;

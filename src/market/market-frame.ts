@@ -2,7 +2,7 @@ import type { CurrentAccount } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { type Listing, listingCategories } from "../model/listing";
 
-/** What stands round the listings of the marketplace. */
+/** The markup round the listings of the marketplace: search, tabs, cabinet. */
 
 export const marketTabs = {
   feed: "Rozo-vozide",
@@ -12,7 +12,7 @@ export const marketTabs = {
 };
 export type MarketTab = keyof typeof marketTabs;
 
-/** Of one's own listings. */
+/** The states among which the reader's own listings are sorted. */
 export const marketStates = {
   active: "Активные",
   pending_ad: "Заявки на рекламу",
@@ -70,7 +70,7 @@ export const nothingFound = (tab: MarketTab): Markup => {
 
 const further = html`<span class="glyph">›</span>`;
 
-/** `counts`: how many listings, when that is known. */
+/** `counts` is null until the listings have been read. */
 export const sellerCabinet = (
   { id, profile }: CurrentAccount,
   counts: { active: number; liked: number } | null,

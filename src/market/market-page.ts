@@ -22,7 +22,7 @@ import {
 import { findListings, listingCount, type MarketFilters, selectListings } from "./market-ui";
 import { type ListingPageOptions, type Listings, offerListings } from "./offered-listings";
 
-/** Where the screen was left: what one sees of it, and what was looked for. */
+/** What the screen shows and looks for. It opens the same way the next time. */
 interface MarketView extends MarketFilters {
   viewTab?: string;
   viewStatus?: string;
@@ -33,7 +33,7 @@ const tabOf = ({ viewTab = "" }: MarketView): MarketTab =>
 const stateOf = ({ viewStatus = "" }: MarketView): MarketState =>
   Object.hasOwn(marketStates, viewStatus) ? (viewStatus as MarketState) : "active";
 
-/** What the tab shows of all listings, whatever is looked for. */
+/** The listings of the open tab, before anything is searched in them. */
 function inView(listings: Listings, view: MarketView, owner: string): Listing[] {
   const tab = tabOf(view);
   if (tab === "saved") return listings.filter(({ liked }) => liked);
@@ -41,11 +41,11 @@ function inView(listings: Listings, view: MarketView, owner: string): Listing[] 
   return listings.filter((one) => listingStatus(one) === "active");
 }
 
-function say(place: Element, text: string): void {
+function setText(place: Element, text: string): void {
   if (place.textContent !== text) place.textContent = text;
 }
 
-/** "Rozo-vozide". All that is looked for is found on the device, among the listings that the screen has. */
+/** The screen "Rozo-vozide". It searches on the device, among the listings that it has. */
 export function openMarketPage(app: App, options: ListingPageOptions) {
   const { main, api, notice, state } = app;
   const { owner } = options;
@@ -56,11 +56,11 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
   const [states, cabinet, rest] = [part(".chat-filters"), part(".cabinet"), part(".market-rest")];
   let view: MarketView = readFilter(owner, "market");
   let drawnCabinet: string | undefined;
-  /** Before there is an answer nobody knows how many there are. */
+  /** The listings have been read: until then nothing is counted. */
   let isKnown = false;
   words.defaultValue = view.q ?? "";
 
-  const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show });
+  const listings = offerListings({ app, page: options, root, rest, path: () => "listings?mine=all", show: showFound });
   const { life, isCurrent } = listings.page;
   const cards = mountNearCards<Listing>({
     root: part(".offers"),
@@ -85,18 +85,18 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
     for (const button of states.querySelectorAll("button")) {
       const name = button.dataset.marketStatus as MarketState;
       const count = own.filter((status) => status === name).length;
-      say(button, isKnown ? `${marketStates[name]} · ${count}` : marketStates[name]);
+      setText(button, isKnown ? `${marketStates[name]} · ${count}` : marketStates[name]);
       button.ariaPressed = String(name === stateOf(view));
     }
   }
 
-  /** All but the listings: it is there before them. */
+  /** Draws all but the listings, so it doesn't wait for them. */
   function drawTools(): void {
     const tab = tabOf(view);
     const all = listings.listings();
     if (tab === "profile") drawCabinet(all);
     if (tab === "mine") drawStates(all);
-    say(part("h1"), marketTabs[tab]);
+    setText(part("h1"), marketTabs[tab]);
     for (const name of ["#marketSearch", ".chips", ".results-head", ".offers", ".market-rest"])
       part(name).hidden = tab === "profile";
     states.hidden = tab !== "mine";
@@ -107,19 +107,19 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
     for (const button of root.querySelectorAll<HTMLElement>(".section-bar [data-market-tab]"))
       button.ariaCurrent = button.dataset.marketTab === tab ? "page" : null;
     const place = [view.city, view.district, view.category].filter(Boolean);
-    say(part(".results-head p"), place.join(" · ") || "Все города и категории");
+    setText(part(".results-head p"), place.join(" · ") || "Все города и категории");
   }
 
-  function show(all: Listings): Markup | false {
+  function showFound(all: Listings): Markup | false {
     isKnown = true;
     drawTools();
     const found = selectListings(inView(all, view, owner), view);
-    say(part(".results-head h2"), listingCount(found.length));
+    setText(part(".results-head h2"), listingCount(found.length));
     cards.set(found);
     return found.length === 0 && nothingFound(tabOf(view));
   }
 
-  function look(next: MarketView): void {
+  function openView(next: MarketView): void {
     view = next;
     savePreference(owner, "market", view);
     drawTools();
@@ -140,7 +140,7 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
     } catch (error) {
       if (!isCurrent()) return;
       notice(messageOf(error));
-      // it may have arrived all the same
+      // the change may have arrived all the same
       listings.page.refresh().catch(unheard);
     } finally {
       liking.delete(id);
@@ -159,14 +159,14 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
   search.onsubmit = (event) => {
     event.preventDefault();
     words.defaultValue = words.value;
-    look({ ...view, q: words.value.trim() });
+    openView({ ...view, q: words.value.trim() });
   };
   part("#marketReset").onclick = () => {
     words.value = words.defaultValue = "";
-    look({ viewTab: tabOf(view), viewStatus: stateOf(view) });
+    openView({ viewTab: tabOf(view), viewStatus: stateOf(view) });
   };
   part("#marketFilters").onclick = () => {
-    // what the words have found stays the same while all else is chosen: a key waits for the rest alone
+    // the words don't change in this dialog: they are searched once, and each change looks through what they have found
     let found: Listings = [];
     let searched: Listings | null = null;
     const count = (filters: MarketFilters): string => {
@@ -175,15 +175,15 @@ export function openMarketPage(app: App, options: ListingPageOptions) {
       searched = all;
       return listingCount(findListings(found, { ...filters, q: "" }).length);
     };
-    const dialog = openMarketFilters({ filters: view, count, apply: (filters) => look({ ...view, ...filters }) });
+    const dialog = openMarketFilters({ filters: view, count, apply: (filters) => openView({ ...view, ...filters }) });
     life.own(() => dialog.close());
   };
   root.addEventListener("click", ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const { marketTab, marketStatus, marketLike, marketPrices, category } = button?.dataset ?? {};
-    if (marketTab) look({ ...view, viewTab: marketTab });
-    else if (marketStatus) look({ ...view, viewStatus: marketStatus });
-    else if (category) look({ ...view, category: category === view.category ? "" : category });
+    if (marketTab) openView({ ...view, viewTab: marketTab });
+    else if (marketStatus) openView({ ...view, viewStatus: marketStatus });
+    else if (category) openView({ ...view, category: category === view.category ? "" : category });
     else if (marketLike) void like(marketLike);
     else if (marketPrices !== undefined) void showPrices();
   });

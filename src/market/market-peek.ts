@@ -9,7 +9,7 @@ import { photoAddress, priceOf } from "./listing-card";
 import type { Listings } from "./offered-listings";
 import { showSideListings } from "./side-listings";
 
-/** The strip of offers nearby, above the chats of who wants it there. */
+/** The strip of offers nearby, above the chats of people who have switched it on. */
 
 const most = 6;
 const usualRadius = "5";
@@ -39,16 +39,16 @@ export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions)
   let drawn = "";
   const isCurrent = () => isShown && !life.ended && app.getOwner() === owner;
 
-  function draw(markup: Markup): void {
+  function drawStrip(markup: Markup): void {
     if (markup.text !== drawn) fill(strip, markup);
     drawn = markup.text;
   }
 
-  function path(): string {
+  function offersPath(): string {
     const { radius, city = "" } = app.state.me?.profile ?? {};
     const query = new URLSearchParams({ limit: String(most) });
     const point = nearbyPoint();
-    // offers lie about a kilometre from where they are said to be; a phone on a desk asks for the same ones each time
+    // offers tell their place to about a kilometre, so a phone that doesn't move can ask for the same ones each time
     if (point) for (const [name, value] of Object.entries(point)) query.set(name, value.toFixed(2));
     if (point) query.set("radius", String(radius || usualRadius));
     else query.set("city", city);
@@ -58,25 +58,25 @@ export function createMarketPeek({ app, owner, strip, life }: MarketPeekOptions)
   const refresh = showSideListings({
     api: app.api,
     owner,
-    path,
+    path: offersPath,
     isCurrent,
     life,
     show(found) {
       hasOffers = true;
-      draw(offers(found, app.state.me?.profile?.city || "все города"));
+      drawStrip(offers(found, app.state.me?.profile?.city || "все города"));
     },
   });
 
-  /** A hidden strip asks for nothing. */
+  /** Draws the strip, or hides it. A hidden strip reads nothing. */
   async function renderMarketPeek(): Promise<void> {
     strip.hidden = !isShown;
     if (!isShown) return;
-    if (!hasOffers) draw(html`<p role="status">Загружаем предложения…</p>`);
+    if (!hasOffers) drawStrip(html`<p role="status">Загружаем предложения…</p>`);
     try {
       await refresh();
     } catch (error) {
-      // what stands there can still be read
-      if (isCurrent() && !hasOffers) draw(html`<p class="form-error error" role="alert">${messageOf(error)}</p>`);
+      // older offers stay readable after a failure
+      if (isCurrent() && !hasOffers) drawStrip(html`<p class="form-error error" role="alert">${messageOf(error)}</p>`);
     }
   }
 

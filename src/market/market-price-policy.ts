@@ -6,7 +6,7 @@ const rates = <Days extends number>(prices: Record<Days, number>): Rates<Days> =
 
 export const marketPricingPolicy = Object.freeze({
   version: "2026-10-16",
-  /** Below the price that others ask for the same. */
+  /** How much cheaper than others for the same service. */
   discountPercent: 15,
   chargingEnabled: false,
   bookingCommissionBps: 1000,
@@ -34,17 +34,17 @@ function needKopeks(sum: number, problem: string): bigint {
   return BigInt(sum);
 }
 
-/** 15 % less. */
+/** The price of others, less 15 %. */
 export const discountedKopeks = (base: number): number =>
   Number((needKopeks(base, "Укажите неотрицательную цену в копейках") * 85n) / 100n);
 
-/** 15 % less of a commission. */
+/** The commission of others, less 15 %. */
 export function discountedCommissionBps(base: number): number {
   if (!Number.isInteger(base) || base < 0 || base > 10_000) throw new Error("Проверьте комиссию");
   return Math.floor((base * 85) / 100);
 }
 
-/** 3 % less for who pays from the wallet, to the nearest kopeck. */
+/** The price for people who pay from the wallet: 3 % less, to the nearest kopeck. */
 export const walletServiceKopeks = (base: number): number =>
   Number((needKopeks(base, "Проверьте сумму в копейках") * 97n + 50n) / 100n);
 
@@ -60,13 +60,13 @@ export function placementPriceKopeks({ tier, days }: { tier: string; days: numbe
   return prices[days];
 }
 
-/** What exactly is priced. */
+/** Two prices can be compared when all of these are the same. */
 const subject = ["service", "category", "city", "period", "unit", "taxBasis"] as const;
 export type QuoteContext = Record<(typeof subject)[number], string>;
 
-/** What somebody else asks for it. */
+/** The price that somebody else asks for a service. */
 export interface BenchmarkQuote extends QuoteContext {
-  /** "verified" when it can be used. */
+  /** Only a "verified" price is used. */
   status: string;
   source: string;
   checkedAt: string;
@@ -74,7 +74,7 @@ export interface BenchmarkQuote extends QuoteContext {
   amountKopeks: number;
 }
 
-/** Null unless the other price is for exactly the same thing, verified, and still valid. */
+/** Our price for what another service sells; null unless both sell exactly the same and that price is verified and valid. */
 export function comparableQuote(benchmark: Partial<BenchmarkQuote>, context: QuoteContext, now = Date.now()) {
   const { status, source, checkedAt = "", expiresAt = "", amountKopeks: baseKopeks = Number.NaN } = benchmark;
   const isSame = subject.every((name) => benchmark[name] && benchmark[name] === context[name]);

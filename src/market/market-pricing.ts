@@ -8,7 +8,7 @@ import { marketPricingPolicy as policy } from "./market-price-policy";
 
 /** «Тарифы QUILBA»: what a placement will cost once payments are there. */
 
-/** It stays on one line. */
+/** A sum that doesn't break over two lines. */
 const sum = (kopeks: number): string => money(kopeks / 100).replace(" ", "\u00A0");
 const { privatePlacementKopeks: own, propertyPlacementKopeks: property, beautyFeaturedKopeks: featured } = policy;
 

@@ -2,7 +2,7 @@ import { choiceField } from "../forms/choice-field";
 import type { Markup } from "../kit/html";
 import type { Listing } from "../model/listing";
 
-/** Who places a flat or a house, and what may not be asked of those who will live there. */
+/** Rules for listings of flats and houses: who places them, and that nobody is turned away for his origin. */
 
 export const propertyRoles = [
   ["unspecified", "Не указано"],
@@ -49,7 +49,7 @@ const refusals = [
   "лиц славянской внешности",
 ].map((pattern) => new RegExp(pattern));
 
-/** "Сдаю дом. Татарстан, Лаишево" names a place: what is let, and to whom, stands in one phrase. */
+/** Searched within one phrase: "Сдаю дом. Татарстан, Лаишево" only names a place. */
 const letting = new RegExp(`(?:не сда(?:ем|вать)|сда(?:м|ю|ется)) (?:жилье |квартиру |дом )?${origin}`);
 
 /** Words with one blank between them, and "|" where a phrase ends. */
@@ -63,7 +63,7 @@ const phrasesOf = (text: string): string =>
 
 export type HousingText = Pick<Listing, "category"> & Partial<Pick<Listing, "title" | "body" | "promotion_text">>;
 
-/** What is wrong with the text of a listing: nobody is turned away for his origin. Empty when nothing is. */
+/** The sentence about a text that turns people away for their origin; empty when it doesn't. */
 export function housingTextIssue({ category, title = "", body = "", promotion_text = "" }: HousingText): string {
   if (category !== "Недвижимость") return "";
   const phrases = phrasesOf([title, body, promotion_text].join("\n"));

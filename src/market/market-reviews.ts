@@ -7,7 +7,7 @@ import { bindAnswerForm, longestAnswer } from "./answer-form";
 import { type DetailPart, drawParts } from "./detail-parts";
 import type { ListingActivity, ListingReview } from "./listing-activity";
 
-/** What people think of a listing: one opinion each. */
+/** The reviews of a listing: one of each person. */
 
 export const ratingCount = (count: number): string => counted(count, ["оценка", "оценки", "оценок"]);
 
@@ -47,7 +47,7 @@ function partsOf(
     ...reviews.map((review) => ({ key: `by-${review.author}`, content: reviewEntry(review) })),
   ];
   if (isOwner) parts.push({ key: "own", content: html`<p>Своё объявление оценить нельзя.</p>` });
-  // with another opinion of one's own it is another form
+  // a saved review brings a new form, filled with it
   else if (!closed) parts.push({ key: `form-${own?.updated}`, content: reviewForm(own) });
   return parts;
 }
@@ -56,11 +56,11 @@ export interface ListingReviewsOptions {
   panel: Panel;
   listing: Pick<Listing, "id" | "owner">;
   app: Pick<PageApp, "api" | "notice">;
-  /** Brings everything up to date that people have said. */
+  /** Reads everything again that people have said about the listing. */
   refresh: () => Promise<void>;
 }
 
-/** Puts the reviews at the end of the panel. Answers how to show newer ones: what stands in the form stays there. */
+/** Puts the reviews at the end of the panel. Answers with a function that shows newer ones; the text in the form stays. */
 export function mountListingReviews({ panel, listing, app: { api, notice }, refresh }: ListingReviewsOptions) {
   const { owner: me, root } = panel;
   const section = elementOf(html`<section class="reviews"><h3>Отзывы и оценки</h3><div></div></section>`);

@@ -1,9 +1,9 @@
 import { type CountForms, counted } from "../kit/formats";
 import type { Listing } from "../model/listing";
 
-/** Which of the listings that a screen holds somebody is looking for, and in what order. */
+/** Searches and sorts the listings that a screen holds. */
 
-/** As the fields of the search have them: an empty text looks for nothing. */
+/** The values of the search fields. An empty one has no effect. */
 export type MarketFilters = Partial<
   Record<
     | "q"
@@ -21,7 +21,7 @@ export type MarketFilters = Partial<
   >
 >;
 
-/** Compared as they are. */
+/** Fields that have to match exactly. */
 const exactNames = ["category", "kind", "seller_type", "item_condition", "rental_period"] as const;
 
 const forms: CountForms = ["объявление", "объявления", "объявлений"];
@@ -31,14 +31,14 @@ export const listingCount = (count: number): string => counted(count, forms);
 
 const lowerCase = (text: string | undefined): string => (text ?? "").toLocaleLowerCase("ru");
 
-/** The words of a text, a space between them. */
+/** A text as lower-case words with one space between them. */
 const wordsOf = (text: string | undefined): string =>
   lowerCase(text?.normalize("NFKC"))
     .replaceAll("ё", "е")
     .replace(/[^\p{L}\p{N}]+/gu, " ")
     .trim();
 
-/** A long text is taken apart once, not at each key. */
+/** `read`, which remembers its result for each listing: a long text is split once, not at each key. */
 function ofEach<Value extends object>(read: (listing: Listing) => Value): (listing: Listing) => Value {
   const values = new WeakMap<Listing, Value>();
   return (listing) => {
@@ -55,7 +55,6 @@ const placeNames = ofEach(({ city, district }) => ({ city: lowerCase(city), dist
 const searchedText = ofEach((listing) => {
   const title = wordsOf(listing.title);
   const body = wordsOf(listing.body);
-  // with the place
   return { title, body, all: `${title} ${body} ${wordsOf(listing.city)} ${wordsOf(listing.district)}` };
 });
 
@@ -82,7 +81,7 @@ function relevance(listing: Listing, { query, words }: SearchedWords): number {
   return points;
 }
 
-/** Those that pass, in the order of `listings`. */
+/** The listings that pass the filters, in the order of `listings`. */
 export function findListings(listings: readonly Listing[], filters: MarketFilters): Listing[] {
   const { words } = searchedWords(filters.q);
   const exact = exactNames.filter((name) => filters[name]);
@@ -102,7 +101,7 @@ export function findListings(listings: readonly Listing[], filters: MarketFilter
 
 const newestFirst = (a: Listing, b: Listing): number => b.created - a.created || a.id.localeCompare(b.id);
 
-/** Those that pass, the one first that is looked for most. */
+/** The listings that pass the filters, sorted by `sort`: without it those first that match the words best. */
 export function selectListings(listings: readonly Listing[], filters: MarketFilters = {}): Listing[] {
   const found = findListings(listings, filters);
   const { sort = "" } = filters;

@@ -13,18 +13,18 @@ import { type ListingScreen, showListings } from "./shown-listings";
 export type Listings = readonly Listing[];
 
 export interface Beginning {
-  /** How far somebody had scrolled who comes back to it. */
+  /** How far the screen was scrolled when somebody comes back to it. */
   place?: number;
-  /** Looks for this, whatever was looked for last. */
+  /** The screen searches with this filter instead of the last one. */
   filter?: SearchFilter;
 }
 
-/** What a screen of listings begins with. */
+/** What a screen of listings is opened with. */
 export interface ListingPageOptions extends Beginning {
   owner: string;
-  /** What was done on these screens. */
+  /** Changes that the account has made on these screens. */
   own: OwnChanges<Listings>;
-  /** Shows the screen anew, with what `filter` finds. */
+  /** Opens the screen anew with this filter. */
   reopen: (filter: SearchFilter) => Promise<void>;
 }
 
@@ -32,17 +32,17 @@ export interface OfferedListingsOptions {
   app: Pick<App, "api" | "getOwner" | "main">;
   page: ListingPageOptions;
   root: HTMLElement;
-  /** Stands in the place of the listings while there are none. */
+  /** The element that stands for the listings while there are none. */
   rest: HTMLElement;
-  /** What is asked for now, below /api/. */
+  /** The path of the current search, below /api/. */
   path: () => string;
-  /** Answers what stands in their place when there are none. */
+  /** Shows the listings. Answers with the markup for an empty list, or false. */
   show: (listings: Listings) => Markup | false;
-  /** Other ones are looked for with this than now. */
+  /** Whether this filter searches for something else than the current one. */
   isOther?: (filter: SearchFilter) => boolean;
 }
 
-/** Puts `root` on the screen, with the listings that it shows: also for what is opened from it. */
+/** Puts `root` on the screen, reads its listings, and offers them to what is opened from it (`shown-listings`). */
 export function offerListings({
   app: { api, getOwner, main },
   page: { owner, own, place = 0, reopen },
@@ -57,8 +57,8 @@ export function offerListings({
   let shown: Listings | null = null;
   let placeToFind = place;
 
-  /** Without any yet it goes on waiting. */
-  function draw(): void {
+  /** Before the first answer there is nothing to draw. */
+  function drawListings(): void {
     if (!shown) return;
     offers.show(show(shown));
     if (placeToFind) main.scrollTop = placeToFind;
@@ -74,7 +74,7 @@ export function offerListings({
     read: (reply) => keepSame(shown ?? [], readListings(reply)),
     show(listings) {
       shown = listings;
-      draw();
+      drawListings();
     },
   });
 
@@ -99,5 +99,5 @@ export function offerListings({
   };
   awaitPhotos(root, life);
   life.own(showListings(screen));
-  return { ...screen, draw, page: { owner, life, isCurrent, refresh } };
+  return { ...screen, draw: drawListings, page: { owner, life, isCurrent, refresh } };
 }

@@ -3,7 +3,7 @@ import { messageOf } from "../kit/records";
 
 export type Presses = Record<string, (value: string, button: HTMLButtonElement) => Promise<void> | void>;
 
-/** What the buttons of a dialog do, by their data attributes, for as long as the panel stands in it. */
+/** Binds the buttons of a dialog by their data attributes, for as long as the panel stands in it. */
 export function bindPresses({ dialog, life }: Panel, notice: (text: string) => void, presses: Presses): void {
   life.listen(dialog, "click", async ({ target, detail }: MouseEvent) => {
     const button = target instanceof Element ? target.closest("button") : null;

@@ -1,6 +1,6 @@
 import { elementOf, html } from "../kit/html";
 
-/** Makes photos that stand in one line a gallery: one at a time, by hand, by key and by the buttons below it. */
+/** Turns a row of photos into a gallery: one photo at a time, moved by finger, by key and by the buttons below it. */
 export function mountPhotoGallery(strip: HTMLElement): void {
   const photos = [...strip.children] as HTMLElement[];
   const steps = elementOf(
@@ -8,12 +8,12 @@ export function mountPhotoGallery(strip: HTMLElement): void {
   );
   const [back, counter, next] = steps.children as unknown as [HTMLButtonElement, HTMLElement, HTMLButtonElement];
   let index = -1;
-  /** Where the strip is going by itself: whoever presses twice means the second next photo. */
+  /** The photo that the strip is moving to: a second press counts from there. */
   let wanted: number | null = null;
 
   const leftOf = (photo: HTMLElement | undefined): number => (photo?.offsetLeft ?? 0) - (photos[0]?.offsetLeft ?? 0);
 
-  function follow(): void {
+  function showPosition(): void {
     const away = photos.map((photo) => Math.abs(leftOf(photo) - strip.scrollLeft));
     const nearest = away.indexOf(Math.min(...away));
     if (nearest === wanted) wanted = null;
@@ -24,7 +24,7 @@ export function mountPhotoGallery(strip: HTMLElement): void {
     next.disabled = index === photos.length - 1;
   }
 
-  function step(by: number): void {
+  function moveBy(by: number): void {
     wanted = Math.min(Math.max((wanted ?? index) + by, 0), photos.length - 1);
     strip.scrollTo({ left: leftOf(photos[wanted]), behavior: "smooth" });
   }
@@ -32,7 +32,7 @@ export function mountPhotoGallery(strip: HTMLElement): void {
   strip.tabIndex = 0;
   strip.role = "group";
   strip.ariaLabel = "Фотографии объявления";
-  strip.addEventListener("scroll", follow, { passive: true });
+  strip.addEventListener("scroll", showPosition, { passive: true });
   for (const event of ["pointerdown", "wheel"])
     strip.addEventListener(
       event,
@@ -45,10 +45,10 @@ export function mountPhotoGallery(strip: HTMLElement): void {
     const by = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
     if (!by) return;
     event.preventDefault();
-    step(by);
+    moveBy(by);
   };
-  back.onclick = () => step(-1);
-  next.onclick = () => step(1);
+  back.onclick = () => moveBy(-1);
+  next.onclick = () => moveBy(1);
   strip.after(steps);
-  follow();
+  showPosition();
 }

@@ -21,19 +21,19 @@ export interface RentalBooking extends NightRange {
   id: string;
   listing: string;
   owner: string;
-  /** The owner himself, where he has closed the dates. */
+  /** The guest's account; the owner's own when he has closed the dates. */
   guest: string;
   guest_name: string;
   title: string;
   city: string;
   status: RentalStatus;
-  /** Rubles for the whole stay; null when they are agreed upon otherwise. */
+  /** Rubles for the whole stay; null when both sides agree on the price themselves. */
   total: number | null;
 }
 
 export interface RentalAvailability {
   busy: readonly NightRange[];
-  /** The price is that of a night. */
+  /** `price` is that of one night. */
   nightly: boolean;
   price: number;
   bookings: readonly RentalBooking[];
@@ -44,7 +44,7 @@ const isBooking = (row: unknown): row is RentalBooking =>
   [row.id, row.start, row.end].every((value) => typeof value === "string") &&
   Object.hasOwn(rentalStates, textOf(row.status));
 
-/** The rows of a reply; what a later service sends in another shape is left out. */
+/** The bookings of a reply. Rows of a newer server that this build doesn't know are left out. */
 export const readBookings = (reply: unknown): readonly RentalBooking[] =>
   Array.isArray(reply) ? reply.filter(isBooking) : [];
 
@@ -60,8 +60,8 @@ export function readAvailability(reply: unknown): RentalAvailability {
 
 const dayMs = 86_400_000;
 
-/** Not a number while one of the days is missing. */
+/** NaN while one of the days is missing. */
 export const nightsOf = ({ start, end }: NightRange): number => (Date.parse(end) - Date.parse(start)) / dayMs;
 
-/** In rubles, to the kopeck. */
+/** The price of a stay in rubles, to the kopeck. */
 export const stayPrice = (price: number, nights: number): number => Math.round(price * nights * 100) / 100;

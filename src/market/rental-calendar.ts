@@ -19,7 +19,7 @@ import {
 } from "./rental-booking";
 import { monthAfter, monthCells, monthName, thisMonth } from "./rental-month";
 
-/** The nights of a rental object: the owner closes some and answers requests, others ask for a stay. */
+/** The calendar of a rental object: its owner closes nights and answers requests, others ask for a stay. */
 
 export interface RentalObject {
   id: string;
@@ -82,19 +82,19 @@ export interface RentalCalendarOptions {
   id: string;
   findObject: () => Promise<RentalObject>;
   month?: string;
-  /** Other screens show bookings, too. */
+  /** Called after a booking, for other screens that show it. */
   onBooked: () => void;
 }
 
-/** Null: somebody has closed it before it stood there, or opened something else. */
+/** Opens the calendar. Null when the reader has closed it before it was drawn, or has opened something else. */
 export async function rentalCalendar(
   app: App,
   { owner, id, findObject, month = thisMonth(), onBooked }: RentalCalendarOptions,
 ) {
   const path = `rental-bookings?${new URLSearchParams({ listing: id })}`;
-  const load = async () => readAvailability(await app.api(path, undefined, owner));
+  const loadAvailability = async () => readAvailability(await app.api(path, undefined, owner));
   const opened = await openLoadedPanel(app, { title: "Календарь аренды", owner }, () =>
-    Promise.all([findObject(), load()]),
+    Promise.all([findObject(), loadAvailability()]),
   );
   if (!opened) return null;
   const { panel } = opened;
@@ -132,30 +132,30 @@ export async function rentalCalendar(
     total.textContent = availability.nightly && hasChosen ? costOf(availability, valuesOf()) : perNight(availability);
   }
 
-  function show(fresh: RentalAvailability): void {
+  function showAvailability(fresh: RentalAvailability): void {
     availability = fresh;
     drawMonth();
     tellCost();
     list.set(fresh.bookings);
     (stays.nextElementSibling as HTMLElement).hidden = fresh.bookings.length > 0;
   }
-  show(first);
+  showAvailability(first);
 
   const refresh = createRounds(async () => {
-    const fresh = await load();
-    if (panel.isCurrent()) show(fresh);
+    const fresh = await loadAvailability();
+    if (panel.isCurrent()) showAvailability(fresh);
   });
 
   panel.life.listen(part(".month-head"), "click", ({ target }: MouseEvent) => {
     const button = target instanceof Element ? target.closest<HTMLElement>("[data-months]") : null;
     if (!button) return;
     month = monthAfter(month, Number(button.dataset.months));
-    // its nights are known already, as far as nobody has booked one meanwhile
+    // the nights of all months are there already; only new bookings have to be read
     drawMonth();
     refresh().catch((error: unknown) => panel.isCurrent() && app.notice(messageOf(error)));
   });
 
-  function choose(values: StayForm, isChosen: boolean): void {
+  function chooseDays(values: StayForm, isChosen: boolean): void {
     for (const [name, value] of Object.entries(values)) field(name as keyof StayForm).value = value;
     hasChosen = isChosen;
     tellCost();
@@ -176,10 +176,10 @@ export async function rentalCalendar(
       field("requestId").value = requestId;
     },
     valuesOf,
-    fillForm: (_, values) => choose(values, true),
-    // the last day is kept also when the calendar closes right after it
+    fillForm: (_, values) => chooseDays(values, true),
+    // the days are also kept when the calendar closes right after the last one was chosen
     isCurrent: () => app.getOwner() === owner,
-    // whoever sends them hears it when the device can't keep them
+    // a device that can't keep the days matters only when they are sent, and is told then
     onSaved: () => undefined,
   }).catch(orElse(null));
 
@@ -189,7 +189,7 @@ export async function rentalCalendar(
       const send = (values: StayForm) => app.api("rental-bookings", { ...values, listing: id, price }, owner);
       const days = [field("start"), field("end")];
       const { start, end } = valuesOf();
-      // what is on its way doesn't change
+      // the days that are being sent can't be changed
       for (const day of days) day.readOnly = true;
       try {
         await draft?.takeOver();
@@ -202,9 +202,9 @@ export async function rentalCalendar(
       } finally {
         for (const day of days) day.readOnly = false;
       }
-      choose({ requestId: uuid(), start: "", end: "" }, false);
+      chooseDays({ requestId: uuid(), start: "", end: "" }, false);
       onBooked();
-      // it is sent, also when the calendar doesn't come
+      // the request has arrived, even if the calendar can't be read now
       await refresh().catch(unheard);
       const stay = availability.bookings.find((one) => one.start === start && one.end === end);
       if (stay && panel.isCurrent()) list.reveal(stay);

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
 import type { NightRange } from "./rental-booking";
 
-/** A month as its days stand on the wall, and which of its nights are taken. Months are YYYY-MM, and the same everywhere. */
+/** The grid of a month with its taken nights. Months are YYYY-MM, in the same time zone for everybody. */
 
 const timeOf = (month: string): Date => new Date(`${month}-01T00:00:00Z`);
 

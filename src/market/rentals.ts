@@ -8,7 +8,7 @@ import { createBookings, type OwnBookings } from "./bookings-page";
 import { type RentalCalendar, type RentalObject, rentalCalendar } from "./rental-calendar";
 import { readListing, shownListings } from "./shown-listings";
 
-/** Rental objects: their calendars, and the bookings of both sides. */
+/** Opens the calendars of rental objects, and the bookings of both sides. */
 export function openSection(app: App) {
   const { api, notice } = app;
   let known: OwnBookings | null = null;
@@ -36,8 +36,8 @@ export function openSection(app: App) {
     return listing;
   }
 
-  /** Brings everything up to date that shows bookings. What is done is done, also when that fails. */
-  async function followUp(owner: string): Promise<void> {
+  /** Reads the bookings again wherever they are shown. A failure here is no failure of the action before. */
+  async function refreshBookings(owner: string): Promise<void> {
     await Promise.allSettled([bookingsOf(owner).refresh(), calendar?.isCurrent() && calendar.refresh()]);
   }
 
@@ -80,7 +80,7 @@ export function openSection(app: App) {
           notice(failureText(error));
         }
         // after a refusal, too: the other side may have been faster
-        await followUp(owner);
+        await refreshBookings(owner);
       },
     },
   };

@@ -7,11 +7,14 @@ import { showListings } from "./shown-listings";
 
 export interface SideListingsOptions extends Omit<ServerListOptions<Listings>, "read" | "own"> {
   life: Lifetime;
-  /** Seen when the screen was there last: they stand until newer ones come, and nothing below them jumps. */
+  /** The listings of the last visit. They stand until newer ones come, so that nothing below them jumps. */
   last?: Listings;
 }
 
-/** Listings on a screen that is about something else, for what is opened from them. Answers what brings them up to date. */
+/**
+ * Shows listings on a screen that is about something else, and offers them to what is opened from it. Answers with a
+ * function that reads them again.
+ */
 export function showSideListings({ show, life, last, ...options }: SideListingsOptions): () => Promise<void> {
   let shown: Listings = [];
   const { refresh, change } = createServerList<Listings>({
