@@ -1,5 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { voiceMessage } from "../../src/model/attachment-names";
+import { longestMessage } from "../../src/model/longest-texts";
 import { haveVisit, visitTitle } from "../beauty/beauty-booking";
 import { choiceOf, readBody, textOf } from "../body";
 import { isAnswered, isOffered } from "../market/listings";
@@ -163,7 +165,7 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
     throw new Refusal(403, "Сообщение с таким номером уже есть.");
   }
   const file = one<{ name: string }>("select name from files where id = ?", media);
-  const isVoice = file?.name.startsWith("Голосовое сообщение");
+  const isVoice = file?.name.startsWith(voiceMessage);
   if (isVoice && chat.peer && !acceptedFrom(service, chat.peer, account).voice) {
     // the chat itself is open: only this message can't pass
     throw new Refusal(415, "Собеседник не принимает голосовые сообщения.");
@@ -285,7 +287,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         const isKept = run(
           `update members set draft = @draft, draft_revision = @revision
            where chat = @chat and account = @account and (@revision = '' or sent_revision <> @revision)`,
-          { draft: textOf(value, 4000), revision: textOf(revision, 200), chat: chat.id, account },
+          { draft: textOf(value, longestMessage), revision: textOf(revision, 200), chat: chat.id, account },
         );
         // the writing that was still under way when its message went out
         if (!isKept && value) throw new Refusal(409, "Это сообщение уже отправлено.");

@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { cutText } from "../../src/kit/cut-text";
+import { previewName } from "../../src/model/attachment-names";
 import { isApart } from "../privacy";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -70,18 +71,11 @@ const inboxQuery = `
     and not ${isApart("peers.id", "@account")}
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;
 
-export function mediaLabel(mime: string, name: string): string {
-  if (mime.startsWith("image/")) return "Фото";
-  if (mime.startsWith("video/")) return "Видео";
-  return mime.startsWith("audio/") ? name.replace(/\.\w+$/, "") : name;
-}
-
 /** The last message in one line, in groups with who wrote it. */
 function previewOf(row: Row, account: string): string {
   if (row.body === null) return "";
   if (row.deleted) return "Сообщение удалено";
-  const text =
-    cutText(row.body.replace(/\s+/g, " "), 200) || mediaLabel(row.media_mime ?? "", row.media_name ?? "Файл");
+  const text = cutText(row.body.replace(/\s+/g, " "), 200) || previewName(row);
   if (row.scope === "chat" || row.format === "Канал") return text;
   return `${row.sender === account ? "Вы" : row.sender_name?.split(" ")[0]}: ${text}`;
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, listOf, neededText, readBody, textOf } from "../body";
 import { hasCard } from "../groups/chat-cards";
 import { importantNotebook, keepCopy } from "../notes/notes";
@@ -89,7 +90,9 @@ export function routes(app: Hono<Env>, service: Service): void {
       case "edit": {
         if (!isOwn) throw new Refusal(403, "Изменить можно только своё сообщение.");
         if (hasCard(service, message.id)) throw new Refusal(403, "Опрос или мероприятие изменить нельзя.");
-        const body = message.media ? textOf(form.body, 4000).trim() : neededText(form.body, 4000, "Текст");
+        const body = message.media
+          ? textOf(form.body, longestMessage).trim()
+          : neededText(form.body, longestMessage, "Текст");
         if (body !== message.body) run("update messages set body = ?, edited = 1 where id = ?", body, message.id);
         break;
       }

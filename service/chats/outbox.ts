@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import type { Hono } from "hono";
+import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, readBody, textOf } from "../body";
 import { addFile } from "../media/files";
 import { needSpace } from "../media/storage";
@@ -33,7 +34,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const refused = () => new Refusal(403, "Сообщение не может быть отправлено.");
     const id = idOf(form.id, refused);
-    const body = textOf(form.body, 4000, refused).trim();
+    const body = textOf(form.body, longestMessage, refused).trim();
     const media = textOf(form.media, 100, refused) || null;
     const replyTo = textOf(form.replyTo, 100, refused) || null;
     const revision = textOf(form.draftRevision, 200, refused);

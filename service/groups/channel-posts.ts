@@ -1,8 +1,10 @@
 import type { Hono } from "hono";
 import { cutText } from "../../src/kit/cut-text";
+import { previewName } from "../../src/model/attachment-names";
+import { longestMessage } from "../../src/model/longest-texts";
 import { idOf, neededText, readBody, textOf } from "../body";
 import { type Chat, openChat } from "../chats/chats";
-import { isVisible, mediaLabel } from "../chats/inbox";
+import { isVisible } from "../chats/inbox";
 import { once } from "../once";
 import { isBlocked } from "../privacy";
 import { Refusal } from "../refusal";
@@ -141,8 +143,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     return { chat, post, buttons: buttonsOf(row) };
   }
 
-  const previewOf = ({ body, media_name, media_mime }: Post, most: number): string => {
-    const text = body || mediaLabel(media_mime ?? "", media_name ?? "Файл");
+  const previewOf = (post: Post, most: number): string => {
+    const text = post.body || previewName(post);
     return text.length > most ? `${cutText(text, most).trimEnd()}…` : text;
   };
 
@@ -244,7 +246,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const body = { lane, ...form };
       const reply = once(service, { account, call: "channel-comment", key: idOf(id), body }, () => {
         const post = openLane(account, form.group, form.post, lane);
-        const text = neededText(form.body, 4000, "Текст");
+        const text = neededText(form.body, longestMessage, "Текст");
         addComment(service, post.id, lane, account, text);
         return { ok: true };
       });

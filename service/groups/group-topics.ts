@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
 import { type Chat, openChat } from "../chats/chats";
 import { once } from "../once";
@@ -217,7 +218,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         const group = openChat(service, account, "group", form.group);
         const topics = topicsOf(group, account);
         const topic = readableTopic(topics, form.topic);
-        const body = neededText(form.body, 4000, "Сообщение");
+        const body = neededText(form.body, longestMessage, "Сообщение");
         const isQuestion = call === "comment";
         if (!mayWrite(group, topic, account, isQuestion)) throw new Refusal(400, "Тема только для чтения");
         const source = isQuestion ? textOf(form.sourceMessage, 100) : null;

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { longestMessage } from "../../src/model/longest-texts";
 import { choiceOf, idOf, neededText, pointOf, readBody, textOf } from "../body";
 import { openChat } from "../chats/chats";
 import { fold } from "../matches";
@@ -261,7 +262,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const group = openChat(service, account, "group", form.group);
       if (group.format === "Канал" && group.owner !== account)
         throw new Refusal(403, "В канале публикует только его владелец.");
-      const body = neededText(form.body, 4000, "Текст");
+      const body = neededText(form.body, longestMessage, "Текст");
       const title = form.title === undefined ? "" : neededText(form.title, 120, "Название темы");
       const parent = textOf(form.parent, 100);
       const isTopic =

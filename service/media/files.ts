@@ -3,6 +3,7 @@ import { createReadStream, mkdirSync, rmSync, statSync, writeFileSync } from "no
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import type { Context, Hono } from "hono";
+import { unnamedAttachment } from "../../src/model/attachment-names";
 import { openChat } from "../chats/chats";
 import { isVisible } from "../chats/inbox";
 import { isListingShown } from "../market/listings";
@@ -84,7 +85,7 @@ export function addFile(
     "insert into files (id, owner, name, mime, bytes, sha256, purpose, created) values (?, ?, ?, ?, ?, ?, ?, ?)",
     id,
     owner,
-    name || "Вложение",
+    name || unnamedAttachment,
     typeOf(mime, bytes),
     bytes.length,
     createHash("sha256").update(bytes).digest("hex"),

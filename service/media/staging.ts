@@ -11,6 +11,7 @@ import {
   writeSync,
 } from "node:fs";
 import type { Context, Hono } from "hono";
+import { unnamedAttachment } from "../../src/model/attachment-names";
 import { idOf, numberOf, readBody, textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Service } from "../service";
@@ -190,7 +191,7 @@ export function routes(app: Hono<Env>, service: Service): void {
           "insert into files (id, owner, name, mime, bytes, sha256, created) values (?, ?, ?, ?, ?, ?, ?)",
           id,
           context.var.account,
-          name || "Вложение",
+          name || unnamedAttachment,
           typeOf(mime, head),
           size,
           sha256,

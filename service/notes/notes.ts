@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { longestNote } from "../../src/model/longest-texts";
 import { choiceOf, idOf, lastTime, neededText, readBody, textOf, wholeOf } from "../body";
 import { once } from "../once";
 import { Refusal } from "../refusal";
@@ -91,7 +92,11 @@ export function routes(app: Hono<Env>, service: Service): void {
   function readContent(account: string, form: Record<string, unknown>, note?: Note): Content {
     const media = form.media === undefined ? (note?.media ?? null) : textOf(form.media, 100) || null;
     if (media && !isWithin(account, media)) throw new Refusal(404, "Вложение недоступно.");
-    const body = textOf(form.body, 4000, () => new Refusal(400, "Заметка: не больше 4000 знаков.")).trim();
+    const body = textOf(
+      form.body,
+      longestNote,
+      () => new Refusal(400, `Заметка: не больше ${longestNote} знаков.`),
+    ).trim();
     if (!body && !media) throw new Refusal(400, "Напишите текст заметки.");
     const due = form.due_at ?? null;
     const due_at = due === null ? null : wholeOf(due, 1, lastTime, "Неверная дата.");

@@ -1,8 +1,9 @@
 import { setImmediate } from "node:timers/promises";
 import type { Hono } from "hono";
 import { cutText } from "../../src/kit/cut-text";
+import { previewName } from "../../src/model/attachment-names";
 import { choiceOf, readBody, textOf } from "../body";
-import { isVisible, mediaLabel } from "../chats/inbox";
+import { isVisible } from "../chats/inbox";
 import { isBlocked } from "../privacy";
 import type { Service } from "../service";
 import { type Env, needCurrent } from "../session";
@@ -90,7 +91,7 @@ function payloadOf(message: News, account: string) {
     expires: message.ends,
   };
   if (message.scope === "group") return common;
-  const text = message.body || mediaLabel(message.media_mime ?? "", message.media_name ?? "Файл");
+  const text = message.body || previewName(message);
   return { ...common, notification_section: message.section, body: cutText(text, 160) };
 }
 

@@ -1,4 +1,5 @@
 import type { Context, Hono } from "hono";
+import { longestFeedback } from "../../src/model/longest-texts";
 import { moscowAheadMs, moscowDay } from "../../src/statistics/moscow-day";
 import { appSections, pageSections } from "../../src/statistics/section-names";
 import { choiceOf, neededText, numberOf, readBody } from "../body";
@@ -146,7 +147,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const message = {
       account: context.var.account,
       kind: choiceOf(form.kind, ["suggestion", "bug", "complaint"]),
-      body: neededText(form.text, 4000, "Сообщение"),
+      body: neededText(form.text, longestFeedback, "Сообщение"),
       now: now(),
     };
     if (message.body.length < 5) throw new Refusal(400, "Сообщение: не меньше 5 знаков.");

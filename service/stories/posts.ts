@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Hono } from "hono";
+import { longestPost } from "../../src/model/longest-texts";
 import { choiceOf, idOf, neededText, numberOf, pointOf, readBody, textOf } from "../body";
 import { fold } from "../matches";
 import { once } from "../once";
@@ -152,7 +153,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   function addPost(account: string, id: string, form: Record<string, unknown>): { expires: number | null } {
     const kind = choiceOf(form.kind, ["post", "reel", "story"]);
-    const body = textOf(form.body, 4000).trim();
+    const body = textOf(form.body, longestPost).trim();
     const media = textOf(form.media, 100) || null;
     const file = media
       ? one<{ mime: string }>("select mime from files where id = ? and owner = ?", media, account)

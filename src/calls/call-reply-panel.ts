@@ -1,6 +1,7 @@
 import { unheard } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { longestMessage } from "../model/longest-texts";
 import type { CallReplyReceipt } from "./call-reply-sender";
 
 export interface CallReplyPanelOptions {
@@ -27,7 +28,7 @@ export function mountCallReplyPanel(options: CallReplyPanelOptions): { panel: HT
   const { root, opener, save, reject, isCurrent, setBusy, onQueued } = options;
   const panel = elementOf(html`<section class="call-reply" aria-label="Ответ на входящий звонок" hidden>
     ${readyAnswers.map((text) => html`<button type="button" data-ready-answer>${text}</button>`)}
-    <textarea rows="2" maxlength="4000" autocomplete="off" aria-label="Сообщение в ответ на звонок"></textarea>
+    <textarea rows="2" maxlength="${longestMessage}" autocomplete="off" aria-label="Сообщение в ответ на звонок"></textarea>
     <p role="status"></p>
     <button class="primary" type="button">Отправить сообщение и отклонить звонок</button>
     <button class="secondary" type="button">Вернуться к звонку</button>

@@ -2,6 +2,7 @@ import type { Api } from "../app/app";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { longestMessage } from "../model/longest-texts";
 import type { MessageQueue } from "../outbox/message-queue";
 import { type IdentityDevice, isCurrentIdentity } from "../store/device-record";
 import type { CallRecord } from "./call-records";
@@ -24,8 +25,6 @@ export interface CallReplyReceipt {
   /** The conversation that the message goes to. */
   target: string;
 }
-
-const longestText = 4000;
 
 const isAccount = (value: unknown): value is string =>
   typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
@@ -53,7 +52,8 @@ export function createCallReplySender({ owner, call, api, queue, store, isCurren
   }
 
   async function keep(text: string): Promise<CallReplyReceipt> {
-    if (text.trim() === "" || text.length > longestText) throw new Error("Введите ответ до 4000 символов");
+    if (text.trim() === "" || text.length > longestMessage)
+      throw new Error(`Введите ответ до ${longestMessage} символов`);
     const { epoch } = await store.offlineIdentity();
     const needCurrent = async () => {
       if (!isCurrent() || !(await isCurrentIdentity(store, { owner, epoch })))

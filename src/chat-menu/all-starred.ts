@@ -5,15 +5,11 @@ import { shortDateTime } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { isAbort, messageOf } from "../kit/records";
+import { starredName } from "../model/attachment-names";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { collectStarredHistory, type StarredMessage } from "./starred-history";
 
-function kindOf({ media, media_mime: mime = "" }: StarredMessage): string {
-  if (!media) return "";
-  if (/^image\//i.test(mime)) return "Фото";
-  if (/^video\//i.test(mime)) return "Видео";
-  return /^audio\//i.test(mime) ? "Аудио" : "Документ или вложение";
-}
+const kindOf = (item: StarredMessage): string => (item.media ? starredName(item) : "");
 
 /** From whom to whom. */
 function heading({ sender, name, chatName, chatScope }: StarredMessage, owner: string): string {

@@ -3,6 +3,7 @@ import { date } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { fileViewerPage } from "../media/message-download-route";
 import { mediaUrl } from "../media/message-media";
+import { archivedName } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage } from "../model/chat-records";
 import { archiveFileType } from "./archive-presentation";
@@ -55,15 +56,13 @@ export function isArchiveMatch(entry: ArchiveEntry, text: string): boolean {
   return small(words).includes(small(text.trim()));
 }
 
-const namesOfKinds: Record<string, string> = { ФОТО: "Фото", ВИДЕО: "Видео", АУДИО: "Голосовое сообщение" };
-
 function fileLink(message: ChatMessage, address: ChatAddress): Markup {
   const url = mediaUrl(message, address);
   const type = archiveFileType(message);
   const hasPicture = isPicture(message);
   return html`<a href="${fileViewerPage(url)}" target="_blank" rel="noopener noreferrer">${
     hasPicture && html`<img src="${url}" loading="lazy" alt="">`
-  }<span${hasPicture && html` class="caption"`} dir="auto">${type} · ${message.media_name || (namesOfKinds[type] ?? "Документ")}</span></a>`;
+  }<span${hasPicture && html` class="caption"`} dir="auto">${type} · ${message.media_name || archivedName(message)}</span></a>`;
 }
 
 /** A photo that doesn't come, or of a kind that this browser can't show, is named like a video. */

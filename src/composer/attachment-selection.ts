@@ -3,6 +3,7 @@ import type { OpenThread } from "../chats/open-thread";
 import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
 import { isOutOfRoom, messageOf, statusOf } from "../kit/records";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { AttachmentArchive } from "../store/attachment-archive";
 import { type ClaimedDevice, claimDeviceOfPage } from "../store/device-claim";
 import { type FileRecord, fileChanged, isUnreadable } from "../store/kept-file";
@@ -138,7 +139,7 @@ export function createAttachmentSelection(options: AttachmentSelectionOptions) {
       set(thread, attachmentOf(file, url, { draftRevision, ...more }));
     } else if (pendingSend?.status === "pending" && pendingSend.media && pendingSend.revision === draft.revision) {
       const { media, file } = pendingSend;
-      const unnamed = { name: "Вложение", type: "application/octet-stream", size: 0 };
+      const unnamed = { name: unnamedAttachment, type: "application/octet-stream", size: 0 };
       set(thread, attachmentOf(file ?? unnamed, `/api/files/${encodeURIComponent(media)}`, { uploaded: media }));
     }
   }

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import type { OpenThread } from "../chats/open-thread";
 import { elementOf, html } from "../kit/html";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
 import type { ThreadDrafts } from "./thread-drafts";
 
@@ -23,7 +24,10 @@ export function createMessageReplies({ app, drafts, onBegin }: MessageRepliesOpt
   function describe(message: ChatMessage | undefined): { title: string; text: string } {
     const isVisible = message && !message.deleted && !(message.expires && message.expires <= Date.now());
     if (!isVisible) return { title: "Сообщение", text: "Исходное сообщение не загружено или недоступно" };
-    return { title: message.name || "Сообщение", text: message.body || (message.media ? "Вложение" : "Сообщение") };
+    return {
+      title: message.name || "Сообщение",
+      text: message.body || (message.media ? unnamedAttachment : "Сообщение"),
+    };
   }
 
   function draw(thread: OpenThread): void {

@@ -1,6 +1,7 @@
 import { uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { longestMessage } from "../model/longest-texts";
 import { createTextDraftStore, DraftConflictError, type DraftDevice } from "../store/draft-store";
 import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
@@ -26,7 +27,6 @@ interface ChannelCommentAttempt {
 }
 
 const lanes: readonly PostLane[] = ["comments", "discussion", "questions"];
-const maxLength = 4000;
 
 const isName = (value: unknown): value is string =>
   typeof value === "string" && /^[^\u0000-\u001f\u007f]{1,100}$/.test(value);
@@ -48,7 +48,7 @@ export function createChannelCommentDrafts(
       const names = lane === "comments" ? [group, post] : [group, post, lane];
       const target = `channel-comment:${await textDigest(JSON.stringify(names))}`;
       const path = `attempt/${target}`;
-      const drafts = createTextDraftStore(store, { maxLength });
+      const drafts = createTextDraftStore(store, { maxLength: longestMessage });
 
       const read = () => drafts.read(owner, "group", target);
       const save = (body: string, revision: string) => drafts.save(owner, "group", target, body, revision, epoch);
@@ -75,7 +75,8 @@ export function createChannelCommentDrafts(
 
         /** Returns the id under which this text is sent. */
         async prepare(body: string, revision: string) {
-          if (!body.trim() || body.length > maxLength || !revision) throw new Error("Сначала сохраните комментарий");
+          if (!body.trim() || body.length > longestMessage || !revision)
+            throw new Error("Сначала сохраните комментарий");
           const attempt = await changeAttempt((old) =>
             old?.body === body && old.revision === revision ? undefined : { id: uuid(), body, revision },
           );

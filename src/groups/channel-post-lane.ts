@@ -4,6 +4,7 @@ import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import { messageTextHtml } from "../kit/message-text";
 import { isRecord, messageOf, textOf } from "../kit/records";
+import { longestMessage } from "../model/longest-texts";
 import { DraftConflictError } from "../store/draft-store";
 import type { ChannelCommentDraft, ChannelCommentDrafts, PostLane } from "./channel-comment-draft";
 import type { PostView } from "./channel-post-view";
@@ -69,7 +70,7 @@ export async function openLane(
       }
       <div class="panel" data-entries></div>
       <button class="text-button" type="button" hidden>Предыдущие комментарии</button>
-      <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
+      <form class="message-form" data-draft><p class="form-error" role="alert"></p><textarea name="body" rows="1" maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   );
   const part = <Kind extends HTMLElement>(selector: string) => view.root.querySelector(selector) as Kind;

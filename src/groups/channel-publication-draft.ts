@@ -2,9 +2,10 @@ import { type FormDraft, openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord, textOf } from "../kit/records";
 import type { ChannelPostActions } from "../model/chat-records";
+import { longestMessage } from "../model/longest-texts";
 import { type FileRecord, readFileRecord } from "../store/kept-file";
 import type { OfflineStore } from "../store/offline-store";
-import { mostCharacters, normalizePublicationActions } from "./publication-entries";
+import { normalizePublicationActions } from "./publication-entries";
 import { publicationTarget } from "./publication-files";
 
 export interface ChannelPublicationDraft {
@@ -29,7 +30,7 @@ function readDraft(value: unknown): ChannelPublicationDraft {
     isRecord(value) &&
     isId(value.id) &&
     typeof value.body === "string" &&
-    value.body.length <= mostCharacters &&
+    value.body.length <= longestMessage &&
     typeof value.pending === "boolean";
   if (!isWhole) throw new Error("Черновик публикации повреждён");
   const { id, body, pending, attachment } = value as unknown as ChannelPublicationDraft;

@@ -1,7 +1,7 @@
 import { html, type Markup } from "../kit/html";
+import { longestMessage } from "../model/longest-texts";
 import { buttonFields, readButtonFields } from "./channel-button-fields";
 import type { ChannelPublicationDraft } from "./channel-publication-draft";
-import { mostCharacters } from "./publication-entries";
 
 /** The fields of «Новая публикация». */
 
@@ -27,7 +27,7 @@ export function publicationForm(draft: ChannelPublicationDraft, polls: readonly 
   const choices = isKnown ? polls : [...polls, { id: actions.pollId ?? "", question: "Ранее выбранный опрос" }];
   return html`<form data-draft>
     <h3 class="unseen">Новая публикация</h3>
-    <label>Текст публикации<textarea name="body" maxlength="${mostCharacters}" rows="5" autocomplete="off" dir="auto">
+    <label>Текст публикации<textarea name="body" maxlength="${longestMessage}" rows="5" autocomplete="off" dir="auto">
 ${body}</textarea></label>
     <label class="file-field" data-icon="clip">Фото, видео или файл<input type="file"></label><p class="hint" role="status" data-file>${savedFile(draft)}</p>
     <fieldset><legend>Кнопки под публикацией</legend>${buttonFields({ actions, labels, polls: choices })}</fieldset>

@@ -4,7 +4,9 @@ import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { bytesDigest, textDigest } from "../kit/text-digest";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChannelPostActions } from "../model/chat-records";
+import { longestMessage } from "../model/longest-texts";
 import { changeEach, type DeviceStore } from "../outbox/stored-list";
 import { type HeldIdentity, holdIdentity } from "../store/device-record";
 import { dropFile, fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
@@ -13,7 +15,6 @@ import {
   type ChannelPublicationEntry,
   isUnfinished,
   keyOf,
-  mostCharacters,
   normalizePublicationActions,
   openPublications,
   type PublicationMessage,
@@ -79,7 +80,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
     const { epoch, guard } = await hold(owner);
     const { group, file = null } = request;
     const { id, body, media = null } = request.message;
-    const isText = typeof body === "string" && body.length <= mostCharacters;
+    const isText = typeof body === "string" && body.length <= longestMessage;
     if (!isId(group) || !isId(id) || (media !== null && !isId(media)) || !isText || !(body.trim() || media || file))
       throw new Error("Проверьте публикацию");
     if (file && (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES))
@@ -96,7 +97,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
       actions,
       fileHash,
       filePath: fileHash && `${publicationFolder}media/${id}/${fileHash}`,
-      fileName: file ? fileRecord(file).name : "Вложение",
+      fileName: file ? fileRecord(file).name : unnamedAttachment,
       stage: file && !media ? "upload" : "post",
       fingerprint: await textDigest(JSON.stringify([group, message, actions, fileHash])),
     };

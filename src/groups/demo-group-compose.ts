@@ -2,6 +2,7 @@ import { type FormDraftOptions, openFormDraft } from "../forms/form-draft";
 import { isId, uuid } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { longestMessage } from "../model/longest-texts";
 
 /**
  * Drafts of messages outside a group's conversation: in a topic, about a material, or in a demo group. While a message
@@ -22,13 +23,11 @@ export interface ComposeOptions extends Pick<FormDraftOptions<ComposedMessage>, 
   sourceMessage?: string | null;
 }
 
-const mostCharacters = 4000;
-
 export const versionsHint = "Сохранённые версии сообщения. Выбор сохраняет обе копии.";
 
 function readMessage(value: unknown): ComposedMessage {
   const { id, body, pending } = isRecord(value) ? value : {};
-  const isSound = isId(id) && typeof body === "string" && body.length <= mostCharacters && typeof pending === "boolean";
+  const isSound = isId(id) && typeof body === "string" && body.length <= longestMessage && typeof pending === "boolean";
   if (!isSound) throw new Error("Черновик группы повреждён");
   return { id, body, pending };
 }
@@ -62,7 +61,7 @@ export async function openDemoGroupCompose(options: ComposeOptions) {
   const { hasVersions, versions, restore, flush } = draft;
 
   function changed(body: string): ComposedMessage {
-    if (body.length > mostCharacters) throw new Error("Слишком длинное сообщение");
+    if (body.length > longestMessage) throw new Error("Слишком длинное сообщение");
     return { ...current(), body };
   }
 

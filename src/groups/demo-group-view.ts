@@ -5,6 +5,7 @@ import { unheard } from "../kit/faults";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
+import { longestMessage } from "../model/longest-texts";
 import {
   type ComposedMessage,
   type ComposeOptions,
@@ -50,7 +51,7 @@ const requestList = (requests: string[]): Markup =>
 
 const composer = ({
   value,
-}: GroupCompose): Markup => html`<form data-draft><label>Сообщение<textarea name="body" required maxlength="4000" rows="3" autocomplete="off"${value.pending && html` readonly`}>${value.body}</textarea></label>
+}: GroupCompose): Markup => html`<form data-draft><label>Сообщение<textarea name="body" required maxlength="${longestMessage}" rows="3" autocomplete="off"${value.pending && html` readonly`}>${value.body}</textarea></label>
   <button class="primary" type="submit">${value.pending ? "Проверить отправку" : "Отправить"}</button></form>`;
 
 function membershipPart({ membership, access }: DemoGroup): Markup {

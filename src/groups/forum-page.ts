@@ -9,6 +9,7 @@ import { fill, html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
 import type { Lifetime } from "../kit/lifetime";
 import { isRecord, statusOf, textOf } from "../kit/records";
+import { longestMessage } from "../model/longest-texts";
 import type { GroupRecord } from "./group-record";
 import { createTopicAccessTransport } from "./topic-access-transport";
 
@@ -71,7 +72,7 @@ function page(group: GroupRecord, owner: string): Markup {
         <button class="choice" type="button" data-icon="note" data-group-topics="${id}">Темы и материалы</button></div>
       <p class="hint">Материалы и отдельное обсуждение. Прежние записи форума остаются ниже.</p>
       <form id="discussionForm" class="card"><label>Название темы<input name="title" required maxlength="120" autocomplete="off" placeholder=" "></label>
-        <label>Текст темы<textarea name="body" required maxlength="4000" rows="3" autocomplete="off" placeholder=" "></textarea></label>
+        <label>Текст темы<textarea name="body" required maxlength="${longestMessage}" rows="3" autocomplete="off" placeholder=" "></textarea></label>
         <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>
     </section>
     <section class="forum-topics"><div class="topic-list"></div><p class="empty" role="status" hidden></p></section></div>`;
@@ -172,7 +173,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
         title: "Ответить в теме",
         owner,
         isThere: () => !life.ended,
-        content: html`<form id="replyForm"><label>Ответ<textarea name="body" required maxlength="4000" rows="4" autocomplete="off"></textarea></label>
+        content: html`<form id="replyForm"><label>Ответ<textarea name="body" required maxlength="${longestMessage}" rows="4" autocomplete="off"></textarea></label>
           <p class="form-error" role="alert"></p><button type="submit">Отправить</button></form>`,
       });
       const sendReply = createSender(app, owner, group.id);

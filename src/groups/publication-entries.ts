@@ -8,8 +8,6 @@ import { publicationFolder } from "./publication-files";
 
 /** The stored channel publications of an account, each with the step that it has reached. */
 
-export const mostCharacters = 4000;
-
 export interface PublicationMessage {
   id: string;
   body: string;

@@ -2,6 +2,7 @@ import { versionList } from "../forms/version-list";
 import { bindWritingLine } from "../forms/writing-line";
 import { elementOf, html } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
+import { longestMessage } from "../model/longest-texts";
 import { type ComposedMessage, type GroupCompose, openDemoGroupCompose, versionsHint } from "./demo-group-compose";
 import type { TopicMessage, TopicPlace, TopicsPage } from "./topic-records";
 
@@ -40,7 +41,7 @@ export async function topicComposer(
 
   const label = sourceMessage ? "Вопрос к выбранному материалу" : "Сообщение";
   const form = elementOf(
-    html`<form data-draft><textarea name="body" rows="1" required maxlength="4000" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
+    html`<form data-draft><textarea name="body" rows="1" required maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="${label}" aria-label="${label}">
 ${draft.value.body}</textarea><button type="submit"></button></form>`,
   ) as HTMLFormElement;
   const field = form.querySelector("textarea") as HTMLTextAreaElement;

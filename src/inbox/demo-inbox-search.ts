@@ -4,6 +4,7 @@ import { orElse } from "../kit/faults";
 import { historiesAtOnce, historyPages } from "../kit/history-pages";
 import { statusOf } from "../kit/records";
 import { sideBySide } from "../kit/side-by-side";
+import { unnamedAttachment } from "../model/attachment-names";
 import { type ChatMessage, type InboxRow, isThreadPage, type ThreadPage } from "../model/chat-records";
 import { inboxDateSearch, mayNameDate } from "./inbox-activity";
 
@@ -87,7 +88,7 @@ export async function searchInboxHistory({
     for (const { id, body, created, expires, hasFile } of messages) {
       if (expires !== null && expires <= now) continue;
       if (!body.toLowerCase().includes(wanted) && !(isDate && inboxDateSearch(created).includes(wanted))) continue;
-      const shown = body || (hasFile ? "Вложение" : "");
+      const shown = body || (hasFile ? unnamedAttachment : "");
       result.hits.push({ chatId: chat.id, chatName: chat.name, messageId: id, body: shown, created });
     }
   }

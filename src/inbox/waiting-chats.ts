@@ -4,6 +4,7 @@ import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { QueuedMessage } from "../outbox/queued-message";
 
 export interface WaitingChatsOptions {
@@ -17,7 +18,7 @@ function waitingChatRow({ scope, target, chatName, status, body }: QueuedMessage
   const name = chatName || "Переписка";
   const kind = `avatar${scope === "group" ? " group-avatar" : ""}`;
   const isPending = status === "pending";
-  return html`<button class="chat-row" type="button" data-waiting-chat="${target}"><span class="${kind}">${initials(name)}</span><strong dir="auto">${name}</strong><small dir="auto"><em>${isPending ? "Не отправлено:" : "Отмена ожидает связи:"}</em> ${body || "Вложение"}</small>${
+  return html`<button class="chat-row" type="button" data-waiting-chat="${target}"><span class="${kind}">${initials(name)}</span><strong dir="auto">${name}</strong><small dir="auto"><em>${isPending ? "Не отправлено:" : "Отмена ожидает связи:"}</em> ${body || unnamedAttachment}</small>${
     isPending && html`<span class="row-action">Отменить отправку</span>`
   }</button>`;
 }

@@ -17,7 +17,8 @@ import {
 export function suggestionEmail(kind: string, text: string, address: string = __OPERATOR__.supportMail): string {
   if (!suggestionKinds.some((one) => one === kind)) throw new Error("Выберите тему");
   const body = text.trim();
-  if (body.length < 5 || body.length > longestSuggestion) throw new Error("Опишите пожелание: от 5 до 4000 символов");
+  if (body.length < 5 || body.length > longestSuggestion)
+    throw new Error(`Опишите пожелание: от 5 до ${longestSuggestion} символов`);
   return `mailto:${address}?subject=${encodeURIComponent(`QUILBA — ${kind}`)}&body=${encodeURIComponent(body)}`;
 }
 

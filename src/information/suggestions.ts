@@ -4,7 +4,7 @@ import { fill, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head } from "../kit/screen-parts";
 import * as offlineStore from "../store/offline-store";
-import { suggestionKinds } from "./suggestion-drafts";
+import { longestSuggestion, suggestionKinds } from "./suggestion-drafts";
 import { mountSuggestionForm } from "./suggestion-form";
 
 /** What somebody misses or finds wrong, as a letter to the support. */
@@ -23,7 +23,7 @@ export const openSection = (app: App) => ({
             <p>Расскажите, какой функции не хватает или что нужно сделать удобнее. Пожелания принимает поддержка QUILBA.</p>
             <form data-draft novalidate>
               <label>Тема<select name="kind">${suggestionKinds.map((kind) => html`<option>${kind}</option>`)}</select></label>
-              <label>Ваше пожелание<textarea name="text" rows="6" autocomplete="off" required minlength="5" maxlength="4000" placeholder="Опишите идею или проблему"></textarea></label>
+              <label>Ваше пожелание<textarea name="text" rows="6" autocomplete="off" required minlength="5" maxlength="${longestSuggestion}" placeholder="Опишите идею или проблему"></textarea></label>
               <p class="hint">Не указывайте пароли, коды входа и данные банковской карты. Текст сохраняется на этом устройстве. Кнопка откроет письмо: отправку нужно подтвердить в почтовой программе.</p>
               <button class="primary" type="submit">Открыть письмо в поддержку</button>
               <p role="status"></p>

@@ -1,5 +1,6 @@
 import { cutText } from "../kit/cut-text";
 import { isRecord } from "../kit/records";
+import { unnamedAttachment } from "../model/attachment-names";
 import { ChunkedUploadSource } from "../outbox/upload-source";
 import { isLongId } from "./file-slots";
 import type { LargeFileDevice, LargeFileRecords } from "./large-file-records";
@@ -28,7 +29,7 @@ const mostParts = 8192;
 
 /** As the server and other devices can take them. */
 export const storedName = (name: string): string =>
-  cutText(name.replace(/[/\\\u0000-\u001f\u007f]/g, "_"), 180) || "Вложение";
+  cutText(name.replace(/[/\\\u0000-\u001f\u007f]/g, "_"), 180) || unnamedAttachment;
 
 export const storedType = ({ type }: { type: string }): string => type || "application/octet-stream";
 

@@ -1,8 +1,7 @@
 import type { ChatAddress } from "../model/chat-address";
+import { longestMessage } from "../model/longest-texts";
 
 /** The message field of the open conversation, for the dialog that attaches something to it. */
-
-const mostTextLength = 4000;
 
 /** Null when no conversation is open. */
 export function findAttachmentTarget(page = document) {
@@ -35,7 +34,7 @@ export function findAttachmentTarget(page = document) {
 
     /** Answers false when the message would become too long. */
     addText(added: string): boolean {
-      if (text.value.length + added.length + 1 > mostTextLength) return false;
+      if (text.value.length + added.length + 1 > longestMessage) return false;
       text.value += text.value ? `\n${added}` : added;
       text.dispatchEvent(new Event("input", { bubbles: true }));
       return true;

@@ -2,6 +2,7 @@ import { withDeadline } from "../kit/deadline";
 import { orElse, reportFault } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { voiceMessage } from "../model/attachment-names";
 import { createCamera, isRefusal } from "./camera";
 import type { CaptureRecoveryHandle } from "./capture-recovery";
 import { keepScreenOn } from "./keep-screen-on";
@@ -30,9 +31,9 @@ export interface RecordedVoice {
 }
 
 const formats = [
-  { mimeType: "audio/webm;codecs=opus", name: "Голосовое сообщение.webm" },
-  { mimeType: "audio/mp4", name: "Голосовое сообщение.m4a" },
-  { mimeType: "audio/webm", name: "Голосовое сообщение.webm" },
+  { mimeType: "audio/webm;codecs=opus", name: `${voiceMessage}.webm` },
+  { mimeType: "audio/mp4", name: `${voiceMessage}.m4a` },
+  { mimeType: "audio/webm", name: `${voiceMessage}.webm` },
 ];
 
 /** Undefined when the browser can't record sound. */

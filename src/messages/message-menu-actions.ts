@@ -5,6 +5,7 @@ import { uuid } from "../kit/ids";
 import { onDemand } from "../kit/on-demand";
 import { messageOf } from "../kit/records";
 import { mediaUrl } from "../media/message-media";
+import { longestMessage } from "../model/longest-texts";
 import { externalMessageShare } from "./external-message-share";
 import { hidden, withFields, withText } from "./message-changes";
 import type { MessageMenuContext } from "./message-menu-dialog";
@@ -128,7 +129,7 @@ export function messageMenuActions(
       write(
         "edit",
         "Изменить сообщение",
-        html`<label>Текст<textarea name="body" rows="5" maxlength="4000" autocomplete="off" dir="auto"${!message.media && html` required`}>
+        html`<label>Текст<textarea name="body" rows="5" maxlength="${longestMessage}" autocomplete="off" dir="auto"${!message.media && html` required`}>
 ${message.body}</textarea></label>`,
       );
       const field = dialog.querySelector("textarea");

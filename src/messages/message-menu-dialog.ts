@@ -4,6 +4,7 @@ import type { FormRun } from "../forms/form-run";
 import { html } from "../kit/html";
 import { messageOf } from "../kit/records";
 import { failPlainly } from "../kit/request-json";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
 import type { ChatMessage, InboxRow } from "../model/chat-records";
 import { type MessageChange, withReaction } from "./message-changes";
@@ -73,7 +74,7 @@ export function openMessageMenu(options: MessageMenuOptions, message: ChatMessag
     },
   };
 
-  const text = message.deleted ? "Сообщение удалено" : message.body || "Вложение";
+  const text = message.deleted ? "Сообщение удалено" : message.body || unnamedAttachment;
   const hasCard = document.querySelector(`[data-message-id="${CSS.escape(message.id)}"] > [data-guest]`) !== null;
   const isCurrent = menu.show(
     "Сообщение",

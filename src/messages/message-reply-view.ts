@@ -1,4 +1,5 @@
 import { html, type Markup } from "../kit/html";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage, MessageReply } from "../model/chat-records";
 
 /** The quote above a message that answers another. A waiting message knows only the id of what it answers. */
@@ -14,6 +15,6 @@ export function replyQuoteHtml(message: Answering): Markup | null {
   if (message.deleted || (!message.replyTo && !message.reply_to)) return null;
   const quote = quoteOf(message);
   if (!quote?.available) return html`<small class="reply-quote-unavailable">Исходное сообщение недоступно</small>`;
-  const text = quote.body || (quote.media && "Вложение");
+  const text = quote.body || (quote.media && unnamedAttachment);
   return html`<button class="reply-quote" type="button" data-reply-jump="${quote.id}" aria-label="Перейти к исходному сообщению"><b dir="auto">${quote.name || "Ответ на сообщение"}</b><br><span dir="auto">${text}</span></button>`;
 }

@@ -2,6 +2,7 @@ import { cutText } from "../kit/cut-text";
 import { reportFault } from "../kit/faults";
 import { isCallInProgress } from "../kit/media-in-use";
 import { isRecord, textOf } from "../kit/records";
+import { longestNote } from "../model/longest-texts";
 
 /**
  * Speech becomes text in a field: through the phone's own dictation inside the app, through the browser's recognition
@@ -35,7 +36,6 @@ export interface DictationOptions {
   dictate?: () => Promise<unknown>;
 }
 
-const mostCharacters = 4000;
 const longestMs = 120_000;
 const recognised = "Текст распознан. Проверьте дату и время.";
 const nothingHeard = "Текст не распознан. Попробуйте ещё раз.";
@@ -84,7 +84,7 @@ export function bindDictation(
   function append(text: string): void {
     const { value, selectionStart: place } = field;
     const gap = value === "" || /\s$/.test(value) ? "" : " ";
-    field.value = cutText(`${value}${gap}${text}`.trim(), mostCharacters);
+    field.value = cutText(`${value}${gap}${text}`.trim(), longestNote);
     // whoever writes in the middle goes on there
     if (document.activeElement === field && place < value.length) field.setSelectionRange(place, place);
     onText(field.value);

@@ -1,3 +1,4 @@
+import { longestNote } from "../model/longest-texts";
 import * as offlineStore from "../store/offline-store";
 import { createTargetDrafts, type TargetDraft, type TargetDraftStore } from "../store/target-drafts";
 
@@ -24,8 +25,6 @@ export interface NoteDraftValue {
 
 export type NoteDraft = TargetDraft<NoteDraftValue>;
 
-const mostCharacters = 4000;
-
 function keyOf({ id, notebook }: NoteDraftTarget): string {
   if (!notebook) throw new Error("Не удалось определить заметку");
   return id ? `existing/${id}` : `new/${notebook}`;
@@ -41,7 +40,7 @@ function readValue({
   calendar,
   baseRevision,
 }: Record<string, unknown>): NoteDraftValue | null {
-  const isText = typeof body === "string" && body.length <= mostCharacters && typeof due === "string";
+  const isText = typeof body === "string" && body.length <= longestNote && typeof due === "string";
   if (!isText || typeof notebook !== "string" || !notebook || !isRevision(baseRevision)) return null;
   return {
     body,

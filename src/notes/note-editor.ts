@@ -6,6 +6,7 @@ import { createFormRun } from "../forms/form-run";
 import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
+import { longestNote } from "../model/longest-texts";
 import { bindNoteDraft } from "./note-draft-binding";
 import type { NoteQueueController } from "./note-queue-controller";
 import type { Note, Notebook } from "./note-records";
@@ -31,7 +32,7 @@ const noteForm = (note: Note | null, notebooks: readonly Notebook[], topic: stri
       notebooks.map(({ id, title }) => [id, title] as const),
       topic,
     )}
-    <label>Текст<textarea name="body" maxlength="4000" rows="5" autocomplete="off" dir="auto"${!note?.media && html` required`}>
+    <label>Текст<textarea name="body" maxlength="${longestNote}" rows="5" autocomplete="off" dir="auto"${!note?.media && html` required`}>
 ${note?.body}</textarea></label>
     <label><input type="checkbox" name="pinned" autocomplete="off"${note?.pinned && html` checked`}><span>Закрепить заметку</span></label>
     <label><input type="checkbox" id="noteCalendar" name="calendar" autocomplete="off"${note?.due_at && html` checked`}><span>Добавить в календарь</span></label>

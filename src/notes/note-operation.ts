@@ -2,6 +2,7 @@ import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { longestNote } from "../model/longest-texts";
 
 /** A note that somebody has saved, as it stands in the queue until the server has it. */
 
@@ -58,7 +59,6 @@ export const isOperation = (entry: NoteEntry): entry is NoteOperation => "body" 
 
 export const hashOf = (change: NoteChange): Promise<string> => textDigest(JSON.stringify(change));
 
-const mostCharacters = 4000;
 /** The last moment that a date can name. */
 const latestDue = 8.64e15;
 
@@ -69,10 +69,10 @@ const isDue = (value: unknown): value is number => isRevision(value) && value > 
 export function readNoteChange(value: unknown): NoteChange | null {
   if (!isRecord(value)) return null;
   const { id = null, revision = null, notebook, body, due_at = null, pinned = false, media = null } = value;
-  if (typeof body !== "string" || body.length > mostCharacters || typeof pinned !== "boolean") return null;
+  if (typeof body !== "string" || body.length > longestNote || typeof pinned !== "boolean") return null;
   if (!isId(notebook) || (media !== null && !isId(media)) || (due_at !== null && !isDue(due_at))) return null;
   // the server would store half an emoji as another character, and the note would never pass for this one
-  const text = cutText(body, mostCharacters).trim();
+  const text = cutText(body, longestNote).trim();
   if (!text && media === null) return null;
   const content = { notebook, body: text, due_at, pinned, media };
   if (id === null) return revision === null ? { id, revision, ...content } : null;

@@ -4,6 +4,7 @@ import { openPanel } from "../forms/panel";
 import { html, type Markup } from "../kit/html";
 import { localDateInput } from "../kit/local-time";
 import { failPlainly } from "../kit/request-json";
+import { longestNote } from "../model/longest-texts";
 import { bindDictation, dictationSupportText } from "./dictation";
 import { createDirectNotes } from "./direct-notes";
 import { attachmentFields, bindNoteAttachment } from "./note-attachment";
@@ -23,7 +24,7 @@ const notebookTitle = "Быстрые записи";
 
 const form = (now: number): Markup => html`<form id="quickNoteForm">
   <label>Куда записать<select name="destination" autocomplete="off"><option value="note">Блокнот</option><option value="calendar">Блокнот и календарь</option></select></label>
-  <label>Текст<textarea name="body" maxlength="4000" rows="3" autocomplete="off" dir="auto" placeholder="Например: календарь завтра в 15:30 встреча"></textarea></label>
+  <label>Текст<textarea name="body" maxlength="${longestNote}" rows="3" autocomplete="off" dir="auto" placeholder="Например: календарь завтра в 15:30 встреча"></textarea></label>
   <div class="dictation"><button class="listen" type="button" aria-pressed="false"><span class="glyph">🎙 </span>Надиктовать текст</button>
     <p class="hint">${dictationSupportText()}</p><p role="status" data-heard></p></div>
   <label hidden>Дата и время<input type="datetime-local" name="due" autocomplete="off" value="${localDateInput(now)}"></label>

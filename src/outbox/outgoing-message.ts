@@ -2,6 +2,7 @@ import { cutText } from "../kit/cut-text";
 import { isId } from "../kit/ids";
 import { sameData } from "../kit/same-data";
 import type { ChatScope } from "../model/chat-address";
+import { longestMessage } from "../model/longest-texts";
 import { fileRecord, SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import type { SnapshotGuard } from "../store/offline-store";
 import { type ExternalFileMetadata, externalFileMetadata } from "./large-file-binding";
@@ -45,8 +46,6 @@ export type CheckedMessage = Pick<
   | "externalFile"
 >;
 
-const longestText = 4000;
-
 const isText = (value: unknown, most: number): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= most;
 const isTextOrNull = (value: unknown, most: number) => value === null || isText(value, most);
@@ -66,7 +65,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   const isSound =
     (scope === "chat" || scope === "group") &&
     isText(target, 200) &&
-    (message.body === "" || isText(message.body, longestText)) &&
+    (message.body === "" || isText(message.body, longestMessage)) &&
     isText(revision, 100) &&
     isTextOrNull(media, 100);
   if (!isSound) throw new Error("Не удалось подготовить сообщение");
@@ -77,7 +76,7 @@ export function checkOutgoing(message: OutgoingMessage): CheckedMessage {
   const externalFile = message.externalFile && externalFileMetadata(message.externalFile);
   if (externalFile && (file || media)) throw new Error("Выберите один источник вложения");
   // the server would store half an emoji as another character, and its message would never pass for this one
-  const body = cutText(message.body, longestText).trim();
+  const body = cutText(message.body, longestMessage).trim();
   if (!body && !file && !media && !externalFile) throw new Error("Добавьте текст или вложение");
   const checked = { scope, target, chatName, revision, body, media, attachmentRevision, replyTo };
   if (!externalFile) return { ...checked, file: file && fileRecord(file) };

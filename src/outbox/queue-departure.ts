@@ -1,5 +1,6 @@
 import { isRecord } from "../kit/records";
 import { textDigest } from "../kit/text-digest";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
 import { type AttachmentDraftRecord, attachmentDraftPath, readAttachmentDraft } from "../store/attachment-records";
 import { isCurrentIdentity } from "../store/device-record";
@@ -105,7 +106,7 @@ export function createQueueDeparture(
     if ((await load(owner, path)) instanceof Blob) return true;
     const bytes = entry.blobPath && (await load(owner, entry.blobPath));
     if (!(bytes instanceof Blob)) return false;
-    const file = new File([bytes], entry.file?.name ?? "Вложение", { type: bytes.type });
+    const file = new File([bytes], entry.file?.name ?? unnamedAttachment, { type: bytes.type });
     return store.saveBlobSnapshot(owner, path, file, epoch, "strict");
   }
 

@@ -1,5 +1,6 @@
 import { html, type Markup } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
 import { holdsConversation } from "./held-message";
 import type { MessageOutbox } from "./message-outbox";
@@ -111,7 +112,7 @@ export function createQueuedMessageDialogs(options: QueuedMessageDialogsOptions)
         entries[0]?.chatName || "Переписка",
         html`${entries.map(
           ({ body, file }) =>
-            html`<blockquote class="whole" dir="auto">${body || file?.name || "Вложение"}</blockquote>`,
+            html`<blockquote class="whole" dir="auto">${body || file?.name || unnamedAttachment}</blockquote>`,
         )}<p>Эта переписка сейчас недоступна. Написанное ждёт на устройстве и уйдёт само, если доступ вернётся.</p><div class="dialog-actions">${
           pending.length > 0 &&
           html`<button id="confirmQueuedCancellation" class="primary" type="button">Отменить отправку</button>`

@@ -1,6 +1,7 @@
 import { mebibytes } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isStickerName } from "../kit/sticker-name";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { QueuedMessageRow } from "./message-queue-view";
 
 /** What a bubble shows of a message that waits on this device. */
@@ -27,7 +28,7 @@ const retryTexts: Partial<Record<Status, string>> = {
 type Controlled = Pick<QueuedMessageRow, "id"> & Partial<QueuedMessageRow>;
 
 const largeFile = ({ media_name: name, media_mime: mime = "", fileBytes = 0 }: Controlled): Markup =>
-  html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || "Вложение"} <span>· ${mebibytes(fileBytes)}</span></span></small>`;
+  html`<small data-icon="${mime.startsWith("video/") ? "video" : "file"}"><span dir="auto">${name || unnamedAttachment} <span>· ${mebibytes(fileBytes)}</span></span></small>`;
 
 /** `uploadLabel`: how far the large file of this message is. */
 export function queuedMessageControls(row: Controlled, uploadLabel: string | null = null): Markup {
@@ -50,7 +51,7 @@ function player({ localUrl, media_mime: mime = "", media_name: name }: Partial<Q
   if (mime.startsWith("video/")) return html`<video controls playsinline preload="metadata" src="${localUrl}"></video>`;
   if (mime.startsWith("image/"))
     return html`<img src="${localUrl}" loading="lazy" alt="Фото в очереди" data-name="${name}">`;
-  return html`<a href="${localUrl}" download="${name || "Вложение"}">${savedFile}</a>`;
+  return html`<a href="${localUrl}" download="${name || unnamedAttachment}">${savedFile}</a>`;
 }
 
 const isPlayed = ({ media_mime: mime = "" }: Partial<QueuedMessageRow>): boolean => /^(audio|video|image)\//.test(mime);

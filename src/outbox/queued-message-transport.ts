@@ -3,6 +3,7 @@ import { isSavedCopy, networkFirst } from "../kit/fresh-read";
 import { isId } from "../kit/ids";
 import { isRecord, messageOf, statusOf, textOf } from "../kit/records";
 import { ApiError, type Fetcher, readFailed, requestJson } from "../kit/request-json";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatAddress } from "../model/chat-address";
 import { SMALL_ATTACHMENT_BYTES } from "../store/kept-file";
 import { HeldMessageError } from "./held-message";
@@ -113,7 +114,7 @@ export function createQueuedMessageTransport({
         "x-quilba-account": owner,
         "x-quilba-upload-id": uploadId,
         "content-type": bytes.type || "application/octet-stream",
-        "x-file-name": encodeURIComponent(cutText(name, 300) || "Вложение"),
+        "x-file-name": encodeURIComponent(cutText(name, 300) || unnamedAttachment),
       };
       const timeoutMs = uploadTimeoutMs + bytes.size / slowestBytesPerMs;
       const { id } = await exchange("/api/upload", { method: "POST", headers, body: bytes, signal }, timeoutMs);

@@ -1,4 +1,5 @@
 import { elementOf, html } from "../kit/html";
+import { longestMessage } from "../model/longest-texts";
 
 /**
  * Russian letters under the message field, for a computer whose keyboard may have none. They come when somebody presses
@@ -8,7 +9,6 @@ import { elementOf, html } from "../kit/html";
 const rows = ["1234567890", "йцукенгшщзх", "фывапролджэ", "ячсмитьбю"];
 const signs: Record<string, string> = { Пробел: " ", "↵": "\n" };
 const names: Record<string, string> = { "⌫": "Удалить", "⇧": "Заглавные буквы", "↵": "Новая строка" };
-const mostSigns = 4000;
 
 const key = (sign: string) =>
   html`<button type="button" data-key="${sign}"${names[sign] && html` aria-label="${names[sign]}"`}>${sign}</button>`;
@@ -22,7 +22,7 @@ const markup = html`<section class="demo-keyboard-preview" aria-label="Демо-
 function typeInto(field: HTMLTextAreaElement, text: string): void {
   const { selectionStart, selectionEnd, value, maxLength } = field;
   const length = value.length - (selectionEnd - selectionStart) + text.length;
-  if (length > (maxLength < 0 ? mostSigns : maxLength)) return;
+  if (length > (maxLength < 0 ? longestMessage : maxLength)) return;
   field.setRangeText(text, selectionStart, selectionEnd, "end");
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }

@@ -1,6 +1,7 @@
 import { isEditedField } from "../kit/edited-forms";
 import { fill, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { longestFeedback } from "../model/longest-texts";
 import type { StatisticsRequest } from "./statistics-requests";
 
 /** What somebody writes to the owner of the service. */
@@ -11,7 +12,7 @@ export function openOwnerMessage(root: Element, request: StatisticsRequest): voi
       <p>Сообщение сохраняется для владельца QUILBA. Не указывайте пароли, коды, данные карты и чужие личные данные.</p>
       <form>
         <label>Тема<select name="kind"><option value="suggestion">Предложение</option><option value="bug">Ошибка</option><option value="complaint">Жалоба</option></select></label>
-        <label>Сообщение<textarea name="text" autocomplete="off" required minlength="5" maxlength="4000" rows="6"></textarea></label>
+        <label>Сообщение<textarea name="text" autocomplete="off" required minlength="5" maxlength="${longestFeedback}" rows="6"></textarea></label>
         <p role="status"></p>
         <button class="primary" type="submit">Отправить владельцу</button>
       </form>`,

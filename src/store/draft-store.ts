@@ -1,6 +1,7 @@
 import { createChain } from "../kit/chain";
 import { isId, uuid } from "../kit/ids";
 import type { ChatScope } from "../model/chat-address";
+import { longestMessage } from "../model/longest-texts";
 import { queueWrite } from "./device-record";
 import {
   type DraftPair,
@@ -51,7 +52,7 @@ function pairOf(scope: ChatScope, target: string): [string, string] {
   return [`draft/${scope}/${target}`, `draft/versions-v1/${scope}/${encodeURIComponent(target)}`];
 }
 
-export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLength = 4000 } = {}) {
+export function createTextDraftStore(store: DraftDevice = offlineStore, { maxLength = longestMessage } = {}) {
   if (!Number.isSafeInteger(maxLength) || maxLength < 1 || maxLength > mostCharacters)
     throw new Error("Неверный размер черновика");
   const queue = createChain();

@@ -1,6 +1,7 @@
 import { cutText } from "../kit/cut-text";
 import { orElse, unheard } from "../kit/faults";
 import { uuid } from "../kit/ids";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { OfflineIdentity, OfflineStore } from "./offline-store";
 
 /**
@@ -18,7 +19,7 @@ export interface FileRecord {
 /** The most that goes to the server in one piece. */
 export const SMALL_ATTACHMENT_BYTES = 15 * 1024 * 1024;
 
-export const fileRecord = (file: Blob, unnamed = "Вложение"): FileRecord => ({
+export const fileRecord = (file: Blob, unnamed = unnamedAttachment): FileRecord => ({
   name: (file instanceof File && cutText(file.name, 300)) || unnamed,
   type: file.type,
   size: file.size,
@@ -27,7 +28,7 @@ export const fileRecord = (file: Blob, unnamed = "Вложение"): FileRecord
 /** From a stored record, which an older release may have written. */
 export function readFileRecord({ name, type, size }: Record<string, unknown>): FileRecord {
   return {
-    name: (typeof name === "string" && cutText(name, 300)) || "Вложение",
+    name: (typeof name === "string" && cutText(name, 300)) || unnamedAttachment,
     type: typeof type === "string" ? type.slice(0, 100) : "",
     size: Number.isFinite(size) ? Number(size) : 0,
   };

@@ -4,6 +4,7 @@ import { isRecord, textOf } from "../kit/records";
 import { ApiError } from "../kit/request-json";
 import { sameData } from "../kit/same-data";
 import { bytesDigest } from "../kit/text-digest";
+import { longestPost } from "../model/longest-texts";
 import { createStoredList, type DeviceStore } from "../outbox/stored-list";
 import { holdIdentity } from "../store/device-record";
 import { dropFile, openFile } from "../store/kept-file";
@@ -82,7 +83,7 @@ export function createDemoStoryDrafts(store: DeviceStore = offlineStore) {
       allowComments = true,
     }: NewStoryDraft): Promise<StoryDraft> {
       const identity = await holdIdentity(store, owner);
-      if (!isId(id) || !storyAudiences.includes(audience) || body.length > 4000)
+      if (!isId(id) || !storyAudiences.includes(audience) || body.length > longestPost)
         throw new Error("Некорректный черновик");
       if (file && file.size > mostBytes) throw new Error("Для черновика выберите файл до 100 МиБ");
       if (clip) checkClip(file, clip);

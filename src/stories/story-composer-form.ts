@@ -1,6 +1,7 @@
 import type { OwnProfile } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import { uuid } from "../kit/ids";
+import { longestPost } from "../model/longest-texts";
 import { locationFields } from "../territory/location-fields";
 import type { FeedPost } from "./feed-post";
 
@@ -20,7 +21,7 @@ const file = html`<label>Фото или видео<input type="file" accept="im
   <p class="fragment" role="status"></p>`;
 
 const text = (name: string) =>
-  html`<label>${name}<textarea name="body" maxlength="4000" rows="3" autocomplete="off" placeholder="Можно оставить пустым, если есть фото или видео"></textarea></label>`;
+  html`<label>${name}<textarea name="body" maxlength="${longestPost}" rows="3" autocomplete="off" placeholder="Можно оставить пустым, если есть фото или видео"></textarea></label>`;
 
 const duration = html`<label data-story-only>Срок показа<select name="duration" autocomplete="off"><option value="1">24 часа</option><option value="3">72 часа</option></select></label>`;
 

@@ -1,5 +1,6 @@
 import { elementsOf, html } from "../kit/html";
 import { messageOf } from "../kit/records";
+import { longestPost } from "../model/longest-texts";
 
 /** Emoji and web addresses for the text of a status. */
 
@@ -24,12 +25,12 @@ export interface StoryInsertion {
   max?: number;
 }
 
-export function insertStoryText({ body, text, start = body.length, end = start, max = 4000 }: StoryInsertion): {
+export function insertStoryText({ body, text, start = body.length, end = start, max = longestPost }: StoryInsertion): {
   value: string;
   caret: number;
 } {
   const value = body.slice(0, start) + text + body.slice(end);
-  if (value.length > max) throw new Error("Текст Stories — до 4000 символов");
+  if (value.length > max) throw new Error(`Текст Stories — до ${longestPost} символов`);
   return { value, caret: start + text.length };
 }
 

@@ -2,6 +2,7 @@ import { displayChatName } from "../chats/display-name";
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import type { InboxRow } from "../model/chat-records";
+import { longestMessage } from "../model/longest-texts";
 
 /** The screen of one conversation, drawn into the right pane of the messenger. */
 
@@ -42,7 +43,7 @@ export const chatScreen = (row: InboxRow, owner: string, text: string): Markup =
   <form id="sendForm" class="message-form" data-draft data-owner="${owner}" data-scope="${row.scope}" data-target="${row.id}">
     <button id="chatEmoji" type="button" aria-label="Эмодзи и стикеры" aria-expanded="false">☺</button><button id="attachFile" type="button" data-attach aria-label="Прикрепить файл">📎</button><button id="cameraCapture" type="button" aria-label="Сфотографировать">📷</button>
     <input id="chatCamera" type="file" accept="image/*" capture="environment" hidden><input id="chatUpload" type="file" hidden>
-    <textarea id="messageInput" name="body" rows="1" maxlength="4000" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
+    <textarea id="messageInput" name="body" rows="1" maxlength="${longestMessage}" autocomplete="off" dir="auto" placeholder="Сообщение" aria-label="Текст сообщения">
 ${text}</textarea>
     <button id="recordVoice" type="button" aria-label="Записать голосовое сообщение" aria-pressed="false" data-offline-local="true">🎙</button><button type="submit" aria-label="Отправить сообщение" data-offline-local="true">➤</button>
   </form>

@@ -9,6 +9,7 @@ import { type ArticleContext, type Bubble, messageArticle } from "../messages/me
 import { type MissedCallCard, mergeMissedCallCards, missedCallCardHtml } from "../messages/missed-call-card";
 import type { SelectionMode } from "../messages/selection-mode";
 import type { ThreadRow } from "../messages/shown-message";
+import { unnamedAttachment } from "../model/attachment-names";
 import type { ChatMessage } from "../model/chat-records";
 import { callsOnPage } from "./calls-on-page";
 import { captureChatViewport, restoreChatViewport } from "./chat-viewport";
@@ -49,7 +50,7 @@ export function createThreadDrawing({
   queuedMedia,
 }: ThreadDrawingOptions) {
   const pinnedButton = ({ id, body }: ChatMessage): Markup =>
-    html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || "Вложение"}</button>`;
+    html`<button type="button" data-message-menu="${id}" dir="auto"><span class="glyph">⚑ </span>${cutText(body, 90) || unnamedAttachment}</button>`;
 
   return (thread: OpenThread, { loaded = thread.loaded, keepPlace = true }: DrawOptions = {}): void => {
     const { owner, address, files, search, starredOnly, session } = thread;

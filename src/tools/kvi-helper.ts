@@ -3,6 +3,7 @@ import { reportFault } from "../kit/faults";
 import { fill, html } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
 import { failureText } from "../kit/request-json";
+import { longestNote } from "../model/longest-texts";
 import { bindDictation } from "../notes/dictation";
 import { createDirectNotes } from "../notes/direct-notes";
 
@@ -10,7 +11,6 @@ import { createDirectNotes } from "../notes/direct-notes";
 
 /** The server gives its model almost as long. */
 const answerMs = 120_000;
-const mostInNote = 4000;
 
 const screen = html`
   <h1>Я KVI-помощник</h1>
@@ -76,7 +76,7 @@ export function renderHelper(root: HTMLElement, api: Api): () => void {
     stop();
     const body = (result.value || input.value).trim();
     if (!body) return tell("Нечего сохранять.");
-    if (body.length > mostInNote) return tell("Для заметки сократите результат до 4000 символов.", true);
+    if (body.length > longestNote) return tell(`Для заметки сократите результат до ${longestNote} символов.`, true);
     return run(saves, async () => {
       const notebook = await notes.findTopic("Мои заметки", () => true);
       await notes.save({ notebook, body, pinned, source: "KVI-помощник" });
