@@ -111,6 +111,12 @@ export const test = base.extend<{ service: TestService; killable: KillableBrowse
       browser.newContext = async (...options) => {
         const context = await newContext.apply(browser, options);
         watchFaults(context);
+        // the runner blocks them with an empty answer, which no browser gives
+        if (options[0]?.serviceWorkers === "block")
+          await context.addInitScript(() => {
+            const refuse = async () => Promise.reject(new DOMException("blocked", "SecurityError"));
+            if (navigator.serviceWorker) navigator.serviceWorker.register = refuse;
+          });
         return context;
       };
       faults.length = 0;

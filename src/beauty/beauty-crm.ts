@@ -77,7 +77,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
   let editing: string | null = null;
 
   const page: CrmPage = { ...base, getView: () => view };
-  const formDrafts = createBeautyFormBinding({ owner, onError: () => undefined });
+  const formDrafts = createBeautyFormBinding({ owner });
 
   function bindForms(): void {
     const { business, branch } = view.place;
@@ -125,7 +125,7 @@ async function start(base: BeautyPage): Promise<() => Promise<void>> {
     editing = null;
     // a form that is being sent still needs its fields
     if (!form || form.inert) return;
-    void formDrafts.forForm(form)?.flush().catch(unheard);
+    void formDrafts.forForm(form)?.flush();
     emptyFields(form);
   }
 

@@ -32,7 +32,6 @@ function openForm(prior: CrmRecord | null = null, typed = "") {
     owner: "anna",
     device: store,
     drafts: createBeautyFormDrafts(store),
-    onError: () => undefined,
   });
   forms.bind(form, { business: "salon", branch: "", prior });
   const binding = forms.forForm(form) as NonNullable<ReturnType<typeof forms.forForm>>;

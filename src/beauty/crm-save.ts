@@ -122,7 +122,7 @@ export function bindRecordActions({ page, formDrafts, edit, applyChange, turnTo 
       const { form } = button;
       if (!form) return;
       // the draft stays, and comes back when the record is opened again
-      void formDrafts.forForm(form)?.flush().catch(unheard);
+      void formDrafts.forForm(form)?.flush();
       emptyFields(form);
       edit(null);
     },

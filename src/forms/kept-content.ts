@@ -1,4 +1,4 @@
-import { isEditedField } from "../kit/edited-forms";
+import { isEditedForm } from "../kit/edited-forms";
 import { fill, type Markup } from "../kit/html";
 import { followLongChoices, watchLongChoices } from "./long-choices";
 import { createLongTables } from "./long-tables";
@@ -43,14 +43,12 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
   const typed = new Map<string, HTMLFormElement>();
   const keyOf = (form: HTMLFormElement, place: string) => JSON.stringify([place, nameOf(form)]);
 
-  const isEdited = (form: HTMLFormElement) => [...form.elements].some(isEditedField);
-
   /** Those with something in them, and the one that somebody stands in. */
   function findKept(focused: Element | null): Map<string, HTMLFormElement> {
     const forms = [...content.querySelectorAll("form")].map((form) => [keyOf(form, shownPlace), form] as const);
     for (const [key, form] of forms) typed.set(key, form);
     // also one that was sent, or given up, after its section was left
-    for (const [key, form] of typed) if (!isEdited(form) && !form.inert) typed.delete(key);
+    for (const [key, form] of typed) if (!isEditedForm(form) && !form.inert) typed.delete(key);
     return new Map([...typed, ...forms.filter(([, form]) => form.contains(focused))]);
   }
 
@@ -77,7 +75,7 @@ export function createKeptContent(content: HTMLElement, onForm: (form: HTMLFormE
         continue;
       }
       renewChoices(old, form);
-      const wasOpen = old.closest("details")?.open || isEdited(old);
+      const wasOpen = old.closest("details")?.open || isEditedForm(old);
       form.replaceWith(old);
       const fold = old.closest("details");
       if (fold) fold.open = wasOpen;

@@ -19,11 +19,11 @@ export function isEditedField(field: Element): boolean {
   return isText && field.value !== field.defaultValue;
 }
 
+export const isEditedForm = (form: HTMLFormElement): boolean => [...form.elements].some(isEditedField);
+
 /** Forms that nobody sees any more have nothing to lose. */
 export const hasEditedForm = (place: ParentNode, forms = "form"): boolean =>
-  [...place.querySelectorAll<HTMLFormElement>(forms)].some(
-    (form) => form.checkVisibility() && [...form.elements].some(isEditedField),
-  );
+  [...place.querySelectorAll<HTMLFormElement>(forms)].some((form) => form.checkVisibility() && isEditedForm(form));
 
 /** Something that was typed in `place` would be lost with it. */
 export const hasUnsavedForm = (place: ParentNode): boolean => hasEditedForm(place, asking);

@@ -1,23 +1,15 @@
+import { bindDraft, type KeptContent } from "../forms/draft-binding";
 import { fillFields, readFields } from "../forms/form-fields";
-import { openVersions } from "../forms/offer-versions";
-import { createChain } from "../kit/chain";
-import { isEditedField } from "../kit/edited-forms";
+import { isEditedForm } from "../kit/edited-forms";
 import { elementsOf, html } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
-import { messageOf } from "../kit/records";
-import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
-import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
-import { accountChanged } from "../store/device-record";
+import type { ClaimedDevice } from "../store/device-claim";
 import * as offlineStore from "../store/offline-store";
 import { createNoteDrafts, type NoteDraft, type NoteDraftValue } from "./note-drafts";
-import type { NoteSubmission } from "./note-queue-controller";
 import type { Note } from "./note-records";
 
-/**
- * Ties the form of a note to its draft: what is typed is on the device a moment later. Each form goes on with its own draft;
- * what an earlier form or another window has left waits beside it until somebody asks for it.
- */
+/** The draft of the form in which a note is written. An older one waits behind a button above the fields. */
 
 export interface NoteDraftBindingOptions {
   /** With the fields `body`, `notebook`, `due`, `pinned` and `calendar`. */
@@ -34,11 +26,6 @@ export interface NoteDraftBindingOptions {
   device?: ClaimedDevice;
 }
 
-/** Exactly what stood in the form. */
-type Submission = NoteSubmission<NoteDraftValue>;
-
-const saved = "Черновик сохранён на устройстве";
-
 export function bindNoteDraft({
   form,
   owner,
@@ -50,162 +37,63 @@ export function bindNoteDraft({
   device = offlineStore,
 }: NoteDraftBindingOptions) {
   const target = { id: note?.id ?? null, notebook };
-  const queue = createChain();
+  const baseRevision = note?.revision ?? null;
   const [line, restore] = elementsOf(
     html`<small role="status"></small><button class="text-button" data-icon="refresh" type="button" hidden>Восстановить черновик</button>`,
   ) as [HTMLElement, HTMLButtonElement];
   form.prepend(line, restore);
-  let epoch: number | undefined;
-  /** As this form has last stored it, or taken it over. */
-  let own: Submission | null = null;
-  let isTouched = false;
 
-  function tell(text: string): void {
-    if (!life.ended && line.textContent !== text) line.textContent = text;
-  }
-  const fail = (error: unknown): void => tell(messageOf(error));
-
-  const readValue = (): NoteDraftValue => ({
-    ...(readFields(form) as Pick<NoteDraftValue, "body" | "notebook" | "due" | "pinned" | "calendar">),
-    baseRevision: note?.revision ?? null,
+  const readNote = (): NoteDraftValue => ({
+    ...(readFields(form) as Omit<NoteDraftValue, "baseRevision">),
+    baseRevision,
   });
 
-  /** A note needs a text or a file. */
-  const isWorthKeeping = ({ body }: NoteDraftValue): boolean =>
-    [...form.elements].some(isEditedField) && (body.trim() !== "" || Boolean(note?.media));
+  function fillNote({ value }: NoteDraft): NoteDraftValue {
+    const { baseRevision: _, ...fields } = value;
+    const { options } = form.elements.namedItem("notebook") as HTMLSelectElement;
+    if (![...options].some((option) => option.value === fields.notebook))
+      throw new Error("Папка черновика недоступна. Сначала выберите папку.");
+    fillFields(form, fields);
+    // the date is shown or hidden by its box
+    for (const box of form.querySelectorAll("[type=checkbox]"))
+      box.dispatchEvent(new Event("change", { bubbles: true }));
+    return value;
+  }
 
-  /** Runs `work` in its turn. A device that couldn't be opened is tried again. */
-  const inTurn = <Result>(work: (epoch: number) => Promise<Result>): Promise<Result> =>
-    queue(async () => {
-      epoch ??= (await claimDeviceOfForm(device, owner, () => getOwner() === owner)) ?? undefined;
-      if (epoch === undefined) throw accountChanged();
-      return work(epoch);
-    });
-
-  const findOthers = async (): Promise<NoteDraft[]> =>
-    (await drafts.read(owner, target)).filter(({ revision }) => revision !== own?.token);
-
-  async function offerOthers(): Promise<void> {
-    const [newest] = await findOthers();
+  function showState([newest]: readonly NoteDraft[], isKept: boolean): void {
     restore.hidden = !newest;
-    if (newest)
-      tell(
-        newest.value.baseRevision === (note?.revision ?? null)
-          ? "Есть сохранённый черновик"
-          : "Есть черновик прежней версии. Восстановление заменит поля этой формы.",
-      );
-    else tell(own ? saved : "");
+    if (!newest) draft.say(isKept ? "Черновик сохранён на устройстве" : "");
+    else if (newest.value.baseRevision === baseRevision) draft.say("Есть сохранённый черновик");
+    else draft.say("Есть черновик прежней версии. Восстановление заменит поля этой формы.");
   }
 
-  /** Takes what stands in the form at once; done when the device has it. */
-  async function flush(): Promise<Submission> {
-    isTouched = false;
-    const value = readValue();
-    return inTurn(async (at) => {
-      // what has a token already may be on its way under it, also from another window
-      if (!own || !sameData(own.value, value)) {
-        const token = await drafts.save(owner, target, value, own?.token ?? null, at);
-        own = { token, value, epoch: at };
-      }
-      if (restore.hidden) tell(saved);
-      return own;
-    });
-  }
-
-  /** What somebody has emptied isn't offered to him again. */
-  async function forget(): Promise<void> {
-    isTouched = false;
-    await inTurn(async (at) => {
-      if (own) await drafts.clear(owner, own.token, at);
-      own = null;
-      if (restore.hidden) tell("");
-    });
-  }
-
-  async function keep(): Promise<void> {
-    if (!isTouched) return;
-    try {
-      await (isWorthKeeping(readValue()) ? flush() : forget());
-    } catch (error) {
-      isTouched = true;
-      throw error;
-    }
-  }
-
-  /** What stands in the form stays beside the draft that takes its place. */
-  async function choose(revision: string): Promise<void> {
-    // a letter typed now would belong to neither of the two
-    form.inert = true;
-    try {
-      await keep();
-      await inTurn(async (at) => {
-        const draft = (await findOthers()).find((other) => other.revision === revision);
-        if (!draft) throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
-        const { baseRevision, ...fields } = draft.value;
-        const { options } = form.elements.namedItem("notebook") as HTMLSelectElement;
-        if (![...options].some(({ value }) => value === fields.notebook))
-          throw new Error("Папка черновика недоступна. Сначала выберите папку.");
-        fillFields(form, fields);
-        own = { token: revision, value: draft.value, epoch: at };
-      });
-      await offerOthers();
-      // whoever shows or hides a field by a box hears of it
-      for (const box of form.querySelectorAll("[type=checkbox]"))
-        box.dispatchEvent(new Event("change", { bubbles: true }));
-    } finally {
-      form.inert = false;
-    }
-  }
-
-  restore.onclick = async () => {
-    try {
-      await keep();
-      const others = await findOthers();
-      const [only] = others;
-      if (!only) await offerOthers();
-      else if (others.length === 1) await choose(only.revision);
-      else
-        openVersions(
-          "Черновики заметки",
-          others.map(({ revision, value: { body } }) => ({
-            revision,
-            text: body.slice(0, 200),
-            label: "Восстановить",
-          })),
-          choose,
-        );
-    } catch (error) {
-      fail(error);
-    }
-  };
-
-  // at once: what is begun when the page goes never gets through its sealing
-  const keepTyped = createRounds(() => keep().catch(fail));
-  function edited(): void {
-    if (life.ended) return;
-    isTouched = true;
-    void keepTyped();
-  }
-  form.addEventListener("input", edited);
-  form.addEventListener("change", edited);
-  const keepNow = () => void keep().catch(fail);
-  // a phone kills pages that nobody sees
-  life.listen(document, "visibilitychange", () => document.hidden && keepNow());
-  life.listen(window, "pagehide", keepNow);
-  life.own(keepNow);
-  inTurn(offerOthers).catch(fail);
+  const draft = bindDraft<NoteDraftValue, NoteDraft>({
+    form,
+    owner,
+    device,
+    life,
+    line,
+    isCurrent: () => getOwner() === owner,
+    drafts: {
+      read: () => drafts.read(owner, target),
+      save: (value, token, epoch) => drafts.save(owner, target, value, token, epoch),
+      clear: (token, epoch) => drafts.clear(owner, token, epoch),
+    },
+    read: readNote,
+    fill: fillNote,
+    // a note needs a text or a file
+    isWorthKeeping: ({ body }) => isEditedForm(form) && (body.trim() !== "" || Boolean(note?.media)),
+    show: showState,
+    title: "Черновики заметки",
+    describe: ({ value: { body } }) => ({ text: body.slice(0, 200) }),
+  });
+  restore.onclick = draft.offerOthers;
 
   return {
-    flush,
+    flush: draft.flush,
 
     /** The queue has it. What was typed since stays. */
-    acknowledge: ({ token }: Submission): Promise<boolean> =>
-      inTurn(async (at) => {
-        if (own?.token !== token || !sameData(own.value, readValue())) return false;
-        // where another window has gone on with it, that is a draft of its own by now
-        await drafts.clear(owner, token, at);
-        own = null;
-        return true;
-      }),
+    acknowledge: async ({ token, value }: KeptContent<NoteDraftValue>): Promise<boolean> =>
+      sameData(value, readNote()) && draft.forget(token),
   };
 }

@@ -1,0 +1,230 @@
+import { type Chain, createChain } from "../kit/chain";
+import type { Lifetime } from "../kit/lifetime";
+import { messageOf } from "../kit/records";
+import { createRounds } from "../kit/rounds";
+import { sameData } from "../kit/same-data";
+import { type ClaimedDevice, claimDeviceOfForm } from "../store/device-claim";
+import { accountChanged } from "../store/device-record";
+import type { ListedDraft } from "../store/draft-list";
+import { openVersions } from "./offer-versions";
+import type { ShownVersion } from "./version-list";
+
+/**
+ * Ties a form to its drafts: what is typed is on the device a moment later. Each form goes on with a draft of its own; what
+ * an earlier form or another window has left stays beside it until somebody asks for it.
+ */
+
+/** What stands in a form, and the token under which the device has exactly that. */
+export interface KeptContent<Value> {
+  token: string;
+  value: Value;
+  epoch: number;
+}
+
+export interface DraftBindingOptions<Value extends object, Draft extends ListedDraft> {
+  form: HTMLFormElement;
+  owner: string;
+  /** The page still shows this account. */
+  isCurrent: () => boolean;
+  device: ClaimedDevice;
+  /** Of a dialog whose fields are gone once it has closed. */
+  life?: Lifetime;
+  /** Forms that share it find what the one before them has written last. */
+  queue?: Chain;
+  /** Where the drafts of this form lie. */
+  drafts: {
+    /** The newest first. */
+    read: () => Promise<readonly Draft[]>;
+    /** Takes the place of the draft with this token, and gives the new one. */
+    save: (value: Value, token: string | null, epoch: number) => Promise<string>;
+    /** False: another window has gone on with it. */
+    clear: (token: string, epoch: number) => Promise<boolean>;
+  };
+  /** Runs before anything is written, and again when it has failed. */
+  onOpen?: (epoch: number) => Promise<unknown>;
+  onEdited?: () => void;
+  /** What stands in the form now. */
+  read: () => Value;
+  /** Puts a draft into the form, and gives its content. An edit that the form reports meanwhile is written. */
+  fill: (draft: Draft) => Value | Promise<Value>;
+  isWorthKeeping: (value: Value) => boolean;
+  /** Says in `line` how the form does. `isKept`: the device has what stands in it. */
+  line: HTMLElement;
+  show: (others: readonly Draft[], isKept: boolean) => void;
+  /** Above the drafts, when somebody has to choose one. */
+  title: string;
+  /** How one is told from another. */
+  describe: (draft: Draft) => Pick<ShownVersion, "name" | "text">;
+}
+
+/** The forms whose last letters aren't on the device yet: how each of them tries again. */
+const unsaved = new Set<() => Promise<void>>();
+function saveAll(): void {
+  for (const keep of unsaved) void keep();
+}
+
+export function bindDraft<Value extends object, Draft extends ListedDraft>({
+  form,
+  owner,
+  isCurrent,
+  device,
+  life,
+  queue = createChain(),
+  drafts,
+  onOpen,
+  onEdited,
+  read,
+  fill,
+  isWorthKeeping,
+  line,
+  show,
+  title,
+  describe,
+}: DraftBindingOptions<Value, Draft>) {
+  let epoch: number | undefined;
+  /** As this form has last stored it, or taken it over. */
+  let own: KeptContent<Value> | null = null;
+  let others: readonly Draft[] = [];
+
+  function say(text: string): void {
+    if (line.textContent !== text) line.textContent = text;
+  }
+  const sayFailure = (error: unknown): void => say(messageOf(error));
+
+  async function findOthers(): Promise<void> {
+    others = (await drafts.read()).filter(({ revision }) => revision !== own?.token);
+    show(others, own !== null);
+  }
+
+  async function open(): Promise<number> {
+    const claimed = await claimDeviceOfForm(device, owner, isCurrent);
+    if (claimed === null) throw accountChanged();
+    await onOpen?.(claimed);
+    epoch = claimed;
+    await findOthers();
+    return claimed;
+  }
+
+  /** A device that couldn't be opened is tried again. */
+  const inTurn = <Result>(work: (epoch: number) => Promise<Result>): Promise<Result> =>
+    queue(async () => work(epoch ?? (await open())));
+
+  function tryAgain(error: unknown): never {
+    // a closed dialog has let go of its photos
+    if (!life?.ended) unsaved.add(keep);
+    throw error;
+  }
+
+  /** Who has typed on meanwhile hears of it after the next write. */
+  function showKept(): void {
+    if (!unsaved.has(keep)) show(others, own !== null);
+  }
+
+  /** Takes what stands in the form at once; done when the device has it. */
+  async function flush(): Promise<KeptContent<Value>> {
+    unsaved.delete(keep);
+    const value = read();
+    return inTurn(async (at) => {
+      // what has a token already may be on its way under it, also from another window
+      if (!own || !sameData(own.value, value))
+        own = { token: await drafts.save(value, own?.token ?? null, at), value, epoch: at };
+      showKept();
+      return own;
+    }).catch(tryAgain);
+  }
+
+  /** The content has arrived where it belongs, or nothing is left of it: nobody is offered it again. */
+  async function forget(token?: string): Promise<boolean> {
+    unsaved.delete(keep);
+    return inTurn(async (at) => {
+      const known = token ?? own?.token;
+      const isCleared = known !== undefined && (await drafts.clear(known, at));
+      own = null;
+      showKept();
+      return isCleared;
+    });
+  }
+
+  async function write(): Promise<void> {
+    // what is being written may still fail
+    if (!unsaved.has(keep)) await queue(async () => undefined);
+    if (unsaved.has(keep)) await (isWorthKeeping(read()) ? flush() : forget().catch(tryAgain));
+  }
+  const keep = (): Promise<void> => write().catch(sayFailure);
+
+  // at once: what is begun when the page goes never gets through its sealing
+  const keepTyped = createRounds(keep);
+  function edited(): void {
+    unsaved.add(keep);
+    onEdited?.();
+    void keepTyped();
+  }
+
+  async function takeOver(draft: Draft, at: number): Promise<void> {
+    unsaved.delete(keep);
+    own = { token: draft.revision, value: await fill(draft), epoch: at };
+    show(others, true);
+  }
+
+  /** What stands in the form stays beside the draft that takes its place. */
+  async function choose(revision: string): Promise<void> {
+    // a letter typed now would belong to neither of the two
+    form.inert = true;
+    try {
+      await write();
+      await inTurn(async (at) => {
+        const draft = (await drafts.read()).find((one) => one.revision === revision);
+        if (!draft) throw new Error("Черновик изменён в другом окне. Закройте форму и откройте заново.");
+        await takeOver(draft, at);
+        await findOthers();
+      });
+    } finally {
+      form.inert = false;
+    }
+  }
+
+  const openList = (found: readonly Draft[]): void =>
+    openVersions(
+      title,
+      found.map((draft) => ({ ...describe(draft), revision: draft.revision, label: "Восстановить" })),
+      choose,
+    );
+
+  async function offerOthers(): Promise<void> {
+    await write();
+    await inTurn(findOthers);
+    const [first, ...more] = others;
+    if (more.length > 0) openList(others);
+    else if (first) await choose(first.revision);
+  }
+
+  for (const type of ["input", "change"])
+    form.addEventListener(type, ({ target }) => {
+      // no draft has the content of such a field
+      if (!(target instanceof HTMLInputElement && target.type === "file")) edited();
+    });
+  life?.own(() => void keep());
+  // a phone kills pages that nobody sees
+  document.addEventListener("visibilitychange", saveAll);
+  const opened = inTurn(async () => undefined);
+  opened.catch(sayFailure);
+
+  return {
+    /** Older drafts are offered, if there are any. Fails with a sentence when the device can't be read. */
+    opened,
+    say,
+    /** For what was put into the form without its saying so. */
+    edited,
+    /** Done when the device has what was typed, or when `line` says why not. */
+    keep,
+    flush,
+    forget,
+    takeOver,
+    choose,
+    openList,
+    /** Looks again what lies beside the form. */
+    refresh: (): Promise<void> => inTurn(findOthers).catch(sayFailure),
+    /** Somebody wants what was left: the only draft at once, of several the one that he chooses. */
+    offerOthers: (): Promise<void> => offerOthers().catch(sayFailure),
+  };
+}
