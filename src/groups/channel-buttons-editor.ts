@@ -28,10 +28,7 @@ export interface ButtonsEditorOptions {
   store: OfflineStore;
 }
 
-/**
- * The channel's polls, with the post's own poll even when the list lacks it. Asks the server, since the device's copy
- * may be too old.
- */
+/** The server's list of polls, with the post's own poll even when the list lacks it. */
 async function readPolls({ address, identity }: PostView, pollId: string | null): Promise<ChatPoll[]> {
   const ask = (query: Record<string, string>) => readFresh(`chat-polls?${new URLSearchParams(query)}`, identity.owner);
   const reply = await ask({ scope: "group", target: address.group });

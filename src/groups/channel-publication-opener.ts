@@ -22,10 +22,7 @@ export interface ChannelPublisherOptions {
   store?: offlineStore.OfflineStore;
 }
 
-/**
- * Opens «Публикация канала»; true when the form is shown. The server has to confirm each time that the user still owns
- * the channel.
- */
+/** Opens «Публикация канала»; true when the form is shown. The server has to confirm the owner each time. */
 export async function openChannelPublisher({
   app,
   group: { id: group, scope, format, owner: founder },

@@ -217,9 +217,7 @@ export function createChannelPublication(options: ChannelPublicationOptions) {
 
 export type ChannelPublicationQueue = ReturnType<typeof createChannelPublication>;
 
-/**
- * Takes a path that begins with /api/. Without a body it reads, from the server and not from a copy; with one it posts.
- */
+/** Takes a path that begins with /api/. Without a body it reads, and never from a copy; with one it posts. */
 export type PublicationApi = (path: string, body?: unknown) => Promise<unknown>;
 
 /** Writes the post and reads it back as proof, because the server's acknowledgement names no message. */

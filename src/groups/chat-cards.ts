@@ -71,7 +71,7 @@ function createCards(
 ) {
   const { owner, address } = thread;
   const shown = new WeakMap<Element, Shown>();
-  /** As the newest page of the conversation tells them. */
+  /** The revisions that the newest page of the conversation has reported. */
   let revisions: CardRevisions | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   thread.life.own(() => clearTimeout(timer));
@@ -95,10 +95,7 @@ function createCards(
     return found;
   }
 
-  /**
-   * Null for a card that is gone. Only offline the device's copy will do: it may lack an answer that was just given
-   * here.
-   */
+  /** Null for a card that is gone. The device's copy may lack an answer just given here, so it only serves offline. */
   async function ask(path: string, online: boolean): Promise<unknown> {
     try {
       return await (online ? readServer(path, owner) : app.api(path, undefined, owner));

@@ -82,9 +82,7 @@ export const accessEnded = "Срок доступа закончился или 
 
 export const discussionsOf = (group: string): string => `discussions?group=${encodeURIComponent(group)}`;
 
-/**
- * Sends the message of a form. Its id stays the same at every attempt, unless the server has another message under it.
- */
+/** Sends the message of a form. Its id stays the same at every attempt, unless the server has another one under it. */
 function createSender({ api }: Pick<App, "api">, owner: string, group: string) {
   let id = uuid();
   return async (fields: Record<string, unknown>): Promise<void> => {

@@ -2,25 +2,44 @@ import { createProfileNeed } from "../account/profile-need";
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { openPanel } from "../forms/panel";
-import { html } from "../kit/html";
+import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { onDemand } from "../kit/on-demand";
 import { statusOf } from "../kit/records";
 import { head, showEmpty } from "../kit/screen-parts";
 import { createTickets } from "../kit/ticket";
 import { createSearchScreen } from "../territory/search-screen";
-import { communityCard } from "./community-card";
 import { accessEnded, discussionsOf, type ForumPage, openForumPage } from "./forum-page";
 import { openGroupInfo } from "./group-info";
-import { type GroupRecord, readGroups } from "./group-record";
+import { type GroupFormat, type GroupRecord, readGroups } from "./group-record";
 import { openGroupRequests } from "./group-requests";
 import { openJoinPanel } from "./join-group";
 
 const createButton = html`<button class="primary" type="button" data-icon="plus" data-create-group><span class="glyph">＋ </span>Создать</button>`;
 
-/**
- * The catalogue of communities, the ways to join one, and the pages of forums. Other communities open as conversations.
- */
+const signs: Record<GroupFormat, [icon: string, glyph: string]> = {
+  Канал: ["channel", "◧"],
+  Форум: ["forum", "▤"],
+  Чат: ["chats", "◎"],
+};
+
+function wayIn({ membership, access }: GroupRecord): string {
+  if (membership === "accepted") return "Открыть";
+  if (access === "open") return "Посмотреть и вступить";
+  return membership === "pending" ? "Заявка на рассмотрении" : "Посмотреть и постучаться";
+}
+
+export function communityCard(group: GroupRecord, owner: string): Markup {
+  const [icon, glyph] = signs[group.format];
+  return html`<article class="card community" data-community="${group.id}"><span class="avatar group-avatar" data-icon="${icon}" aria-hidden="true">${glyph}</span>
+    <h3 dir="auto">${group.title}</h3><p>${group.topic} · ${group.format}</p>
+    <p class="about" dir="auto">${group.description}</p>
+    <p>${[group.city, group.district].filter(Boolean).join(" · ")}</p><p>Создатель: ${group.author}</p>
+    ${group.owner !== owner && html`<button class="icon-only" type="button" data-icon="chats" data-peer="${group.owner}" title="Написать создателю">Написать создателю</button>`}
+    <button class="secondary" type="button" data-group="${group.id}">${wayIn(group)}</button></article>`;
+}
+
+/** The catalogue of communities, the ways to join one, and the pages of forums. The others open as conversations. */
 export function openSection(app: App) {
   const { state, api, route } = app;
   const { needProfile } = createProfileNeed(app);

@@ -1,9 +1,7 @@
 /** The rule for the options of a poll, which the form and the service both check. */
 export const pollOptionsRule = "Укажите от 2 до 12 разных непустых вариантов, не длиннее 100 символов каждый";
 
-/**
- * The options as they are stored; null when they break the rule. Letters that only look alike make different options.
- */
+/** The options as they are stored; null when they break the rule. Letters that only look alike are different. */
 export function pollOptions(typed: readonly string[]): string[] | null {
   const options = typed.map((text) => text.trim());
   const different = new Set(options.map((text) => text.toLocaleLowerCase("ru")));

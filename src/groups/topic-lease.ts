@@ -87,10 +87,7 @@ export function createTopicLease({ store, clock = Date.now, requiresExpiry = fal
       return { startedAt, path, token: readLease(stored?.value)?.token ?? null };
     },
 
-    /**
-     * Stores what the server has answered. Counted from the start of the request, access never ends later than on the
-     * server.
-     */
+    /** Stores the server's answer. Counted from the start of the request, access never ends later than there. */
     async save(owner: string, captured: CapturedLease, stamp: unknown, epoch: number): Promise<boolean> {
       const now = clock();
       const access = readAccess(stamp);

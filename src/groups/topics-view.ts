@@ -18,10 +18,7 @@ export interface TopicsViewOptions {
   api: TopicCall;
   notice: (text: string) => void;
   isCurrent: () => boolean;
-  /**
-   * Called with the topics on the screen, and until when they may be read: ms by the server's clock, null without an
-   * end.
-   */
+  /** Called with the topics on the screen and the end of access to them: ms by the server's clock, or null. */
   onShown: (topics: string[], until: number | null) => void;
 }
 

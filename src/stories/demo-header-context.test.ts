@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { createModal } from "../shell/modal";
-import { createDemoHeaderContext, storyAudience } from "./demo-header-context";
-import { openStoryAudience } from "./story-audience-dialog";
+import { createDemoHeaderContext, openStoryAudience, storyAudience } from "./demo-header-context";
 
 beforeEach(() => {
   localStorage.clear();

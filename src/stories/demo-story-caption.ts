@@ -1,9 +1,6 @@
 import { signsOf } from "../kit/signs";
 
-/**
- * Breaks a text into lines of at most `width`, between words where that is possible. A text that is too long ends in
- * "…".
- */
+/** Breaks a text into lines of at most `width`, between words if possible. A text that is too long ends in "…". */
 export function wrapStoryCaption(
   text: string,
   measure: (text: string) => number,

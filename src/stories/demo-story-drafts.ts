@@ -10,8 +10,7 @@ import { holdIdentity } from "../store/device-record";
 import { dropFile, openFile } from "../store/kept-file";
 import * as offlineStore from "../store/offline-store";
 import { draftFilePath, storyDraftsPath, storyFiles } from "./story-files";
-import type { StoryClip, StoryDraft } from "./story-records";
-import { normalizeStoryTerritory } from "./story-territory";
+import type { StoryClip, StoryDraft, StoryTerritory } from "./story-records";
 
 const mostDrafts = 50;
 const mostBytes = 100 * 1024 * 1024;
@@ -21,6 +20,37 @@ export const storyAudiences = ["all", "contacts", "contacts_except"] as const;
 /** Also judged by the name: phones give some videos no type. */
 export const isStoryVideo = (file: Blob): boolean =>
   file.type.startsWith("video/") || (file instanceof File && /\.(mp4|mov|webm|mkv|avi|m4v)$/i.test(file.name));
+
+const ranges = { lat: [-90, 90], lng: [-180, 180], radius: [1, 40_000] } as const;
+
+/** Reads the place of a status from form values, which may be texts, numbers or missing. */
+export function normalizeStoryTerritory(input: Record<string, unknown> = {}): StoryTerritory {
+  function nameOf(value: unknown): string {
+    if (typeof (value ?? "") !== "string") throw new Error("Проверьте территорию");
+    return String(value ?? "")
+      .trim()
+      .slice(0, 100);
+  }
+  function numberOf(name: keyof typeof ranges): number | null {
+    const value = input[name];
+    if (value === undefined || value === null || value === "") return null;
+    const [least, most] = ranges[name];
+    const number = Number(value);
+    if (!(number >= least && number <= most)) throw new Error("Проверьте координаты и радиус");
+    return number;
+  }
+  const territory = {
+    country: nameOf(input.country),
+    city: nameOf(input.city),
+    district: nameOf(input.district),
+    lat: numberOf("lat"),
+    lng: numberOf("lng"),
+    radius: numberOf("radius"),
+  };
+  if ((territory.lat === null) !== (territory.lng === null))
+    throw new Error("Укажите обе координаты или оставьте их пустыми");
+  return territory;
+}
 
 export function readStoryDraft(value: unknown): StoryDraft | null {
   if (!isRecord(value) || !isId(value.id)) return null;

@@ -13,9 +13,7 @@ import { storyUploadName } from "./story-publication";
 import { STORY_SECONDS } from "./story-records";
 import { createUploadProgress } from "./upload-progress";
 
-/**
- * Publishes straight from an open form. A new attempt after a failure reuses the id, the prepared file and the upload.
- */
+/** Publishes straight from an open form. An attempt after a failure reuses the id, the prepared file and the upload. */
 
 export interface DirectPublicationOptions extends Pick<App, "api" | "notice"> {
   owner: string;

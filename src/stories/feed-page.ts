@@ -176,10 +176,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     async change(apply: (posts: Posts, route: FeedRoute) => Posts, write: () => Promise<unknown>): Promise<void> {
       await publications.change((all) => ({ ...all, posts: apply(all.posts, all.route) }), write);
     },
-    /**
-     * A post that the server no longer finds was deleted, or its author shows it to fewer people: the list is read
-     * again.
-     */
+    /** Reads the list again when the server doesn't find a post: it was deleted, or is shown to fewer people. */
     followRefusal(error: unknown): void {
       if (statusOf(error) === 404) refresh().catch(unheard);
     },

@@ -23,10 +23,7 @@ export interface PublicationPrivacyOptions {
 }
 
 export interface PublicationPrivacyForm {
-  /**
-   * To be called before each submit. Repeats a failed load, and fails while the shown audience isn't saved on the
-   * server.
-   */
+  /** To be called before each submit. Fails while the shown audience isn't saved on the server. */
   needSaved(): Promise<void>;
 }
 

@@ -32,9 +32,7 @@ export function openStatusScreen({ app, owner, root, list, scrollers, life, isCu
   // a clean-up that fails is made up for at the next visit
   removeOldReplies(owner).catch(unheard);
 
-  /**
-   * Statuses that still had time left when they came. For any others this device's clock must be fast, so they stay.
-   */
+  /** Statuses that had time left when they came. For any others this device's clock must be fast, so they stay. */
   let running: readonly FeedPost[] = [];
   let timer = 0;
   life.own(() => clearTimeout(timer));

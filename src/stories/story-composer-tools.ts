@@ -6,9 +6,7 @@ import { longestPost } from "../model/longest-texts";
 
 const emoji = ["😀", "❤️", "👍", "🔥", "🎉", "✨", "😊", "👏", "🙏", "💐", "💬", "📍"];
 
-/**
- * The address as it goes into the text. One with a user name or password is refused: it could pass for another site.
- */
+/** The address as it goes into the text. Refuses a user name or password, which could imitate another site. */
 export function safeStoryLink(value: string): string {
   const url = URL.canParse(value) ? new URL(value) : null;
   if (!url || !["https:", "http:"].includes(url.protocol) || url.username || url.password)

@@ -1,9 +1,13 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { OfflineStore } from "../store/offline-store";
 import { useDevice } from "../store/store-testing";
-import { createDemoStoryDrafts, type NewStoryDraft, type StoryDrafts } from "./demo-story-drafts";
+import {
+  createDemoStoryDrafts,
+  type NewStoryDraft,
+  normalizeStoryTerritory,
+  type StoryDrafts,
+} from "./demo-story-drafts";
 import { createStoryPublication, type StoryPublicationOptions, storyUploadName } from "./story-publication";
-import { normalizeStoryTerritory } from "./story-territory";
 
 type Hooks = Required<Pick<StoryPublicationOptions, "verify" | "prepare" | "upload" | "publish" | "withdraw">>;
 

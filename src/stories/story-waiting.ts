@@ -1,11 +1,11 @@
 import type { App } from "../app/app";
-import { ask } from "../kit/dialogs";
+import { ask, closeWhenGone, openDialog } from "../kit/dialogs";
 import { elementOf, html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
-import type { Lifetime } from "../kit/lifetime";
+import { createLifetime, type Lifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
+import { releaseMedia } from "../kit/release-media";
 import { demoStoryDrafts } from "./demo-story-drafts";
-import { showStoryFile } from "./story-preview";
 import { storyChanges, storyPublisher } from "./story-publisher";
 import { unsentDrafts } from "./story-queue-entries";
 import type { StoryDraft, StoryQueueEntry } from "./story-records";
@@ -48,6 +48,40 @@ function addSection(root: HTMLElement, name: string, title: string): HTMLElement
 function showRows<Row extends { id: string }>(section: HTMLElement, rows: readonly Row[], draw: (row: Row) => Markup) {
   section.hidden = rows.length === 0;
   patchList(section.querySelector("div") as HTMLElement, rows, "data-story", ({ id }) => id, draw);
+}
+
+/** Shows the file of a draft: a photo, or the chosen part of a film. Closes with the screen and with the page. */
+export function showStoryFile(file: Blob, { mime, clip }: StoryDraft, isCurrent: () => boolean): void {
+  const life = createLifetime();
+  const address = URL.createObjectURL(file);
+  life.own(() => URL.revokeObjectURL(address));
+  const dialog = openDialog(html`<dialog class="sheet" data-demo-story-preview aria-label="Файл Stories">
+    ${
+      mime.startsWith("video/")
+        ? html`<video src="${address}" controls playsinline></video>`
+        : html`<img src="${address}" alt="Фото Stories">`
+    }
+    <button class="secondary" type="button" data-close>Закрыть</button></dialog>`);
+  life.listen(dialog, "close", life.end);
+  life.listen(document, "visibilitychange", () => document.hidden && dialog.close());
+  closeWhenGone(dialog, isCurrent);
+
+  const video = dialog.querySelector("video");
+  if (!video) return;
+  life.own(() => releaseMedia(video));
+  if (!clip) return;
+  const begin = () => {
+    video.currentTime = clip.start;
+  };
+  life.listen(video, "loadedmetadata", begin);
+  life.listen(video, "play", () => {
+    if (video.currentTime < clip.start || video.currentTime >= clip.end) begin();
+  });
+  life.listen(video, "timeupdate", () => {
+    if (video.currentTime < clip.end) return;
+    video.pause();
+    begin();
+  });
 }
 
 export function mountWaitingStories({ app, owner, root, life, isCurrent, onPublished }: WaitingOptions): void {
