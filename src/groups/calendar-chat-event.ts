@@ -23,11 +23,11 @@ export function openSection(app: App) {
   async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {
     const owner = needOwner(app);
     const address = { scope: dataset.scope === "group" ? "group" : "chat", target: dataset.target ?? "" } as const;
-    const read = async () => {
+    const readNow = async () => {
       const api = (path: string) => app.api(path, undefined, owner, { serverFirst: true });
       return readEvent((await readEvents(api, address, [id])).find((event) => event.id === id));
     };
-    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, read).catch(
+    const opened = await openLoadedPanel(app, { title: "Мероприятие", owner, isThere }, readNow).catch(
       (error: unknown) => {
         // the event may have been deleted, so the calendar reads its list again
         changed();
@@ -37,7 +37,7 @@ export function openSection(app: App) {
     if (!opened) return;
     const { panel, data } = opened;
     const change = async (body: object) => readEvent(await app.api("chat-events", { ...body, id }, owner));
-    const draw = (event: ChatEvent) =>
+    const drawEvent = (event: ChatEvent) =>
       panel.root.replaceChildren(
         chatEventCard(event, {
           respond: (_, status) => change({ action: "respond", status }),
@@ -50,11 +50,11 @@ export function openSection(app: App) {
           html`<div class="dialog-actions"><button class="secondary" type="button" data-close>Закрыть</button></div>`,
         ),
       );
-    draw(data);
+    drawEvent(data);
     // with the network back, the event gets its buttons for answering
     panel.life.listen(window, "quilba-online", async () => {
-      const event = await read().catch(() => data);
-      if (panel.isCurrent()) draw(event);
+      const event = await readNow().catch(() => data);
+      if (panel.isCurrent()) drawEvent(event);
     });
     // a declined event leaves the calendar as soon as the panel is closed
     panel.life.own(() => {

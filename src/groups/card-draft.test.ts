@@ -15,7 +15,7 @@ afterEach(() => {
   void deleteDB(name);
 });
 
-/** Each has a device store of its own, as every window has. */
+/** Each call opens another window, with a device store of its own. */
 const placeOf = (more: Partial<CardDraftPlace> = {}): CardDraftPlace => ({
   owner: "anna",
   scope: "group",

@@ -41,7 +41,7 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
   });
   const { root, isCurrent } = panel;
 
-  async function draw(draft: FormDraft<Draft>): Promise<void> {
+  async function drawForm(draft: FormDraft<Draft>): Promise<void> {
     const versions = await draft.versions();
     if (!isCurrent()) return;
     const initial = draft.value;
@@ -52,7 +52,7 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
       versions: versions.map(({ revision, value }) => ({ revision, label: `Восстановить: ${form.nameOf(value)}` })),
       async restore(revision) {
         await draft.restore(revision);
-        await draw(draft);
+        await drawForm(draft);
       },
       tell: (text) => status.replaceChildren(text),
     });
@@ -87,7 +87,7 @@ export async function openCardForm<Draft extends object>(app: App, form: CardFor
 
   try {
     const draft = await form.openDraft({ ...address, owner, isCurrent });
-    if (isCurrent()) await draw(draft);
+    if (isCurrent()) await drawForm(draft);
   } catch (error) {
     if (isCurrent())
       root.replaceChildren(

@@ -82,14 +82,14 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   let next: ChannelCommentPage["next"] = null;
   let isBusy = false;
 
-  function show(page: ChannelCommentPage): void {
+  function appendPage(page: ChannelCommentPage): void {
     list.append(...elementsOf(entries(page)));
     next = page.next;
     older.hidden = !next;
   }
   function showNewest(page: ChannelCommentPage): void {
     fill(list, page.comments.length > 0 ? html`` : html`<p class="hint">Здесь пока никто не написал.</p>`);
-    show(page);
+    appendPage(page);
   }
   showNewest(first);
 
@@ -115,7 +115,7 @@ ${draft.initial?.body}</textarea><button type="submit">${send}</button></form>`,
   older.onclick = () =>
     run(async () => {
       const page = await readNext(next ?? {});
-      if (view.isCurrent()) show(page);
+      if (view.isCurrent()) appendPage(page);
     });
 
   const typing = followTyping(view, field, draft);

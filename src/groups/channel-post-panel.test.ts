@@ -16,13 +16,13 @@ const address = { group: "lake", post: "first" };
 let database: string;
 let store: OfflineStore;
 let options: Record<string, unknown>;
-/** What the server has in a lane, the newest first. */
+/** The server's comments, the newest first. */
 let lane: { id: string; body: string }[];
 let calls: string[];
-/** The owner's writes, and what becomes of them. */
+/** The changes of buttons and polls that were sent. */
 let sent: object[];
 let change: (name: string, body: Record<string, unknown>) => Promise<unknown>;
-/** Before the server answers. */
+/** Awaited before the server answers. */
 let underway: (call: string) => Promise<unknown>;
 const notice = vi.fn();
 
@@ -39,7 +39,7 @@ const api = async (path: string, body?: unknown) => {
   }
   if (body) {
     const { id, body: text } = body as { id: string; body: string };
-    // once, whatever the line does afterwards
+    // the server keeps a comment once, even when its answer is lost
     if (!lane.some((entry) => entry.id === id)) lane.unshift({ id, body: text });
     await underway("POST");
     return { ok: true };
@@ -57,7 +57,7 @@ const entries = () => [...document.querySelectorAll(".entry p")].map((entry) => 
 const press = (label: string) =>
   [...document.querySelectorAll<HTMLElement>("#modalBody button")].find((one) => one.textContent === label)?.click();
 
-/** Each opening has a device store of its own, as every window has. */
+/** Each opening is another window, with a device store of its own. */
 async function open(initialAction = "comments"): Promise<void> {
   const [dialog, body] = ["#modal", "#modalBody"].map((one) => document.querySelector(one)) as [
     HTMLDialogElement,
@@ -108,7 +108,7 @@ test("a comment whose answer was lost is sent again as the same one, also by ano
   await send("Комментарий отправлен");
   await vi.waitFor(() => expect(entries()).toEqual(["Привет"]));
   expect(find<HTMLTextAreaElement>("textarea").value).toBe("");
-  // the same words once more are another comment
+  // the same text sent once more is another comment
   await type("Привет");
   await send("Комментарий отправлен");
   await vi.waitFor(() => expect(entries()).toEqual(["Привет", "Привет"]));

@@ -122,7 +122,7 @@ export async function mountChannelPostActions({
 
   let views = 0;
 
-  function tell(text: string, isFault = false): void {
+  function tellStatus(text: string, isFault = false): void {
     const line = place.querySelector(".form-error");
     status.textContent = isFault && line ? "" : text;
     if (!line) return;
@@ -134,8 +134,8 @@ export async function mountChannelPostActions({
     actions = changed;
     views += 1;
     place.replaceChildren();
-    draw(null);
-    tell(said);
+    drawButtons(null);
+    tellStatus(said);
   }
 
   const lane = (name: "comments" | "discussion" | "questions") => (view: PostView) =>
@@ -167,7 +167,7 @@ export async function mountChannelPostActions({
     },
   ];
 
-  function draw(opened: ActionKey | null): void {
+  function drawButtons(opened: ActionKey | null): void {
     patchList(
       nav,
       buttons.filter(({ isOn }) => isOn()),
@@ -183,13 +183,13 @@ export async function mountChannelPostActions({
     const number = ++views;
     const isShown = () => isCurrent() && number === views;
     const say = (text: string, isFault?: boolean) => {
-      if (isShown()) tell(text, isFault);
+      if (isShown()) tellStatus(text, isFault);
     };
     // text typed just now is saved before another view takes its place
     await typed.catch(unheard);
     if (!isShown()) return;
     say("");
-    draw(key);
+    drawButtons(key);
     fill(place, loading());
     try {
       await open({
@@ -222,11 +222,11 @@ export async function mountChannelPostActions({
     const opening = open(button);
     const number = views;
     await opening.catch((error: unknown) => {
-      if (isCurrent() && number === views) tell(messageOf(error), true);
+      if (isCurrent() && number === views) tellStatus(messageOf(error), true);
     });
   };
 
-  draw(null);
+  drawButtons(null);
   const initial = buttons.find(({ key, isOn }) => key === initialAction && isOn());
   if (initial) await open(initial);
 }

@@ -100,7 +100,7 @@ test("of the chosen files the device keeps the last one, and none when the publi
   expect(await files()).toHaveLength(2);
   await open();
   await expect.poll(async () => (await files()).length).toBe(1);
-  // the file alone is enough
+  // a file needs no text
   await publish("Публикация размещена");
   expect(submit().textContent).toBe("Опубликовано");
   await expect.poll(files).toEqual([]);
@@ -176,7 +176,7 @@ test("what two windows have typed can both be published", async () => {
   await open();
   choose("Там");
   await expect.poll(() => body().value).toBe("Там");
-  // both have grown from one draft, and its id is used up
+  // both versions come from one draft, whose id is used up
   await publish("Публикация уже сохранена с другими параметрами");
   await publish("Публикация размещена");
   expect(post.mock.calls.map(([, , { body }]) => body as string)).toEqual(["Здесь и сейчас", "Там"]);

@@ -60,7 +60,7 @@ export async function mountChannelPublicationForm(
   const submit = part<HTMLButtonElement>("[type=submit]");
   const snapshot = () => readFields(form, current);
 
-  const tell = (line: "file" | "state", words: string, isTrouble = false) =>
+  const tellLine = (line: "file" | "state", words: string, isTrouble = false) =>
     showStatus(part(`[data-${line}]`), words, isTrouble);
 
   function paint(): void {
@@ -85,13 +85,13 @@ export async function mountChannelPublicationForm(
         await draft.restore(revision);
         await mountChannelPublicationForm(options);
       },
-      tell: (text) => tell("state", text, true),
+      tell: (text) => tellLine("state", text, true),
     });
     part("[data-versions]").replaceChildren(list);
   }
 
   async function tellTrouble(error: unknown, before = ""): Promise<void> {
-    tell("state", before + messageOf(error), true);
+    tellLine("state", before + messageOf(error), true);
     if (error instanceof DraftConflictError) await showVersions().catch(unheard);
   }
 
@@ -102,10 +102,10 @@ export async function mountChannelPublicationForm(
 
   form.addEventListener("input", async ({ target }) => {
     if (target === chooser || isBusy || current.pending) return;
-    tell("state", "Сохраняем черновик…");
+    tellLine("state", "Сохраняем черновик…");
     try {
       await saveTyped();
-      if (!isBusy) tell("state", "Черновик сохранён");
+      if (!isBusy) tellLine("state", "Черновик сохранён");
     } catch (error) {
       if (!isBusy) await tellTrouble(error);
     }
@@ -114,7 +114,7 @@ export async function mountChannelPublicationForm(
   async function keepFile(chosen: File): Promise<void> {
     // the text is saved first, because preparing a film takes long
     current = await draft.save(snapshot());
-    tell("state", "Черновик сохранён");
+    tellLine("state", "Черновик сохранён");
     const file = prepareFile ? await prepareFile(chosen) : chosen;
     if (!isCurrent()) return;
     if (file.size === 0 || file.size > SMALL_ATTACHMENT_BYTES)
@@ -126,7 +126,7 @@ export async function mountChannelPublicationForm(
         throw new Error("Не удалось сохранить вложение");
       current = await draft.save({ ...snapshot(), attachment: { path, ...fileRecord(file) } });
     });
-    tell("file", savedFile(current));
+    tellLine("file", savedFile(current));
   }
 
   chooser.addEventListener("change", async () => {
@@ -134,11 +134,11 @@ export async function mountChannelPublicationForm(
     if (!file || isBusy || current.pending) return;
     isBusy = true;
     paint();
-    tell("file", "Подготавливаем и сохраняем вложение. Не закрывайте окно…");
+    tellLine("file", "Подготавливаем и сохраняем вложение. Не закрывайте окно…");
     try {
       await keepFile(file);
     } catch (error) {
-      tell("file", messageOf(error), true);
+      tellLine("file", messageOf(error), true);
     }
     // lets the user choose the same file again
     chooser.value = "";
@@ -164,7 +164,7 @@ export async function mountChannelPublicationForm(
         throw sendingFailure(error) === "taken" ? error : new NotSentError(messageOf(error));
       }
     }
-    if (isCurrent()) tell("state", "Публикуем материал и подключаем кнопки…");
+    if (isCurrent()) tellLine("state", "Публикуем материал и подключаем кнопки…");
     return publisher.send(owner, group, id);
   }
 
@@ -175,13 +175,13 @@ export async function mountChannelPublicationForm(
     const isRepeat = current.pending;
     isBusy = true;
     paint();
-    tell("state", "Сохраняем публикацию и выбранные кнопки…");
+    tellLine("state", "Сохраняем публикацию и выбранные кнопки…");
     try {
       const receipt = await draft.submit(next, (value) => publish(value, isRepeat));
       sweep();
       if (!isCurrent()) return;
       isPublished = true;
-      tell("state", publicationTrouble(receipt) || "Публикация размещена");
+      tellLine("state", publicationTrouble(receipt) || "Публикация размещена");
       onPublished?.(receipt, next.id);
     } catch (error) {
       current = draft.value ?? next;
@@ -194,7 +194,7 @@ export async function mountChannelPublicationForm(
 
   if (draft.hasVersions && !current.pending) {
     await showVersions();
-    tell("state", "Есть сохранённые версии черновика. Перед отправкой проверьте текст.");
+    tellLine("state", "Есть сохранённые версии черновика. Перед отправкой проверьте текст.");
   }
   paint();
   return { flush: draft.flush };

@@ -129,7 +129,7 @@ function createCards(
       const fresh = own.filter(({ id }) => !its.changed.has(id)).map((card) => [card.id, card] as const);
       its.cards = new Map([...kept, ...fresh]);
       for (const id of [...ids, ...its.cards.keys()]) its.asked.add(id);
-      draw();
+      drawCards();
     }
   });
 
@@ -206,7 +206,7 @@ function createCards(
     };
   }
 
-  function draw(): void {
+  function drawCards(): void {
     const list = thread.part("messages");
     const all = present();
     // most conversations have no cards
@@ -226,14 +226,15 @@ function createCards(
   function wakeAt(time: number): void {
     clearTimeout(timer);
     // a timer can't wait longer than 24 days
-    if (Number.isFinite(time)) timer = setTimeout(() => thread.isOpen() && draw(), Math.min(time - now(), 2 ** 31 - 1));
+    if (Number.isFinite(time))
+      timer = setTimeout(() => thread.isOpen() && drawCards(), Math.min(time - now(), 2 ** 31 - 1));
   }
 
   return {
     follow(newest: CardRevisions | null): void {
       revisions = newest;
       if (!thread.isOpen()) return;
-      draw();
+      drawCards();
       refresh().catch((error: unknown) => app.notice(messageOf(error)));
     },
   };

@@ -67,7 +67,7 @@ test("an event is cancelled after a question", async () => {
   expect(cancel).toHaveBeenCalledOnce();
 });
 
-/** As the field has it: the time of this device. */
+/** The text of a date field, in the time zone of this device. */
 const local = (ms: number) => new Date(ms - new Date(ms).getTimezoneOffset() * 60_000).toISOString().slice(0, 16);
 const [soon, later] = [local(Date.now() + hour), local(Date.now() + 2 * hour)];
 

@@ -39,7 +39,7 @@ test("of two windows that write the same message each sends its own", async () =
   const send = async ({ id, body }: { id: string; body: string }) => sent.push(body) && id;
   const ids = [await there.submit("Там", send), await here.submit("Здесь", send)];
   expect([sent, new Set(ids).size]).toEqual([["Там", "Здесь"], 2]);
-  // what is left of them carries the id under which it was sent
+  // the remaining versions carry the id that was sent
   const left = await (await open()).versions();
   expect(left.filter(({ value }) => !ids.includes(value.id))).toEqual([]);
 });

@@ -85,7 +85,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
   let compose: GroupCompose | null = null;
   let isBusy = false;
 
-  async function read(): Promise<Page> {
+  async function readPage(): Promise<Page> {
     const messages = recordsOf(await api(`discussions?${query}`));
     const requests = group.owner === owner ? recordsOf(await api(`groups/requests?${query}`)) : null;
     const mayWrite = group.format !== "Канал" || group.owner === owner;
@@ -106,7 +106,7 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     isBusy = true;
     try {
       await work();
-      if (isCurrent()) await draw();
+      if (isCurrent()) await drawPage();
     } catch (error) {
       if (isCurrent()) status().textContent = messageOf(error);
     } finally {
@@ -162,9 +162,9 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     };
   }
 
-  async function draw(): Promise<void> {
+  async function drawPage(): Promise<void> {
     await compose?.flush().catch(unheard);
-    const page = group.membership === "accepted" ? await read() : null;
+    const page = group.membership === "accepted" ? await readPage() : null;
     if (!isCurrent()) return;
     fill(root, pageOf(group, page));
     (root.querySelector("[data-back]") as HTMLElement).onclick = () => back();
@@ -176,5 +176,5 @@ export async function mountDemoGroup({ root, owner, api, isCurrent, back, store,
     if (page?.compose) bindForm(page.compose, page.versions);
   }
 
-  await draw();
+  await drawPage();
 }

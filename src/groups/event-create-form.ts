@@ -55,9 +55,9 @@ export function chatEventCreateForm({
   if (initial) for (const name of names) field(name).value = initial[name];
   if (onDraftChange) form.dataset.draft = "";
 
-  const tell = (text: string, isError = false) => showStatus(status, text, isError);
+  const tellStatus = (text: string, isError = false) => showStatus(status, text, isError);
 
-  function read(): EventDraft {
+  function readDraft(): EventDraft {
     const [title, startsAt, endsAt, location, description] = names.map((name) => field(name).value) as [
       string,
       string,
@@ -70,7 +70,7 @@ export function chatEventCreateForm({
 
   async function send(): Promise<void> {
     if (!isCurrent() || submit.disabled) return;
-    const draft = read();
+    const draft = readDraft();
     const event = {
       id,
       title: draft.title.trim(),
@@ -81,14 +81,14 @@ export function chatEventCreateForm({
     };
     // with a missing time every comparison is false
     if (!event.title || !(event.startsAt > Date.now() && event.endsAt > event.startsAt))
-      return tell(chatEventRule, true);
+      return tellStatus(chatEventRule, true);
     submit.disabled = true;
-    tell("");
+    tellStatus("");
     try {
       await create(event, draft);
     } catch (error) {
       if (sendingFailure(error) === "taken") id = makeId();
-      if (isCurrent()) tell(messageOf(error), true);
+      if (isCurrent()) tellStatus(messageOf(error), true);
     } finally {
       if (isCurrent()) submit.disabled = false;
     }
@@ -96,9 +96,9 @@ export function chatEventCreateForm({
 
   form.oninput = async () => {
     try {
-      await onDraftChange?.(read());
+      await onDraftChange?.(readDraft());
     } catch (error) {
-      if (isCurrent()) tell(`Черновик: ${messageOf(error)}`, true);
+      if (isCurrent()) tellStatus(`Черновик: ${messageOf(error)}`, true);
     }
   };
   form.onsubmit = (event) => {

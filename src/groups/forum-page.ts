@@ -135,7 +135,7 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
   });
   life.own(access.close);
 
-  function show(reply: unknown): void {
+  function showTopics(reply: unknown): void {
     // an unchanged answer is the same object
     if (life.ended || reply === shown) return;
     // this makes the device remember until when access lasts; without storage the forum works, too
@@ -146,14 +146,14 @@ export function openForumPage(app: App, owner: string, group: GroupRecord, discu
 
   async function refresh(): Promise<void> {
     try {
-      show(await app.api(discussionsOf(group.id), undefined, owner));
+      showTopics(await app.api(discussionsOf(group.id), undefined, owner));
     } catch (error) {
       if (statusOf(error) === 403 && !life.ended) shut();
       throw error;
     }
   }
 
-  show(discussions);
+  showTopics(discussions);
   const send = createSender(app, owner, group.id);
   createFormRun(app.notice)("#discussionForm", async ({ title, body }, form) => {
     await send({ title, body });

@@ -6,7 +6,7 @@ import { bindGroupDraftVersions } from "./group-draft-versions";
 
 const openDevice = useDevice();
 
-/** The form in a window of its own. */
+/** Opens the form in a window of its own. */
 async function openForm(requestId: string) {
   const place = document.createElement("div");
   document.body.append(place);

@@ -49,11 +49,11 @@ export async function openGroupRequests(app: App, owner: string, group: string):
     key: ({ id }) => id,
     card: request,
   });
-  function show(rows: GroupJoinRequest[]): void {
+  function showRequests(rows: GroupJoinRequest[]): void {
     list.set(rows);
     (root.nextElementSibling as HTMLElement).hidden = rows.length > 0;
   }
-  show(opened.data);
+  showRequests(opened.data);
 
   panel.life.listen(root, "click", async ({ target }: MouseEvent) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-answer]") : null;
@@ -68,7 +68,7 @@ export async function openGroupRequests(app: App, owner: string, group: string):
     }
     // also after a failure: the request may have been answered on another device
     const rows = await load().catch(orElse(null));
-    if (rows && panel.isCurrent()) show(rows);
+    if (rows && panel.isCurrent()) showRequests(rows);
     for (const one of buttons) one.disabled = false;
   });
 }

@@ -41,7 +41,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
   let view: TopicsView | undefined;
   const isCurrent = () => !isOver && panel.isCurrent();
 
-  function tell(text: string, more?: Markup): void {
+  function showAlert(text: string, more?: Markup): void {
     fill(root, html`<div class="empty" role="alert"><p>${text}</p>${more}</div>`);
   }
 
@@ -61,7 +61,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
       isOver = true;
       transport.close();
       tellTerm(null);
-      tell("Срок доступа закончился или доступ отозван. Подтвердите продление на сервере.");
+      showAlert("Срок доступа закончился или доступ отозван. Подтвердите продление на сервере.");
     },
   });
   panel.life.own(transport.close);
@@ -75,7 +75,7 @@ export async function openGroupTopicsPanel(app: App, id: string): Promise<void> 
       await view.showList();
     } catch (error) {
       if (!isCurrent()) return;
-      tell(messageOf(error), html`<button class="secondary" type="button">Повторить</button>`);
+      showAlert(messageOf(error), html`<button class="secondary" type="button">Повторить</button>`);
       const button = root.querySelector("button");
       if (button) button.onclick = showList;
     }

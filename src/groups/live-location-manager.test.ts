@@ -46,7 +46,7 @@ const actions = () => asked.map(({ action }) => action);
 
 let now: number;
 let timers: { at: number; work: () => void }[];
-/** Moves the clock; what is due runs in its order. */
+/** Moves the clock, and runs what is due by then in its order. */
 async function pass(ms: number): Promise<void> {
   const end = now + ms;
   for (;;) {

@@ -150,7 +150,7 @@ export function createLiveLocationManager({
   }
 
   /** Stores the server's sharing and begins to track it. False when the sharing was stopped meanwhile. */
-  async function follow(identity: OfflineIdentity, sharing: LiveLocationSharing): Promise<boolean> {
+  async function beginTracking(identity: OfflineIdentity, sharing: LiveLocationSharing): Promise<boolean> {
     const { owner, epoch } = identity;
     const entry = entryOf(await during(identity, ledger.remember(owner, sharing, epoch)), sharing.id);
     if (!entry || isStopAsked(entry)) {
@@ -165,17 +165,17 @@ export function createLiveLocationManager({
     const { owner, epoch } = identity;
     await lead(identity);
     const sharing = await during(identity, api(`${locationsPath}?${new URLSearchParams({ id })}`, undefined, owner));
-    if (isSharing(sharing) && sharing.active) await follow(identity, sharing);
+    if (isSharing(sharing) && sharing.active) await beginTracking(identity, sharing);
     else await during(identity, ledger.confirmStopped(owner, id, epoch));
   }
 
   async function restoreEntry(identity: OfflineIdentity, { id, status }: LiveLocationSession): Promise<void> {
     const { owner, epoch } = identity;
     if (status === "stopped" || starting.has(id)) return;
-    const tell = (change: Pick<LiveLocationChange, "status" | "error">) => onChange({ id, owner, ...change });
+    const tellChange = (change: Pick<LiveLocationChange, "status" | "error">) => onChange({ id, owner, ...change });
     if (status === "stop-pending") {
       const error = "Остановка ожидает подключения к серверу";
-      return stopEntry(identity, id).catch(() => tell({ status: "stop-pending", error }));
+      return stopEntry(identity, id).catch(() => tellChange({ status: "stop-pending", error }));
     }
     if (tracker.isTracking(id)) return;
     try {
@@ -183,7 +183,7 @@ export function createLiveLocationManager({
     } catch (error) {
       check(identity);
       if (!gone.has(statusOf(error)))
-        return tell({ status: "waiting", error: "Восстановление трансляции ожидает подключения" });
+        return tellChange({ status: "waiting", error: "Восстановление трансляции ожидает подключения" });
       await ledger.markStop(owner, id, epoch);
       await stopEntry(identity, id).catch(unheard);
     }
@@ -205,7 +205,7 @@ export function createLiveLocationManager({
         await during(identity, ledger.rememberIntent(owner, input, epoch));
         const sharing = await during(identity, api(locationsPath, { ...input, action: "create" }, owner));
         if (!isSharing(sharing)) throw new Error("Сервер не подтвердил трансляцию");
-        return { ...sharing, active: await follow(identity, sharing) };
+        return { ...sharing, active: await beginTracking(identity, sharing) };
       } finally {
         starting.delete(input.id);
       }

@@ -95,17 +95,17 @@ export function liveLocationCreateForm({
     HTMLButtonElement,
     HTMLElement,
   ];
-  const tell = (text: string, isError = false) => showStatus(status, text, isError);
+  const tellStatus = (text: string, isError = false) => showStatus(status, text, isError);
   form.querySelector<HTMLElement>(".text-button")?.addEventListener("click", close);
   form.onsubmit = async (event) => {
     event.preventDefault();
     if (!isCurrent() || submit.disabled) return;
     submit.disabled = true;
-    tell("Определяем точку и подключаем передачу…");
+    tellStatus("Определяем точку и подключаем передачу…");
     try {
       await start(Number(new FormData(form).get("hours")));
     } catch (error) {
-      if (isCurrent()) tell(messageOf(error), true);
+      if (isCurrent()) tellStatus(messageOf(error), true);
     } finally {
       submit.disabled = false;
     }

@@ -44,7 +44,7 @@ function createLiveSharing(app: App) {
   /** The last status that was reported of each sharing, so that a lost signal is told once and not at every attempt. */
   const told = new Map<string, string>();
 
-  function tell({ id, owner, status, error }: LiveLocationChange): void {
+  function tellTrouble({ id, owner, status, error }: LiveLocationChange): void {
     const isNews = told.get(id) !== status;
     if (status !== "updating" && status !== "stopping") told.set(id, status);
     if (isNews && owner === app.getOwner() && (status === "stop-pending" || status === "permission-or-signal"))
@@ -60,7 +60,7 @@ function createLiveSharing(app: App) {
       if (!isOwn) throw accountChanged();
       return body ? app.api(path, body, owner) : readFresh(path, owner);
     },
-    onChange: tell,
+    onChange: tellTrouble,
   });
 
   function release(): void {
@@ -83,7 +83,7 @@ function createLiveSharing(app: App) {
   }
 
   /** Sets the timer while something is shared, or a stop still has to reach the server. */
-  async function wait({ owner, epoch }: offlineStore.OfflineIdentity): Promise<void> {
+  async function planRestore({ owner, epoch }: offlineStore.OfflineIdentity): Promise<void> {
     const isBusy = (await ledger.list(owner, epoch)).some((session) => isUnfinished(session, Date.now()));
     clearTimeout(timer);
     if (isBusy) timer = setTimeout(restore, restoreMs);
@@ -93,7 +93,7 @@ function createLiveSharing(app: App) {
     try {
       const identity = await ensure();
       if (navigator.onLine) await manager.restore(identity.owner, identity.epoch).catch(unheard);
-      await wait(identity);
+      await planRestore(identity);
     } catch (error) {
       reportFault(error);
       // the account is signing out; the next page resumes what is left
@@ -108,7 +108,7 @@ function createLiveSharing(app: App) {
     try {
       await manager.start(input, identity.owner, identity.epoch);
     } finally {
-      await wait(identity);
+      await planRestore(identity);
     }
   }
 
@@ -131,7 +131,7 @@ function createLiveSharing(app: App) {
         () => null,
         (error: unknown) => ({ error }),
       );
-      await wait(identity);
+      await planRestore(identity);
       const session = (await ledger.list(owner, epoch)).find(({ id }) => id === sharing.id);
       if (failure && !(session && isStopAsked(session))) throw failure.error;
       return showSharing(sharing, session, Date.now());

@@ -53,7 +53,7 @@ export function pollCreateForm({
   const rows = () => [...form.querySelectorAll<HTMLElement>(".removable")];
   const fieldOf = (row: HTMLElement) => row.querySelector("input") as HTMLInputElement;
 
-  const tell = (text: string, isError = false) => showStatus(status, text, isError);
+  const tellStatus = (text: string, isError = false) => showStatus(status, text, isError);
 
   /** Numbers the rows, and disables the buttons that can't be used now. */
   function settle(): void {
@@ -80,13 +80,13 @@ export function pollCreateForm({
     changes += 1;
     const own = changes;
     const isNewest = () => own === changes && isCurrent() && !isBusy;
-    tell("Сохраняем черновик…");
+    tellStatus("Сохраняем черновик…");
     try {
       const options = rows().map((row) => fieldOf(row).value);
       await onDraftChange({ id, question: question.value, options, multiple: multiple.checked });
-      if (isNewest()) tell("Черновик опроса сохранён на устройстве");
+      if (isNewest()) tellStatus("Черновик опроса сохранён на устройстве");
     } catch (error) {
-      if (isNewest()) tell(`Черновик: ${messageOf(error)}`, true);
+      if (isNewest()) tellStatus(`Черновик: ${messageOf(error)}`, true);
     }
   }
 
@@ -96,19 +96,19 @@ export function pollCreateForm({
     const text = question.value.trim();
     if (!text) {
       question.focus();
-      return tell("Введите вопрос опроса", true);
+      return tellStatus("Введите вопрос опроса", true);
     }
     const options = pollOptions(rows().map((row) => fieldOf(row).value));
-    if (!options) return tell(pollOptionsRule, true);
+    if (!options) return tellStatus(pollOptionsRule, true);
     isBusy = true;
     settle();
-    tell("Создаём опрос…");
+    tellStatus("Создаём опрос…");
     try {
       await create({ id, question: text, options, multiple: multiple.checked });
-      tell("Опрос создан");
+      tellStatus("Опрос создан");
     } catch (error) {
       if (sendingFailure(error) === "taken") id = makeId();
-      tell(messageOf(error), true);
+      tellStatus(messageOf(error), true);
     } finally {
       isBusy = false;
       if (isCurrent()) settle();

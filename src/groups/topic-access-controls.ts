@@ -76,7 +76,7 @@ export function mountTopicAccessControls(
   ) as HTMLDetailsElement;
   const root = section.querySelector("div") as HTMLElement;
   const part = <Kind extends HTMLElement>(selector: string) => root.querySelector(selector) as Kind;
-  const tell = (text: string) => part("[role=status]").replaceChildren(text);
+  const tellStatus = (text: string) => part("[role=status]").replaceChildren(text);
   const controls = () =>
     root.querySelectorAll<HTMLButtonElement | HTMLInputElement | HTMLSelectElement>("[name], button");
   let settings: Settings | null = null;
@@ -92,12 +92,12 @@ export function mountTopicAccessControls(
     if (isBusy || !isCurrent()) return;
     isBusy = true;
     for (const control of controls()) control.disabled = true;
-    tell(text);
+    tellStatus(text);
     const said = await work().then(() => done, messageOf);
     isBusy = false;
     if (!isCurrent()) return;
     for (const control of controls()) control.disabled = control.matches("[data-grant]") && !settings?.members.length;
-    tell(said);
+    tellStatus(said);
   }
 
   const change = (path: string, body: Record<string, unknown>) =>
@@ -115,7 +115,7 @@ export function mountTopicAccessControls(
     const term = part<HTMLSelectElement>("[name=term]").value;
     const days = terms.find(([days]) => String(days) === term)?.[0];
     const isListed = settings?.members.some(({ id }) => id === member);
-    if (!isListed || (!days && term !== "forever")) return tell("Выберите участника и срок");
+    if (!isListed || (!days && term !== "forever")) return tellStatus("Выберите участника и срок");
     const canPublish = part<HTMLInputElement>("[name=canPublish]").checked;
     return change("grant", { member, expiresAt: days ? now() + days * dayMs : null, canPublish });
   }

@@ -9,7 +9,7 @@ const openDevice = useDevice();
 let store: OfflineStore;
 let now: number;
 let isCurrent: boolean;
-/** Ends by place ("" is the group); null is without an end, undefined a refusal. */
+/** The end of access for each place ("" is the group); null is without an end, undefined a refusal. */
 let ends: Record<string, number | null | undefined>;
 let watches: (AccessWatchOptions & { isOpen: boolean })[];
 const api = vi.fn<TopicCall>();
@@ -24,7 +24,7 @@ beforeEach(() => {
     const topic = new URLSearchParams(path.split("?")[1]).get("topic") ?? "";
     if (body) return { ok: true };
     if (ends[topic] === undefined) throw new ApiError("Доступ закрыт", 403);
-    // the server's clock is another one
+    // the server's clock differs from the device's
     return { access: { checkedAt: now + 50_000, expiresAt: ends[topic] && ends[topic] + 50_000 } };
   });
 });
@@ -49,7 +49,7 @@ const open = () =>
       };
     },
   });
-/** What a second does. */
+/** Runs the checks that come every second. */
 async function tick(): Promise<void> {
   for (const watch of watches.filter(({ isOpen }) => isOpen)) {
     if (!watch.isCurrent?.() || (await watch.check().catch(() => false))) continue;
@@ -90,7 +90,7 @@ test("when the time of the group runs out, the screen is told once and nothing i
   expect(api).not.toHaveBeenCalled();
   expect(onRevoked).toHaveBeenCalledTimes(1);
 
-  // the server has renewed it
+  // the server has renewed the access
   ends[""] = 5000;
   await transport.request(topics);
   await transport.request(...post("t1"));

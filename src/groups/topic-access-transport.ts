@@ -111,7 +111,7 @@ export function createTopicAccessTransport({
   const changed = () => new TransportRefusal(409, "Аккаунт или переписка изменились");
   const begin = () => holdIdentity(store, owner, { isHere, changed });
 
-  function show(topics: string[]): typeof view {
+  function replaceView(topics: string[]): typeof view {
     view.watch?.close();
     view = { topics };
     return view;
@@ -120,7 +120,7 @@ export function createTopicAccessTransport({
   function loseGroup(): void {
     groupWatch?.close();
     groupWatch = null;
-    show([]);
+    replaceView([]);
     if (!isHere() || isGroupLost) return;
     isGroupLost = true;
     onRevoked();
@@ -128,7 +128,7 @@ export function createTopicAccessTransport({
 
   function loseTopic(topic: string): void {
     if (!view.topics.includes(topic)) return;
-    show([]);
+    replaceView([]);
     if (isHere()) onTopicRevoked(topic);
   }
 
@@ -221,7 +221,7 @@ export function createTopicAccessTransport({
     watchTopics(ids: readonly string[]): void {
       if (!Array.isArray(ids) || ids.length > mostOnScreen) throw new TransportRefusal(400, "Неверные темы");
       const places = [...new Set(ids)].map(placeOf);
-      const shown = show(places.map(({ id }) => id));
+      const shown = replaceView(places.map(({ id }) => id));
       if (places.length === 0 || !isHere()) return;
       let lost: Place | undefined;
       shown.watch = watch({
@@ -242,7 +242,7 @@ export function createTopicAccessTransport({
     close(): void {
       isClosed = true;
       groupWatch?.close();
-      show([]);
+      replaceView([]);
     },
   };
 }

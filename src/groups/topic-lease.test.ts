@@ -23,7 +23,7 @@ const store: Store = {
     return value;
   },
 };
-/** Each window has its own. */
+/** Each window has a lease store of its own. */
 const open = () => createTopicLease({ store, clock: () => now });
 const allowedAt = (time: number, leases = open()) => {
   now = time;

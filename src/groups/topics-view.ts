@@ -53,7 +53,7 @@ export function mountTopics({
   /** The page that is sending something. */
   let sending: TopicsPage | null = null;
 
-  const tell = (text: string) => status.replaceChildren(text);
+  const tellStatus = (text: string) => status.replaceChildren(text);
 
   function newPage(): TopicsPage {
     const page: TopicsPage = {
@@ -63,22 +63,22 @@ export function mountTopics({
       api,
       notice,
       isCurrent: () => isCurrent() && shown === page,
-      tell: (text) => page.isCurrent() && tell(text),
+      tell: (text) => page.isCurrent() && tellStatus(text),
       async send(work, next) {
         if (sending === page || !page.isCurrent()) return;
         sending = page;
-        tell("");
+        tellStatus("");
         const failure = await work().then(() => null, messageOf);
         if (sending === page) sending = null;
         if (!page.isCurrent()) return;
-        if (failure) return tell(failure);
+        if (failure) return tellStatus(failure);
         await navigate(next).catch((error: unknown) => page.tell(messageOf(error)));
       },
     };
     return page;
   }
 
-  async function draw(page: TopicsPage, place: TopicPlace): Promise<DrawnPage & { until: number }> {
+  async function preparePage(page: TopicsPage, place: TopicPlace): Promise<DrawnPage & { until: number }> {
     const { topic, parent } = place;
     let until = Number.POSITIVE_INFINITY;
     const ask: TopicCall = async (path) => {
@@ -86,9 +86,9 @@ export function mountTopics({
       until = Math.min(until, endOf(reply));
       return reply;
     };
-    const read = async (id?: string) => (id ? readTopicMessages(ask, group.id, id) : []);
+    const readMessages = async (id?: string) => (id ? readTopicMessages(ask, group.id, id) : []);
     // all requests start together, which saves time on a slow line
-    const [messages, materials] = [read(topic), read(parent)];
+    const [messages, materials] = [readMessages(topic), readMessages(parent)];
     for (const reading of [messages, materials]) reading.catch(unheard);
     const topics = await readTopics(ask, group.id);
     const drawn: DrawnPage = topic
@@ -102,7 +102,7 @@ export function mountTopics({
     if (!isCurrent()) return;
     const ticket = tickets.take();
     const page = newPage();
-    const drawn = await draw(page, place).catch((error: unknown) => {
+    const drawn = await preparePage(page, place).catch((error: unknown) => {
       if (ticket.isCurrent()) throw error;
     });
     if (!drawn || !ticket.isCurrent() || !isCurrent()) return;
@@ -111,7 +111,7 @@ export function mountTopics({
     shown = page;
     pageLife.end();
     pageLife = createLifetime();
-    tell("");
+    tellStatus("");
     root.replaceChildren(elementOf(html`<h3 class="unseen">${group.title}</h3>`), status, ...drawn.parts);
     onShown(drawn.topics, Number.isFinite(drawn.until) ? drawn.until : null);
     // the pressed button is gone; whoever was writing keeps the focus in the field
@@ -124,7 +124,7 @@ export function mountTopics({
     const { button, place } = pressedPlace(target) ?? {};
     if (!button || !place || button.ariaDisabled || (sending && sending === shown)) return;
     button.ariaDisabled = "true";
-    await navigate(place).catch((error: unknown) => isCurrent() && tell(messageOf(error)));
+    await navigate(place).catch((error: unknown) => isCurrent() && tellStatus(messageOf(error)));
     button.ariaDisabled = null;
   };
 

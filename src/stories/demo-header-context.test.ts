@@ -23,7 +23,7 @@ test("the menu leads to the audience of statuses on their screen, and keeps ever
   entry?.querySelector("button")?.click();
   expect(openAudience).toHaveBeenCalledWith("anna");
   expect(menu.open).toBe(false);
-  // from there the dialog was opened, and there its closing leads back
+  // the dialog gives the focus back to where it was opened
   expect(document.activeElement).toBe(menu.querySelector("summary"));
 });
 

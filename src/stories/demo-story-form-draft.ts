@@ -92,7 +92,7 @@ export async function bindStoryFormDraft(
   status: HTMLElement,
   { owner, isCurrent, isQueued, store = offlineStore }: StoryFormOptions,
 ) {
-  const tell = (text: string) => {
+  const tellStatus = (text: string) => {
     if (isCurrent()) status.textContent = text;
   };
   const setId = (storyId = uuid()) => {
@@ -122,7 +122,7 @@ export async function bindStoryFormDraft(
       renew: (values) => ({ ...values, storyId: uuid() }),
       onRenewed: ({ storyId }) => setId(storyId),
       onSaved(failure) {
-        tell(
+        tellStatus(
           failure
             ? `Черновик формы: ${messageOf(failure)}`
             : "Текст и настройки сохранены на устройстве. Файл сохраняется кнопкой черновика.",
@@ -131,10 +131,10 @@ export async function bindStoryFormDraft(
       },
     });
     if (kept.isRestored)
-      tell("Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.");
+      tellStatus("Восстановлен текст и настройки Stories. Выбранный файл сохраняйте отдельным черновиком.");
     if (kept.hasVersions) offer();
   } catch (error) {
-    tell(`Черновик формы недоступен: ${messageOf(error)}`);
+    tellStatus(`Черновик формы недоступен: ${messageOf(error)}`);
   }
 
   async function attempt<Reply>(send: (values: StoryFormState) => Promise<Reply>): Promise<Reply> {

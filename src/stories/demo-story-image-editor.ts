@@ -98,7 +98,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
     return frameWithin(canvas, ratio, centre);
   }
 
-  function draw(isResult = false): void {
+  function drawPhoto(isResult = false): void {
     const pen = canvas.getContext("2d");
     if (!pen) return;
     const { width, height } = canvas;
@@ -131,7 +131,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
     if (tool.value === "crop") centre = { x: point.x / canvas.width, y: point.y / canvas.height };
     else if (isFirst) strokes.push({ colour: colour.value, points: [point] });
     else strokes.at(-1)?.points.push(point);
-    draw();
+    drawPhoto();
   }
   canvas.onpointerdown = (event) => {
     if (isSaving) return;
@@ -142,21 +142,21 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
     if (!isSaving && canvas.hasPointerCapture(event.pointerId)) touch(pointOf(event), false);
   };
 
-  for (const field of [caption, colour, shape]) field.oninput = () => draw();
+  for (const field of [caption, colour, shape]) field.oninput = () => drawPhoto();
   find(".quick").onclick = ({ target }) => {
     if (!(target instanceof HTMLButtonElement)) return;
     // an emoji goes in whole or not at all: half of one shows as another sign
     const longer = caption.value + target.textContent;
     if (longer.length <= mostCharacters) caption.value = longer;
-    draw();
+    drawPhoto();
   };
   find(".text-button").onclick = () => {
     strokes.pop();
-    draw();
+    drawPhoto();
   };
 
   async function save(): Promise<File | null> {
-    draw(true);
+    drawPhoto(true);
     const { x, y, width, height } = frame();
     const result = document.createElement("canvas");
     result.width = Math.max(1, Math.round(width));
@@ -166,7 +166,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
     return picture && new File([picture], "stories-edited.png", { type: "image/png" });
   }
 
-  draw();
+  drawPhoto();
   return new Promise((resolve) => {
     dialog.addEventListener("cancel", (event) => {
       if (isSaving && isCurrent()) event.preventDefault();
@@ -189,7 +189,7 @@ function edit(photo: ImageBitmap, isCurrent: () => boolean): Promise<File | null
         return;
       }
       if (life.ended) return;
-      draw();
+      drawPhoto();
       status.textContent = "Не удалось сохранить фотографию. Повторите.";
     };
   });

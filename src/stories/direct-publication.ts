@@ -73,16 +73,16 @@ export function createDirectPublication({
   isCurrent,
 }: DirectPublicationOptions): () => Promise<boolean> {
   let pending: Pending | null = null;
-  const read = (): Wanted => ({ ...material.get(), fields: fieldsOf(form) });
+  const readForm = (): Wanted => ({ ...material.get(), fields: fieldsOf(form) });
   // the same file chosen again is a new `File`, and counts as another one
   const isSame = (one: Wanted, other: Wanted) =>
     one.file === other.file && sameData([one.clip, one.fields], [other.clip, other.fields]);
 
-  async function bringUp(publication: Pending, file: File, check: () => void): Promise<void> {
+  async function uploadFile(publication: Pending, file: File, check: () => void): Promise<void> {
     const { wanted } = publication;
     publication.prepared ??= await prepare(file, wanted);
     check();
-    const progress = createUploadProgress(form, { isCurrent: () => isCurrent() && isSame(read(), wanted) });
+    const progress = createUploadProgress(form, { isCurrent: () => isCurrent() && isSame(readForm(), wanted) });
     try {
       const purpose = wanted.fields.kind as UploadPurpose;
       publication.media = await uploadAccountFile(publication.prepared, owner, { purpose });
@@ -95,15 +95,15 @@ export function createDirectPublication({
 
   return async () => {
     await material.needClip();
-    const wanted = read();
+    const wanted = readForm();
     if (!pending || !isSame(pending.wanted, wanted)) pending = { wanted, id: uuid(), prepared: null, media: null };
     const publication = pending;
     const check = (words: string) => {
-      if (!isCurrent() || !isSame(read(), wanted)) throw new Error(words);
+      if (!isCurrent() || !isSame(readForm(), wanted)) throw new Error(words);
     };
     const { file, clip, fields } = wanted;
     if (file && !publication.media)
-      await bringUp(publication, file, () => check("Выбор изменился. Проверьте публикацию и повторите."));
+      await uploadFile(publication, file, () => check("Выбор изменился. Проверьте публикацию и повторите."));
     check("Публикация отменена или изменена.");
     await api("posts", { ...fields, media: publication.media, client_id: publication.id }, owner);
     pending = null;

@@ -128,13 +128,13 @@ export function createPostActions(app: App) {
     if (!post) return;
     if (action === "highlight") return location.assign(`/storage.html?save=${encodeURIComponent(id)}`);
     if (!needProfile()) return;
-    const tell = (error: unknown) => {
+    const tellFailure = (error: unknown) => {
       notice(failureText(error));
       page.followRefusal(error);
     };
     const mark = marks[action];
     // drawing during the click would replace the button, which then loses the focus
-    if (mark) setTimeout(() => mark(page, post).catch(tell));
-    else await works[action]?.(page, post).catch(tell);
+    if (mark) setTimeout(() => mark(page, post).catch(tellFailure));
+    else await works[action]?.(page, post).catch(tellFailure);
   };
 }

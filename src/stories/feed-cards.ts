@@ -40,7 +40,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
   const view = () => (scrollers[0] ?? list).getBoundingClientRect();
   const cardOf = (id: string) => list.querySelector(`#${CSS.escape(cardId(id))}`);
 
-  function draw(): void {
+  function drawCards(): void {
     patchList(list, posts.slice(0, limit), "id", ({ id }) => cardId(id), card, Object.is);
     onDrawn?.();
     // the first cards are shown before more are drawn
@@ -51,7 +51,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
     if (life.ended || limit >= posts.length) return;
     if (list.getBoundingClientRect().bottom - view().bottom > nearEndPx) return;
     limit += cardsAtOnce;
-    draw();
+    drawCards();
   }
 
   /** Repeated for a few frames, because cards get their real height only when they come near the view. */
@@ -68,13 +68,13 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
   return {
     show(next: readonly Item[]): void {
       posts = next;
-      draw();
+      drawCards();
     },
 
     showFromTop(): void {
       for (const scroller of scrollers) scroller.scrollTop = 0;
       limit = firstCards;
-      draw();
+      drawCards();
     },
 
     readingPlace(): ReadingPlace | null {
@@ -86,7 +86,7 @@ export function mountFeedCards<Item extends { id: string } = FeedPost>({
 
     returnTo(place: ReadingPlace): void {
       limit = Math.max(limit, posts.findIndex(({ id }) => id === place.id) + cardsAtOnce);
-      draw();
+      drawCards();
       moveTo(place, framesToSettle);
     },
   };

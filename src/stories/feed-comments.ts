@@ -55,14 +55,14 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
   );
   const list = panel.root.querySelector("[data-comments]") as HTMLElement;
 
-  function show(comments: FeedComment[]): void {
+  function showComments(comments: FeedComment[]): void {
     fill(list, entries(comments));
     // the number under the publication follows this list
     const count = (posts: readonly FeedPost[]) =>
       posts.map((post) => (post.id === id ? { ...post, comments: comments.length } : post));
     if (page.find(id)?.comments !== comments.length) void page.change(count, async () => undefined);
   }
-  show(opened.data);
+  showComments(opened.data);
   if (!allow_comments) return;
 
   const form = panel.root.querySelector("form") as HTMLFormElement;
@@ -105,7 +105,7 @@ export async function openComments(app: App, page: FeedPage, { id, allow_comment
     // the comment is sent, even when the list can't be read again
     const comments = await load().catch(orElse(null));
     if (!comments || !panel.isCurrent()) return;
-    show(comments);
+    showComments(comments);
     list.lastElementChild?.scrollIntoView({ block: "center" });
   });
 }

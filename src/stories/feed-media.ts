@@ -36,12 +36,12 @@ export function bindFeedMedia({
     for (const video of videos()) releaseMedia(video);
   }
 
-  function follow(): void {
+  function checkPlayback(): void {
     if (!root.isConnected || !isCurrent()) destroy();
     else if (isBlocked()) pauseAll();
   }
 
-  const watch = new Observer(follow);
+  const watch = new Observer(checkPlayback);
 
   root.addEventListener(
     "play",
@@ -61,7 +61,7 @@ export function bindFeedMedia({
     },
     { capture: true, signal },
   );
-  document.addEventListener("visibilitychange", follow, { signal });
+  document.addEventListener("visibilitychange", checkPlayback, { signal });
   events.addEventListener("pagehide", () => pauseAll(), { signal });
   return { destroy };
 }

@@ -82,7 +82,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     return `posts?${new URLSearchParams([...Object.entries(query), ...searchQuery(route, filter, profile)])}`;
   }
 
-  function read(reply: unknown): ShownPosts {
+  function readReply(reply: unknown): ShownPosts {
     const isPage = isRecord(reply);
     const posts = keepSame(shown.posts, readPosts(isPage ? reply.items : reply));
     return { route, posts, next: isPage && typeof reply.next_offset === "number" ? reply.next_offset : null };
@@ -102,7 +102,7 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     pins.hidden = pinned.length === 0;
   }
 
-  function show(next: ShownPosts): void {
+  function showPosts(next: ShownPosts): void {
     shown = next;
     const posts = arrange[route]?.(next.posts) ?? next.posts;
     cards.show(posts);
@@ -113,7 +113,15 @@ export function openFeedPage(app: App, { owner, route, place, own, readingPlace 
     placeToFind = null;
   }
 
-  const publications = createServerList<ShownPosts>({ api, owner, path, read, show, isCurrent, own });
+  const publications = createServerList<ShownPosts>({
+    api,
+    owner,
+    path,
+    read: readReply,
+    show: showPosts,
+    isCurrent,
+    own,
+  });
 
   function onEnded(ids: ReadonlySet<string>): void {
     const withoutThem = (all: ShownPosts) => ({ ...all, posts: all.posts.filter(({ id }) => !ids.has(id)) });

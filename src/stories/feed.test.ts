@@ -67,7 +67,7 @@ const button = (id: string, action: string) =>
   card(id).querySelector(`[data-post-action="${action}"]`) as HTMLButtonElement;
 const act = (id: string, action: string) => section.actions.postAction(action, button(id, action));
 const ids = (selector = ".post") => [...main.querySelectorAll(selector)].map(({ id }) => id.replace("post-", ""));
-/** Answers when the test wants it. */
+/** A write whose answer comes when the test wants it. */
 function later() {
   let resolve = (_: unknown) => {};
   let reject = (_: Error) => {};

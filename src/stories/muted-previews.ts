@@ -38,7 +38,7 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
     for (const video of list.querySelectorAll("video")) sight.observe(video);
   }
 
-  function follow(): void {
+  function checkPlayback(): void {
     const isNow = isBlocked();
     if (isNow) play(null);
     else if (wasBlocked) sight.disconnect();
@@ -47,9 +47,9 @@ export function playMutedPreviews(list: HTMLElement, life: Lifetime): void {
   }
 
   // dialogs, calls and new videos all change the page
-  const changes = new MutationObserver(follow);
+  const changes = new MutationObserver(checkPlayback);
   changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["open"] });
-  life.listen(document, "visibilitychange", follow);
+  life.listen(document, "visibilitychange", checkPlayback);
   watch();
   life.own(() => {
     changes.disconnect();

@@ -44,17 +44,17 @@ export function bindPublicationMaterial(
     const file = chosen();
     return isStory() && file && isStoryVideo(file) ? file : null;
   };
-  const tell = (error: unknown) => {
+  const tellFailure = (error: unknown) => {
     if (isCurrent()) notice(messageOf(error));
   };
 
   function showLine(text: string, label: string, press: () => Promise<unknown>): void {
     const button = elementOf(html`<button class="secondary" type="button">${label}</button>`);
-    button.onclick = () => press().catch(tell);
+    button.onclick = () => press().catch(tellFailure);
     line.replaceChildren(text, button);
   }
 
-  function draw(): void {
+  function drawClip(): void {
     onChange();
     if (!film()) line.replaceChildren();
     else
@@ -75,7 +75,7 @@ export function bindPublicationMaterial(
     const part = file && isWanted() ? await editStoryVideo(file, start) : null;
     if (!part || !isWanted()) return false;
     clip = part;
-    draw();
+    drawClip();
     return true;
   }
 
@@ -109,16 +109,16 @@ export function bindPublicationMaterial(
     photo = null;
     clip = null;
     nextStart = 0;
-    draw();
-    if (isStory() && chosen()?.type.startsWith("image/")) return editPhoto().catch(tell);
+    drawClip();
+    if (isStory() && chosen()?.type.startsWith("image/")) return editPhoto().catch(tellFailure);
     if (!film()) return;
     const isChosen = await chooseClip().catch((error: unknown) => {
-      tell(error);
+      tellFailure(error);
       return false;
     });
     if (isChosen || own !== revision) return;
     chooser.value = "";
-    draw();
+    drawClip();
   }
   for (const field of [chooser, kind]) field.addEventListener("change", () => void changed());
 
@@ -134,7 +134,7 @@ export function bindPublicationMaterial(
     async goOn(start: number): Promise<void> {
       nextStart = start;
       clip = null;
-      draw();
+      drawClip();
       await chooseClip();
     },
   };

@@ -9,7 +9,7 @@ const contacts = [
 let form: HTMLFormElement;
 let isCurrent: boolean;
 let events: EventTarget;
-/** The newest request waits for its answer. */
+/** All requests, each with the functions that answer it. */
 let asked: { body?: unknown; answer: (reply: unknown) => void; fail: (error: Error) => void }[];
 
 beforeEach(() => {
@@ -78,7 +78,7 @@ test("whoever was excluded and is no contact any more can be let in again", asyn
   expect(asked).toHaveLength(2);
   expect(asked[1]?.body).toEqual({ audience: "contacts_except", excluded: ["boris"] });
   expect(flags()).toBe("111");
-  // one more changes his mind while the answer is on its way
+  // one more box is ticked while the answer is on its way
   boxes()[1]?.click();
   heard.mockClear();
   asked[1]?.answer({ audience: "contacts_except", excluded: ["boris"], contacts });
@@ -119,7 +119,7 @@ test("a failed load is repeated when the network is back, and at each submit", a
   expect(line().textContent).toBe("Не удалось загрузить приватность: Нет связи.");
   events.dispatchEvent(new Event("quilba-online"));
   const submit = privacy.needSaved();
-  // one question serves both
+  // one request serves both calls
   expect(asked).toHaveLength(2);
   asked[1]?.answer("<html>");
   await expect(submit).rejects.toThrow("Сначала дождитесь сохранения настроек аудитории");

@@ -85,7 +85,7 @@ export async function bindPublicationPrivacy(
     group.hidden = !isNeeded && choice.value !== "contacts_except";
   };
 
-  function show(privacy: PublicationPrivacy): void {
+  function showPrivacy(privacy: PublicationPrivacy): void {
     // the account's setting doesn't widen a narrower audience that was chosen for this device
     settled = stricterOf(choice.value, privacy.audience);
     choice.value = settled;
@@ -104,7 +104,7 @@ export async function bindPublicationPrivacy(
     try {
       const privacy = readPrivacy(await request(path));
       if (!isCurrent()) return;
-      show(privacy);
+      showPrivacy(privacy);
       flags.privacyReady = "1";
       rest(false);
     } catch (error) {

@@ -69,7 +69,7 @@ export function createStatusReplyForm({
   const saves = createChain();
   let newestSave: Promise<void> = Promise.resolve();
 
-  const tell = (text: string) => {
+  const tellStatus = (text: string) => {
     status.textContent = text;
   };
   const isEmpty = () => input.value.trim() === "" && !photo?.file;
@@ -123,13 +123,13 @@ export function createStatusReplyForm({
 
   function edited(): void {
     refresh();
-    tell("Сохраняем ответ…");
+    tellStatus("Сохраняем ответ…");
     const saving = save();
     const tellNewest = (text: string, isSaved: boolean) => {
       if (saving !== newestSave) return;
       // without this attribute closing the dialog asks first, because the text would be lost
       root.toggleAttribute("data-draft", isSaved);
-      if (!isBusy) tell(text);
+      if (!isBusy) tellStatus(text);
     };
     saving.then(
       () => tellNewest("Ответ сохранён на устройстве", true),
@@ -143,9 +143,9 @@ export function createStatusReplyForm({
     isBusy = true;
     refresh();
     try {
-      tell(await work());
+      tellStatus(await work());
     } catch (error) {
-      (life.ended ? notice : tell)(messageOf(error, failure));
+      (life.ended ? notice : tellStatus)(messageOf(error, failure));
     } finally {
       isBusy = false;
       refresh();
@@ -192,7 +192,7 @@ export function createStatusReplyForm({
     if (input.disabled) return;
     const [start, end] = [input.selectionStart ?? input.value.length, input.selectionEnd ?? input.value.length];
     if (input.value.length - (end - start) + emoji.length > longestReply) {
-      tell(`Ответ не может быть длиннее ${longestReply} символов`);
+      tellStatus(`Ответ не может быть длиннее ${longestReply} символов`);
       return;
     }
     input.setRangeText(emoji, start, end, "end");
@@ -220,9 +220,9 @@ export function createStatusReplyForm({
     () => {
       if (life.ended) return;
       refresh();
-      tell(draft?.value?.body || photo?.file ? "Черновик ответа восстановлен" : "");
+      tellStatus(draft?.value?.body || photo?.file ? "Черновик ответа восстановлен" : "");
     },
-    (error: unknown) => tell(messageOf(error)),
+    (error: unknown) => tellStatus(messageOf(error)),
   );
   return root;
 }

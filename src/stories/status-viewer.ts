@@ -73,7 +73,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
 
   function move(step: number): void {
     const post = beside(step);
-    if (post && isCurrent()) show(post);
+    if (post && isCurrent()) showPost(post);
   }
 
   function end(): void {
@@ -87,7 +87,7 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
     if (post?.media && !isVideo(post)) new Image().src = mediaAddress(post.media);
   }
 
-  function show(post: FeedPost): void {
+  function showPost(post: FeedPost): void {
     life.end();
     life = createLifetime();
     shown = post;
@@ -144,6 +144,6 @@ export function openStatusViewer(first: FeedPost, options: StatusViewerOptions):
       move(step);
   });
   dialog.addEventListener("close", () => life.end());
-  show(first);
+  showPost(first);
   return dialog;
 }

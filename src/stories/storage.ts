@@ -36,7 +36,7 @@ let waitingStory = author === null ? query.get("save") : null;
 const life = createLifetime();
 endWithPage(life);
 
-const tell = (text: string) => showStatus(part("#error"), text, text !== "");
+const showError = (text: string) => showStatus(part("#error"), text, text !== "");
 
 function showSummary(storage: StorageSummary): void {
   const next = summaryCard(storage);
@@ -113,19 +113,19 @@ async function start(): Promise<void> {
   async function load(): Promise<void> {
     await Promise.all([folders.refresh(), author === null && storage.refresh()]);
   }
-  const reload = () => load().catch((error: unknown) => tell(failureText(error)));
+  const reload = () => load().catch((error: unknown) => showError(failureText(error)));
   /** Reads everything again after a change that is already shown, so a failure needs no message. */
-  const follow = () => void load().catch(unheard);
+  const readAgain = () => void load().catch(unheard);
 
   async function run(work: () => Promise<unknown>): Promise<void> {
-    tell("");
+    showError("");
     try {
       await work();
     } catch (error) {
-      tell(failureText(error));
+      showError(failureText(error));
     }
     // also after a failure: when only the answer was lost, the change was made
-    follow();
+    readAgain();
   }
 
   const changeFolder = (id: string, change: (folder: HighlightFolder) => HighlightFolder) => (all: Folders) =>
@@ -139,7 +139,7 @@ async function start(): Promise<void> {
       // the new folder was most likely made for the waiting status
       part<HTMLSelectElement>("#saveStory select").value = id;
     } finally {
-      follow();
+      readAgain();
     }
   }
 
@@ -215,12 +215,12 @@ async function start(): Promise<void> {
       history.replaceState(null, "", "/storage.html");
     });
 
-  window.addEventListener("quilba-online", follow);
+  window.addEventListener("quilba-online", readAgain);
   // Back can revive the page just as it was left
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) void reload();
   });
-  if (author === null) void bindFolderForm(part("#folderForm"), { owner, create: createFolder, tell });
+  if (author === null) void bindFolderForm(part("#folderForm"), { owner, create: createFolder, tell: showError });
   else {
     fill(part("#summary"), html`<p>Публичные папки автора</p>`);
     part("#summary + section > .hint").hidden = true;
@@ -231,4 +231,4 @@ async function start(): Promise<void> {
 // the app opens where it was left
 window.quilbaBack = async () => location.replace("/app");
 followConnectivity();
-start().catch((error: unknown) => tell(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));
+start().catch((error: unknown) => showError(messageOf(error, "Сначала войдите в QUILBA на главной странице.")));

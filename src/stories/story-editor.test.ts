@@ -31,10 +31,10 @@ test.each([
   else expect(() => storyClip(given)).toThrow(refusal);
 });
 
-/** Opens the editor, and says what it shows. */
+/** Opens the editor, and returns its controls. */
 async function open(file: File, start?: number) {
   const result = editStoryVideo(file, start);
-  // a failure before the wait below is not one that nobody has looked at
+  // a failure that comes before the wait below must not count as unhandled
   result.catch(() => undefined);
   const find = <Found extends HTMLElement>(selector: string) =>
     document.querySelector(`.clip-editor ${selector}`) as Found;

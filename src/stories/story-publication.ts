@@ -132,7 +132,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       });
     }
 
-    async function bringUp(entry: StoryQueueEntry, path: string): Promise<StoryQueueEntry> {
+    async function uploadFile(entry: StoryQueueEntry, path: string): Promise<StoryQueueEntry> {
       const file = (await store.loadSnapshot(owner, path))?.value;
       if (!(file instanceof Blob)) throw new Error("Подготовленный файл недоступен");
       const name = storyUploadName(entry.draft.name, file.type);
@@ -141,7 +141,7 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       return note({ media, error: null });
     }
 
-    async function bringOut({ draft, duration, media }: StoryQueueEntry): Promise<StoryQueueEntry> {
+    async function publishStatus({ draft, duration, media }: StoryQueueEntry): Promise<StoryQueueEntry> {
       await guard();
       const { body, audience, allowComments, territory } = draft;
       const request = { body, audience, duration, allow_comments: allowComments, media, ...territory };
@@ -164,8 +164,8 @@ export function createStoryPublication(options: StoryPublicationOptions) {
       await verify(owner);
       await guard();
       if (entry.status === "queued" && entry.preparedPath && !entry.media)
-        entry = await bringUp(entry, entry.preparedPath);
-      if (entry.status === "queued") entry = await bringOut(entry);
+        entry = await uploadFile(entry, entry.preparedPath);
+      if (entry.status === "queued") entry = await publishStatus(entry);
       // cancelled meanwhile, though the server may have the status already
       if (entry.status === "cancelled") {
         await withdraw(id, owner);

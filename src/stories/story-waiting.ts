@@ -89,14 +89,14 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
   const drafts = addSection(root, "data-demo-story-drafts", "Черновики Stories");
   const queue = addSection(root, "data-story-publication-queue", "Отправка Stories");
 
-  async function draw(): Promise<void> {
+  async function drawSections(): Promise<void> {
     const [entries, saved] = await Promise.all([publisher.list(owner), demoStoryDrafts.list(owner)]);
     if (!isCurrent()) return;
     const waiting = entries.filter(({ status }) => status === "queued");
     showRows(queue, waiting, (entry) => queuedRow(entry, publisher.isSending(entry.id)));
     showRows(drafts, unsentDrafts(entries, saved), draftRow);
   }
-  const redraw = () => void draw().catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
+  const redraw = () => void drawSections().catch((error: unknown) => isCurrent() && app.notice(messageOf(error)));
 
   const actions: Record<string, (id: string) => Promise<void>> = {
     async storySend(id) {
