@@ -1,5 +1,6 @@
 import type { Hono } from "hono";
 import { isRecord } from "../../src/kit/records";
+import type { PublicPerson } from "../../src/model/person";
 import { visiblePhone } from "../chats/inbox";
 import { fold } from "../matches";
 import { isApart } from "../privacy";
@@ -22,7 +23,7 @@ const visiblePeople = `
   from accounts people
   where profile is not null and not ${isApart("people.id", "@account")}`;
 
-type PublicPerson = Record<string, unknown> & { roles: string[]; distance?: number };
+type ShownPerson = PublicPerson & { roles: string[]; distance?: number };
 
 function readProfile({ id, profile: text }: Person): Record<string, unknown> {
   const profile: unknown = JSON.parse(text);
@@ -39,7 +40,7 @@ function publicPerson({ profile: _, ...person }: Person, profile: Record<string,
     roles: JSON.parse(String(roles ?? "[]")) as string[],
     territories:
       territories === "[]" ? [] : activeTerritories(profile).map(({ city, districts }) => ({ city, districts })),
-  } as PublicPerson;
+  } as ShownPerson;
 }
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -56,7 +57,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       .flatMap((row) => {
         const profile = readProfile(row);
         const reached = reach(profile, search);
-        return reached ? [{ ...publicPerson(row, profile), ...reached } as PublicPerson] : [];
+        return reached ? [{ ...publicPerson(row, profile), ...reached } as ShownPerson] : [];
       })
       .filter((person) => {
         // what somebody offers stands in his own words about himself

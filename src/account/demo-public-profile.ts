@@ -2,6 +2,7 @@ import type { ApiCallOptions, App } from "../app/app";
 import { closeWhenGone, openDialog } from "../kit/dialogs";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf, recordsOf, statusOf } from "../kit/records";
+import { type PublicPerson, readPeople } from "../model/person";
 
 /**
  * What another member shows to everybody, and what he has published for the reader. All of it comes from lists that the
@@ -29,7 +30,7 @@ const text = (value: unknown): string => (typeof value === "string" || typeof va
 const isSafeId = (value: unknown): value is string => typeof value === "string" && /^[A-Za-z0-9_-]{1,200}$/.test(value);
 
 export function publicContactModel(
-  person: Row,
+  person: PublicPerson,
   { posts, listings, services }: { posts?: unknown; listings?: unknown; services?: unknown } = {},
 ): PublicContactModel {
   const id = text(person.id);
@@ -134,7 +135,7 @@ export async function readPublicProfile(options: Pick<PublicProfileOptions, "pee
   // side by side: on a slow line each step takes seconds
   const published = readPublished(options);
   const [account, people] = await Promise.all([readAccount(), read("people")]);
-  const person = recordsOf(people).find(({ id }) => id === peer);
+  const person = readPeople(people).find(({ id }) => id === peer);
   if (!person) throw new Error("Профиль недоступен или скрыт владельцем.");
   const parts = await published;
   if ((await readAccount()) !== account) throw new Error("Аккаунт изменился. Откройте профиль заново.");

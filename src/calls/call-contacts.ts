@@ -1,12 +1,8 @@
 import type { AddressBookContact, AddressBookMatch } from "../contacts/address-book";
 import { numberDigits, numberSearch } from "../contacts/number-search";
+import { textOf } from "../kit/records";
+import type { PublicPerson } from "../model/person";
 import { simPhoneUri } from "./sim-phone";
-
-export interface PublicPerson {
-  id: string;
-  name?: string;
-  allow_calls?: boolean | 0 | 1;
-}
 
 /** The part of an address book entry that a call needs. An entry may have further numbers. */
 export type CalledEntry = Pick<AddressBookContact, "id"> &
@@ -61,7 +57,7 @@ export function callContacts({
   const found = new Map<string, CallContact>();
   const strange = { contact: false, frequency: 0, simPhone: null, simPhones: [] };
   for (const { id, name, allow_calls } of people)
-    if (id !== me) found.set(id, { id, name: name ?? "", allow_calls: Boolean(allow_calls), ...strange });
+    if (id !== me) found.set(id, { id, name: textOf(name), allow_calls: Boolean(allow_calls), ...strange });
 
   for (const { contact, member, canCall } of matches) {
     const entry = entries.get(contact);

@@ -1,6 +1,7 @@
 import type { Api, ApiCallOptions } from "../app/app";
 import { orElse } from "../kit/faults";
-import type { CalledEntry, CalledMatch, PublicPerson } from "./call-contacts";
+import type { PublicPerson } from "../model/person";
+import type { CalledEntry, CalledMatch } from "./call-contacts";
 import type { CallMode } from "./call-records";
 
 export interface CallHistoryItem {

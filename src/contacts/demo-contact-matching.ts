@@ -1,4 +1,4 @@
-import { isRecord } from "../kit/records";
+import { type PublicPerson, readPeople } from "../model/person";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 
 /**
@@ -15,16 +15,15 @@ export function matchPublicContactProfiles(
   contacts: readonly AddressBookContact[],
   people: unknown,
 ): AddressBookMatch[] {
-  const byKey = new Map<string, Map<string, Record<string, unknown>>>();
-  function enter(key: string, id: string, person: Record<string, unknown>): void {
+  const byKey = new Map<string, Map<string, PublicPerson>>();
+  function enter(key: string, person: PublicPerson): void {
     if (!key) return;
     const persons = byKey.get(key) ?? new Map();
-    byKey.set(key, persons.set(id, person));
+    byKey.set(key, persons.set(person.id, person));
   }
-  for (const person of Array.isArray(people) ? people.filter(isRecord) : []) {
-    if (typeof person.id !== "string") continue;
-    enter(phoneKey(person.phone), person.id, person);
-    enter(emailKey(person.public_email), person.id, person);
+  for (const person of readPeople(people)) {
+    enter(phoneKey(person.phone), person);
+    enter(emailKey(person.public_email), person);
   }
   return contacts.flatMap(({ id, phone, email }) => {
     const found = new Map([...(byKey.get(phoneKey(phone)) ?? []), ...(byKey.get(emailKey(email)) ?? [])]);

@@ -5,7 +5,7 @@ import { readFresh } from "../kit/fresh-read";
 import { elementOf, html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf, textOf } from "../kit/records";
-import { type PublicPerson, readPeople } from "./person-card";
+import { type PublicPerson, readPeople } from "../model/person";
 
 /** What is typed into the search of the address book also looks for members who are not in it. */
 

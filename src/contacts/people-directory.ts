@@ -2,8 +2,9 @@ import type { App } from "../app/app";
 import { html, type Markup } from "../kit/html";
 import type { Lifetime } from "../kit/lifetime";
 import { head, showEmpty } from "../kit/screen-parts";
+import { type PublicPerson, readPeople } from "../model/person";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
-import { type PublicPerson, personCard, readPeople } from "./person-card";
+import { personCard } from "./person-card";
 
 /** The members that the signed-in account may see, on three routes: everybody, the couriers, the masters. */
 

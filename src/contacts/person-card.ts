@@ -1,17 +1,7 @@
 import { initials } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
 import { isRecord, textOf } from "../kit/records";
-
-/** A member as he shows himself to the others. Any field may be missing. */
-export interface PublicPerson extends Record<string, unknown> {
-  id: string;
-}
-
-/** The rows that name somebody. Their other fields are read when they are drawn: a list may have thousands. */
-export function readPeople(reply: unknown): PublicPerson[] {
-  const isPerson = (row: unknown): row is PublicPerson => isRecord(row) && typeof row.id === "string" && row.id !== "";
-  return Array.isArray(reply) ? reply.filter(isPerson) : [];
-}
+import type { PublicPerson } from "../model/person";
 
 const texts = (value: unknown): string[] => (Array.isArray(value) ? value.map(textOf).filter(Boolean) : []);
 

@@ -4,7 +4,8 @@ import { openLoadedPanel } from "../forms/loaded-panel";
 import { mountNearCards } from "../forms/near-cards";
 import { initials } from "../kit/formats";
 import { fill, html, type Markup } from "../kit/html";
-import { isRecord, messageOf, textOf } from "../kit/records";
+import { messageOf } from "../kit/records";
+import { type NamedPerson, readNames } from "../model/person";
 import { type GroupMember, groupInfoPath, readGroupInfo } from "./group-record";
 
 export interface OpenGroup {
@@ -60,19 +61,11 @@ export async function openGroupInfo(app: App, owner: string, group: OpenGroup): 
   };
 }
 
-interface Candidate {
-  id: string;
-  name: string;
-}
-
 /** Offers the people who are not in the group yet. */
 async function openInvitations(app: App, owner: string, group: string, members: ReadonlySet<string>): Promise<void> {
   const load = async () => {
     const reply = await app.api("people", undefined, owner);
-    return (Array.isArray(reply) ? reply : [])
-      .filter(isRecord)
-      .map((row): Candidate => ({ id: textOf(row.id), name: textOf(row.name) }))
-      .filter(({ id }) => id && id !== owner && !members.has(id));
+    return readNames(reply).filter(({ id }) => id !== owner && !members.has(id));
   };
   const opened = await openLoadedPanel(app, { title: "Пригласить участника", owner }, load);
   if (!opened) return;
@@ -83,7 +76,7 @@ async function openInvitations(app: App, owner: string, group: string, members: 
       ${others.length === 0 && html`<p>Нет других участников</p>`}`,
   );
   const root = panel.root.querySelector(".candidates") as HTMLElement;
-  mountNearCards<Candidate>({
+  mountNearCards<NamedPerson>({
     root,
     scroller: panel.dialog,
     life: panel.life,

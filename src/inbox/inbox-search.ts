@@ -13,6 +13,7 @@ import { isRecord, messageOf } from "../kit/records";
 import { sameData } from "../kit/same-data";
 import { createTickets } from "../kit/ticket";
 import type { InboxRow } from "../model/chat-records";
+import { type NamedPerson, readNames } from "../model/person";
 import { isPageOffline } from "../offline/connectivity";
 import { type InboxHistoryHit, newestFirst, searchInboxHistory } from "./demo-inbox-search";
 import {
@@ -34,15 +35,9 @@ interface InboxSearchState {
   catalogError: boolean;
   /** As the server sent it: what is shown depends on the filter. */
   catalog: readonly unknown[];
-  people: readonly PublicPerson[];
+  people: readonly NamedPerson[];
   complete: boolean;
   error: string;
-}
-
-interface PublicPerson {
-  id: string;
-  name: string;
-  nickname: string;
 }
 
 export interface InboxSearchOptions {
@@ -64,7 +59,7 @@ export interface SearchedList {
   limit: number;
 }
 
-type FoundView = ChatRowView | { id: string; person: PublicPerson } | { id: string; community: CatalogMatch };
+type FoundView = ChatRowView | { id: string; person: NamedPerson } | { id: string; community: CatalogMatch };
 
 /** More than a screen holds. While somebody is typing, the next letter asks for other rows anyway. */
 const rowsWhileTyping = 20;
@@ -73,16 +68,12 @@ const redrawMs = 150;
 const hitsAtOnce = 40;
 const nearEndPx = 2000;
 
-const readPerson = (value: unknown): PublicPerson[] => {
-  if (!isRecord(value) || typeof value.id !== "string") return [];
-  const [name, nickname] = [value.name, value.nickname].map((text) => (typeof text === "string" ? text : ""));
-  return [{ id: value.id, name: name || "Участник", nickname: nickname ?? "" }];
-};
-
-const personRow = ({ id, name, nickname }: PublicPerson): Markup =>
-  html`<div class="post"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><button type="button" data-peer="${id}">${name}${
+const personRow = ({ id, name: ownName, nickname }: NamedPerson): Markup => {
+  const name = ownName || "Участник";
+  return html`<div class="post"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><button type="button" data-peer="${id}">${name}${
     nickname && html`<span class="glyph"> · </span><small>@${nickname}</small>`
   }</button></div>`;
+};
 
 function communityRow(community: CatalogMatch): Markup {
   const isChannel = community.format === "Канал";
@@ -169,7 +160,7 @@ export function createInboxSearch({ app, main, openChat, needProfile, drawRows, 
     }
     async function searchPeople(): Promise<void> {
       const reply = await read(`people?${new URLSearchParams({ q: query })}`);
-      update({ people: Array.isArray(reply) ? reply.flatMap(readPerson).filter(({ id }) => id !== owner) : [] });
+      update({ people: readNames(reply).filter(({ id }) => id !== owner) });
     }
     let isDue = false;
     let pauseBefore = 0;

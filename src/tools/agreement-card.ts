@@ -1,7 +1,8 @@
 import { selectOf } from "../forms/long-choices";
 import { shortDateTime } from "../kit/formats";
 import { html, type Markup } from "../kit/html";
-import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask, Person } from "./agreement-records";
+import type { NamedPerson } from "../model/person";
+import type { AgreementCard, AgreementMember, AgreementMessage, AgreementTask } from "./agreement-records";
 
 /** A shared affair as its reader sees it: what he can do depends on whether he is invited, takes part, or owns the card. */
 
@@ -49,7 +50,7 @@ const messageForm = (id: string): Markup =>
     <button type="submit" aria-label="Отправить">Отправить</button></form>`;
 
 /** Without anybody left to invite it is sent all the same: the service says what is wrong. */
-const peerChoice = (id: string, others: readonly Person[]): Markup =>
+const peerChoice = (id: string, others: readonly NamedPerson[]): Markup =>
   others.length === 0
     ? html`<select name="peer" autocomplete="off" aria-label="Кого пригласить"></select>`
     : selectOf(
@@ -59,7 +60,7 @@ const peerChoice = (id: string, others: readonly Person[]): Markup =>
         "Кого пригласить",
       );
 
-function ownerForms({ id, members }: AgreementCard, people: readonly Person[]): Markup {
+function ownerForms({ id, members }: AgreementCard, people: readonly NamedPerson[]): Markup {
   const known = new Set(members.map(({ user }) => user));
   const others = people.filter((person) => !known.has(person.id));
   const accepted = members.filter(({ isInvited }) => !isInvited);
@@ -77,7 +78,7 @@ function ownerForms({ id, members }: AgreementCard, people: readonly Person[]): 
       <button class="icon-only" data-icon="plus" type="submit" title="Предложить задачу">Предложить задачу</button></form>`;
 }
 
-function inside(card: AgreementCard, reader: string, people: readonly Person[], isWriting: boolean): Markup {
+function inside(card: AgreementCard, reader: string, people: readonly NamedPerson[], isWriting: boolean): Markup {
   const { id, members, messages, tasks, isArchived, scenario } = card;
   const isOwner = card.owner === reader;
   return html`<p class="members">Участники: ${members.map((one, index) => [index > 0 && ", ", member(one)])}</p>
@@ -90,7 +91,7 @@ function inside(card: AgreementCard, reader: string, people: readonly Person[], 
     ${scenario === "beauty" && html`<p class="hint"><a href="/beauty.html">Выбрать услугу и записаться</a> — запись подтверждается отдельно, карточка сама не бронирует время.</p>`}`;
 }
 
-function contentOf(card: AgreementCard, reader: string, people: readonly Person[], isWriting: boolean): Markup {
+function contentOf(card: AgreementCard, reader: string, people: readonly NamedPerson[], isWriting: boolean): Markup {
   if (card.membership === "accepted") return inside(card, reader, people, isWriting);
   if (card.membership !== "invited") return html`<p>Приглашение отклонено</p>`;
   return html`${button("accept", "Принять приглашение", "primary")}${button("decline", "Отказаться")}`;
@@ -100,7 +101,7 @@ function contentOf(card: AgreementCard, reader: string, people: readonly Person[
 export function agreementCard(
   card: AgreementCard,
   reader: string,
-  people: readonly Person[],
+  people: readonly NamedPerson[],
   isWriting: boolean,
 ): Markup {
   const { title, scenario, due, isArchived } = card;

@@ -35,11 +35,6 @@ export interface AgreementCard {
   tasks: AgreementTask[];
 }
 
-export interface Person {
-  id: string;
-  name: string;
-}
-
 const readCard = (card: Record<string, unknown>): AgreementCard => ({
   id: textOf(card.id),
   title: textOf(card.title),
@@ -71,6 +66,3 @@ export function readAgreements(reply: unknown): AgreementCard[] {
   if (!Array.isArray(reply)) throw new Error("Не удалось прочитать общие дела");
   return reply.filter(isRecord).map(readCard);
 }
-
-export const readPeople = (reply: unknown): Person[] =>
-  recordsOf(reply).map(({ id, name }) => ({ id: textOf(id), name: textOf(name) }));

@@ -7,8 +7,9 @@ import { ask } from "../kit/dialogs";
 import { hasEditedForm } from "../kit/edited-forms";
 import { html, type Markup } from "../kit/html";
 import { patchList } from "../kit/keyed-list";
+import { type NamedPerson, readNames } from "../model/person";
 import { agreementCard, scenarios } from "./agreement-card";
-import { type AgreementCard, type Person, readAgreements, readPeople } from "./agreement-records";
+import { type AgreementCard, readAgreements } from "./agreement-records";
 
 /** «Общие дела»: cards that several people share. The service decides every rule; here one sees them and presses. */
 
@@ -32,7 +33,7 @@ const cardOf = (element: Element): string => element.closest<HTMLElement>("[data
 
 async function start(page: OwnPage): Promise<() => Promise<void>> {
   const { api, owner, content, status } = page;
-  let people: Person[] | undefined;
+  let people: NamedPerson[] | undefined;
   let isShown = false;
 
   const send = (action: string, more: object) => api("agreements", { action, ...more }, owner);
@@ -100,7 +101,7 @@ async function start(page: OwnPage): Promise<() => Promise<void>> {
     },
   });
   async function load(): Promise<void> {
-    people ??= readPeople(await api("people", undefined, owner));
+    people ??= readNames(await api("people", undefined, owner));
     await list.refresh();
   }
   await loadFirst(page, load, () => isShown);
