@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
+import { announce } from "../kit/announce";
 import { readFresh } from "../kit/fresh-read";
 import { html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
@@ -75,7 +76,7 @@ export function createAccountDetailsForms(app: App) {
     form.querySelector<HTMLElement>("textarea, input")?.focus();
     createFormRun(app.notice)("#accountDetails", async (values) => {
       await app.api("account-details", values, owner);
-      window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind } }));
+      announce(window, "quilba-own-profile-updated", { owner, kind });
       if (form.isConnected) dialog.close();
       app.notice(saved);
     });

@@ -43,7 +43,7 @@ export function installDemoAvatarViewer({ getOwner, notice, root = document }: A
     close?.focus();
   }
 
-  life.listen(root, "click", ({ target }: Event) => {
+  life.listen(root, "click", ({ target }) => {
     const button =
       target instanceof Element && target.closest<HTMLButtonElement>(".chat-head button[data-peer-avatar]");
     if (!button) return;

@@ -1,5 +1,6 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
+import { announce } from "../kit/announce";
 import { onFileChosen } from "../kit/chosen-file";
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
@@ -30,7 +31,7 @@ export function createOwnPhoto(app: App) {
         const photo = await editAvatar(file, own);
         if (!photo) return;
         await save(owner, photo);
-        window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail: { owner, kind: "avatar" } }));
+        announce(window, "quilba-own-profile-updated", { owner, kind: "avatar" });
         app.notice("Фото профиля сохранено.");
       } catch (error) {
         reportFault(error);

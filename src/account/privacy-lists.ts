@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { announce } from "../kit/announce";
 import { fill, html, type Markup } from "../kit/html";
 import { isRecord, messageOf } from "../kit/records";
 import { head } from "../kit/screen-parts";
@@ -74,7 +75,7 @@ export function openSection(app: App) {
         await app.route(route, { openList });
         app.notice("Пользователь заблокирован");
         // what the device has of him goes with its next preparation: the line may break before that comes by itself
-        dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner: app.getOwner() } }));
+        announce(window, "quilba-offline-prepare", { owner: app.getOwner() });
       } catch (error) {
         app.notice(messageOf(error));
       }

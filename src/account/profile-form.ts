@@ -3,6 +3,7 @@ import { createCopyText } from "../forms/copy-text";
 import { FieldError } from "../forms/field-error";
 import { heldForm, readFormData } from "../forms/form-data";
 import { createFormRun, type FormRecord } from "../forms/form-run";
+import { announce } from "../kit/announce";
 import { orElse } from "../kit/faults";
 import { type FreshReadOptions, readFresh } from "../kit/fresh-read";
 import { html } from "../kit/html";
@@ -76,13 +77,13 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     isCurrent,
     read: (path) => bound(() => (isFresh ? readFresh(path, owner, { fetcher }) : app.api(path, undefined, owner))),
     write,
-    onSaved: (detail) => window.dispatchEvent(new CustomEvent("quilba-own-profile-updated", { detail })),
+    onSaved: (detail) => announce(window, "quilba-own-profile-updated", detail),
   });
   const territories = createTerritoryRows(part("#territoryRows"), app.notice);
   for (const territory of readTerritories(profile)) territories.add(territory);
   if (!isFresh) return;
   const life = createLifetime();
-  for (const end of ["close", "replaced"]) life.listen(dialog, end, life.end);
+  life.listen(dialog, ["close", "replaced"], life.end);
   const dating = part<HTMLFieldSetElement>("#datingConsent");
   followAdultAge(app, life, (isAdult) => {
     dating.hidden = dating.disabled = !isAdult;
@@ -142,7 +143,7 @@ export async function openProfileForm(options: ProfileFormOptions): Promise<void
     const stored = await bound(() => readFresh("me", owner, { fetcher }).catch(orElse(null)));
     const saved = profileOf(stored) ?? savedProfile(body);
     app.state.me = { id: owner, profile: saved };
-    window.dispatchEvent(new Event("quilba-account-context-changed"));
+    announce(window, "quilba-account-context-changed");
     if (form.isConnected) dialog.close();
     app.notice("Профиль сохранён. Открыть его можно через «Мой профиль».");
     await app.route(app.state.route);

@@ -72,7 +72,7 @@ async function start(page: BeautyPage): Promise<() => Promise<void>> {
       return current.submit();
     });
   }
-  for (const event of ["online", "quilba-online"]) life.listen(window, event, retryPendingMovement);
+  life.listen(window, ["online", "quilba-online"], retryPendingMovement);
   life.listen(document, "visibilitychange", () => !document.hidden && retryPendingMovement());
 
   const permit = (item: string, allow_negative: boolean) =>

@@ -96,7 +96,7 @@ export function createCatalog(page: BookingPage): BookingScreen {
       return price;
     },
   });
-  page.life.listen(content, "change", ({ target }: Event) => {
+  page.life.listen(content, "change", ({ target }) => {
     if (!(target instanceof HTMLSelectElement) || target.name !== "location_mode") return;
     const address = target.form?.querySelector<HTMLElement>("[data-address]");
     if (address) address.hidden = target.value !== "address";

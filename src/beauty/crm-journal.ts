@@ -138,7 +138,7 @@ export const journal: CrmPart = {
      * changes.
      */
     const reckoned = new WeakMap<HTMLFormElement, { end: string; ms: number }>();
-    page.life.listen(page.content, "change", ({ target }: Event) => {
+    page.life.listen(page.content, "change", ({ target }) => {
       if (!(target instanceof HTMLSelectElement || target instanceof HTMLInputElement)) return;
       const { form, name } = target;
       if (form?.dataset.kind !== "appointment" || (name !== "service" && name !== "start")) return;

@@ -52,7 +52,7 @@ export const tariffs: CrmPart = {
       )}</section>`,
 
   bind({ life, content }) {
-    life.listen(content, "change", ({ target }: Event) => {
+    life.listen(content, "change", ({ target }) => {
       const cards = content.querySelector("#plan-cards");
       if (!cards || !(target instanceof HTMLSelectElement) || target.id !== "period") return;
       const opened = [...cards.querySelectorAll("details")].map(({ open }) => open);

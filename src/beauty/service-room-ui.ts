@@ -98,9 +98,7 @@ export function bindNewServiceRoom(form: HTMLFormElement, business: string, requ
   branch.addEventListener("change", () => void reload());
   retry.addEventListener("click", () => void reload());
   // the restored draft may name a room that isn't among the options yet
-  form.addEventListener("restored", (event) => {
-    if (event instanceof CustomEvent && isRecord(event.detail)) void reload(textOf(event.detail.room));
-  });
+  form.addEventListener("restored", ({ detail }) => void reload(textOf(detail.room)));
   void reload();
   return {
     form,

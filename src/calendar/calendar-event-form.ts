@@ -3,6 +3,7 @@ import { needOwner } from "../app/need-owner";
 import { createFormRun } from "../forms/form-run";
 import { createOnceForms } from "../forms/once-form";
 import { openPanel } from "../forms/panel";
+import { announce } from "../kit/announce";
 import { html, type Markup } from "../kit/html";
 import { bindLocationFields, locationFields } from "../territory/location-fields";
 
@@ -35,7 +36,7 @@ export function openEventForm(app: App, onAdded: (event: NewEvent) => Promise<vo
   );
   forms.keep(form, "");
 
-  const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
+  const changed = () => announce(window, "quilba-calendar-changed");
   createFormRun(app.notice)("#eventForm", async () => {
     const event = {
       title: textIn("title"),

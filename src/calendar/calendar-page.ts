@@ -3,6 +3,7 @@ import { needOwner } from "../app/need-owner";
 import { createFormRun, type FormRecord } from "../forms/form-run";
 import { mountNearCards } from "../forms/near-cards";
 import { createServerList } from "../forms/server-list";
+import { announce } from "../kit/announce";
 import { cutText } from "../kit/cut-text";
 import { isEditedField } from "../kit/edited-forms";
 import { unheard } from "../kit/faults";
@@ -14,7 +15,6 @@ import { isRecord } from "../kit/records";
 import { createRounds } from "../kit/rounds";
 import { keepSame } from "../kit/same-data";
 import { head, showEmpty } from "../kit/screen-parts";
-import { notesChanged } from "../notes/note-queue-controller";
 import { type CalendarEntry, readEntries } from "./calendar-entries";
 import type { NewEvent } from "./calendar-event-form";
 
@@ -154,7 +154,7 @@ export function openCalendarPage(app: App, place = 0) {
       throw error;
     }
     notice("Настройки уведомлений сохранены");
-    window.dispatchEvent(new Event("quilba-calendar-changed"));
+    announce(window, "quilba-calendar-changed");
   }
 
   async function refresh(): Promise<void> {
@@ -164,7 +164,7 @@ export function openCalendarPage(app: App, place = 0) {
   // what stands there can still be read
   const follow = () => void again().catch(unheard);
   // a note that has waited for the network may have a date
-  for (const event of ["quilba-calendar-changed", notesChanged]) life.listen(window, event, follow);
+  life.listen(window, ["quilba-calendar-changed", "quilba-notes-changed"], follow);
   life.listen(document, "visibilitychange", () => document.hidden || follow());
 
   /** Whoever leaves the calendar open overnight sees the new day. */

@@ -8,7 +8,7 @@ import { createNativeCallVideoMode } from "./native-call-video-mode";
 
 export interface ActiveCallLeaseOptions extends Pick<PhoneOptions, "current"> {
   device?: QuilbaDevice;
-  events?: EventTarget;
+  events?: Pick<Window, keyof EventTarget>;
   notice: (text: string) => void;
   /** Called when the phone has learned that the call is over. */
   onEnded: (job: CallJob) => void;
@@ -100,8 +100,7 @@ export function createActiveCallLease({
     askDevice(device, "endActiveCall", own.id);
   }
 
-  events.addEventListener("quilba-active-call-service", (event) => {
-    const { detail } = event as CustomEvent<unknown>;
+  events.addEventListener("quilba-active-call-service", ({ detail }) => {
     if (!lease || !isRecord(detail) || detail.id !== lease.id) return;
     if (detail.phase === "confirmed" || detail.phase === "failed") hearAnswer(lease, detail.phase === "confirmed");
   });

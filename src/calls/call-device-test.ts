@@ -137,7 +137,7 @@ export async function callDeviceTest(): Promise<void> {
 
   opened.own(() => current.end());
   opened.listen(dialog, "close", close);
-  for (const event of ["pagehide", "quilba-call-starting"]) opened.listen(window, event, close);
+  opened.listen(window, ["pagehide", "quilba-call-starting"], close);
   opened.listen(document, "visibilitychange", () => document.hidden && close());
   part("[data-audio]").onclick = () => check("audio");
   part("[data-video]").onclick = () => check("video");

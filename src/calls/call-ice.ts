@@ -95,8 +95,8 @@ export async function waitForCallIce(
     }, timeoutMs);
     life.own(() => clearTimeout(deadline));
     life.own(endQuiet);
-    for (const type of ["icegatheringstatechange", "connectionstatechange"]) life.listen(pc, type, () => check());
-    life.listen(pc, "icecandidate", ({ candidate }: RTCPeerConnectionIceEvent) => {
+    life.listen(pc, ["icegatheringstatechange", "connectionstatechange"], () => check());
+    life.listen(pc, "icecandidate", ({ candidate }) => {
       if (candidate) endQuiet();
       check();
     });

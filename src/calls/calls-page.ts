@@ -3,6 +3,7 @@ import { needOwner } from "../app/need-owner";
 import type { DeviceContactAlias } from "../contacts/device-contact-names";
 import { readPhoneNames } from "../contacts/phone-names";
 import { createStandingScreens, type StandingPage } from "../forms/standing-screens";
+import { announce } from "../kit/announce";
 import { openDialog } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
 import { initials, shortDateTime } from "../kit/formats";
@@ -127,7 +128,7 @@ export function openSection(app: App) {
       else if (rows.length === 0) history.textContent = "Звонков пока нет.";
       else fill(history, html`${rows}`);
       // tells the app that missed calls have been seen
-      window.dispatchEvent(new Event("quilba-call-history"));
+      announce(window, "quilba-call-history");
     }
 
     function drawPeople(data: CallPageData): void {
@@ -181,8 +182,7 @@ export function openSection(app: App) {
         isRefreshing = false;
       }
     }
-    for (const event of ["focus", "online", "quilba-call-over", "quilba-missed-calls"])
-      life.listen(window, event, refreshHistory);
+    life.listen(window, ["focus", "online", "quilba-call-over", "quilba-missed-calls"], refreshHistory);
     life.listen(document, "visibilitychange", refreshHistory);
     life.listen(document, "visibilitychange", refreshNames);
     life.listen(window, "focus", refreshNames);

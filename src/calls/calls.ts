@@ -1,4 +1,5 @@
 import type { Api, State } from "../app/app";
+import { announce } from "../kit/announce";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { withDeadline } from "../kit/deadline";
 import { unheard } from "../kit/faults";
@@ -111,7 +112,7 @@ export function setupCalls({
     if (!job?.id) return;
     if (send) await tellEnd(job).catch(unheard);
     // tells the lists of recent calls to read again
-    window.dispatchEvent(new Event("quilba-call-over"));
+    announce(window, "quilba-call-over");
   }
 
   async function tellEnd(job: CallJob): Promise<void> {
@@ -125,7 +126,7 @@ export function setupCalls({
   }
 
   function hold(job: CallJob): void {
-    window.dispatchEvent(new Event("quilba-call-starting"));
+    announce(window, "quilba-call-starting");
     void pauseVoice();
     for (const player of document.querySelectorAll<HTMLMediaElement>("audio, video"))
       if (!screen.dialog.contains(player)) player.pause();

@@ -1,4 +1,5 @@
 import type { App } from "../app/app";
+import { announce } from "../kit/announce";
 import { reportFault, unheard } from "../kit/faults";
 import { messageOf } from "../kit/records";
 import type { CallMode } from "./call-records";
@@ -94,7 +95,7 @@ export function createMissedCalls({ app, getVisible, onChange }: MissedCallsOpti
     onChange(snapshot) {
       showCount(snapshot);
       onChange();
-      window.dispatchEvent(new Event("quilba-missed-calls"));
+      announce(window, "quilba-missed-calls");
     },
   });
 

@@ -7,7 +7,7 @@ export interface PhoneOptions {
   /** The bridge of the shell. */
   device: QuilbaDevice | undefined;
   /** Sends the answers of the bridge as events. */
-  events: EventTarget;
+  events: Pick<Window, keyof EventTarget>;
   /** Whether this is still the call of the page. */
   current: (job: CallJob) => boolean;
 }
@@ -88,7 +88,7 @@ export function createNativeCallPresence({
       if (wasConfirmed) onLost();
     } else if (detail.phase === "failed" && !wasConfirmed) fail(own);
   }
-  events.addEventListener("quilba-call-presence", hearPhone as (event: Event) => void);
+  events.addEventListener("quilba-call-presence", hearPhone);
 
   return {
     supported,

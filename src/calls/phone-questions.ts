@@ -14,7 +14,7 @@ interface Question {
  * Asks the phone questions that it answers with an event. Each call has at most one open question, and none after
  * its end.
  */
-export function createPhoneQuestions(events: EventTarget, answer: string) {
+export function createPhoneQuestions(events: EventTarget, answer: "quilba-call-route" | "quilba-call-video-mode") {
   const open = new Map<CallJob, (reason: Error) => void>();
   return {
     isOpen: (job: CallJob) => open.has(job),
@@ -23,7 +23,7 @@ export function createPhoneQuestions(events: EventTarget, answer: string) {
       const life = createLifetime();
       const answered = new Promise<Record<string, unknown>>((resolve, reject) => {
         open.set(job, reject);
-        life.listen(events, answer, ({ detail }: CustomEvent<unknown>) => {
+        life.listen(events, answer, ({ detail }) => {
           if (isRecord(detail) && isAnswer(detail)) resolve(detail);
         });
       });

@@ -64,9 +64,12 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
     }
   }
 
-  const listen = (type: string, handler: (event: never) => void) => life.listen(root, type, handler, { capture: true });
+  const listen = <Name extends keyof DocumentEventMap>(
+    names: Name | readonly Name[],
+    handler: (event: DocumentEventMap[Name]) => void,
+  ) => life.listen(root, names, handler, { capture: true });
 
-  listen("pointerdown", (event: PointerEvent) => {
+  listen("pointerdown", (event) => {
     release();
     // a new press is no echo of the last one
     picked.until = 0;
@@ -79,20 +82,20 @@ export function bindMessageSelectionGesture<Timer = ReturnType<typeof setTimeout
     }, holdMs);
     hold = { pointer: event.pointerId, x: event.clientX, y: event.clientY, timer };
   });
-  listen("pointermove", (event: PointerEvent) => {
+  listen("pointermove", (event) => {
     if (!hold) return;
     const distance = Math.hypot(event.clientX - hold.x, event.clientY - hold.y);
     if (event.pointerId !== hold.pointer || distance > tolerancePx) release();
   });
-  for (const type of ["pointerup", "pointercancel", "scroll"]) listen(type, release);
-  listen("contextmenu", (event: MouseEvent) => {
+  listen(["pointerup", "pointercancel", "scroll"], release);
+  listen("contextmenu", (event) => {
     const row = freeRowOf(event);
     if (!row) return;
     event.preventDefault();
     release();
     if (!isEcho(row)) void pick(row);
   });
-  listen("click", (event: MouseEvent) => {
+  listen("click", (event) => {
     const row = rowOf(event);
     if (!row || !isEcho(row)) return;
     event.preventDefault();

@@ -23,7 +23,7 @@ export function bindComposerActions({ form, hasAttachment }: ComposerActionsOpti
   }
 
   // text that comes from elsewhere is told by `focusin`
-  for (const type of ["input", "change", "focusin"]) life.listen(form, type, update);
+  life.listen(form, ["input", "change", "focusin"], update);
   const observer = new MutationObserver(update);
   life.own(() => observer.disconnect());
   observer.observe(voice, { attributeFilter: ["data-recording", "disabled"] });

@@ -109,13 +109,9 @@ export function createRecoveredRecordings(options: RecoveredRecordingsOptions) {
     /** Looks for them, and again when a camera of this page has left one. */
     async find(thread: OpenThread): Promise<void> {
       const [owner, scope, target] = placeOf(thread);
-      thread.life.listen(
-        window,
-        "quilba-video-recovery-updated",
-        ({ detail }: CustomEvent<Record<string, unknown>>) => {
-          if (detail.owner === owner && detail.scope === scope && detail.target === target) void findVideo(thread);
-        },
-      );
+      thread.life.listen(window, "quilba-video-recovery-updated", ({ detail }) => {
+        if (detail.owner === owner && detail.scope === scope && detail.target === target) void findVideo(thread);
+      });
       await Promise.all([findVoice(thread), findVideo(thread)]);
     },
 

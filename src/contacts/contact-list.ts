@@ -96,7 +96,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
     };
   }
 
-  life.listen(list, "click", ({ target }: MouseEvent) => {
+  life.listen(list, "click", ({ target }) => {
     const pressed = target instanceof Element ? target.closest("button") : null;
     const of = pressed && rowAt(pressed);
     if (of) (pressed.matches("[data-menu]") ? showMenu : open)(of);

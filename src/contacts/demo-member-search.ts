@@ -105,7 +105,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
   life.own(() => void stop());
   life.listen(search, "input", hear);
   if (search.form) life.listen(search.form, "submit", run);
-  life.listen(found, "click", async ({ target }: MouseEvent) => {
+  life.listen(found, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const member = button?.closest<HTMLElement>("[data-member]")?.dataset.member;
     if (!button || !member) return;

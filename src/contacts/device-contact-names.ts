@@ -155,7 +155,7 @@ export function createDeviceContactNameStore({
     life.own(() => void listener?.remove().catch(unheard));
   }
 
-  for (const event of ["focus", "pageshow", "quilba-online"]) life.listen(events, event, refresh);
+  life.listen(events, ["focus", "pageshow", "quilba-online"], refresh);
   life.listen(document, "visibilitychange", refresh);
   life.listen(events, "quilba-phonebook-changed", follow);
   life.listen(events, "pagehide", () => {

@@ -41,7 +41,7 @@ function showAge({ app, isCurrent, life: opening }: DatingOpening, life: Lifetim
   opening.end();
   fill(app.main, ageNeeded);
   // the date may be given right here
-  life.listen(window, "quilba-own-profile-updated", ({ detail }: CustomEvent<{ kind: string }>) => {
+  life.listen(window, "quilba-own-profile-updated", ({ detail }) => {
     if (detail.kind === "birth") void app.route("dating");
   });
 }

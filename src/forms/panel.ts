@@ -33,7 +33,7 @@ export function followPanel(
 ): Panel {
   const dialog = root.closest("dialog") as HTMLDialogElement;
   const life = createLifetime();
-  for (const event of ["close", "replaced"]) life.listen(dialog, event, life.end);
+  life.listen(dialog, ["close", "replaced"], life.end);
   const isCurrent = () => !life.ended && dialog.open && root.isConnected && getOwner() === owner && isThere();
   return { root, dialog, owner, life, isCurrent, close: () => isCurrent() && dialog.close() };
 }

@@ -169,7 +169,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     draw: createKeptContent(content, keepForm),
     drawPart: (element) => createKeptContent(element, keepForm),
     forms(actions) {
-      life.listen(content, "submit", (event: SubmitEvent) => {
+      life.listen(content, "submit", (event) => {
         const form = event.target as HTMLFormElement;
         const mark = Object.keys(actions).find((name) => name in form.dataset);
         const action = actions[form.id] ?? actions[form.dataset.kind ?? mark ?? ""];
@@ -179,7 +179,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
       });
     },
     buttons(actions) {
-      life.listen(content, "click", ({ target }: MouseEvent) => {
+      life.listen(content, "click", ({ target }) => {
         const button = target instanceof Element ? target.closest("button") : null;
         if (!button || button.disabled) return;
         for (const [name, action] of Object.entries(actions)) {
@@ -190,7 +190,7 @@ async function openOwnPage({ room, start }: OwnPageOptions): Promise<void> {
     },
   };
   watchEditedForms();
-  life.listen(document, "keydown", ({ key }: KeyboardEvent) => {
+  life.listen(document, "keydown", ({ key }) => {
     if (key === "Escape" && !document.querySelector("dialog:modal")) foldOpenForm();
   });
   reload = await start(page);

@@ -25,7 +25,7 @@ export function playBoard<State>(root: HTMLElement, back: () => void, { first, d
     if (state !== before) drawGame(root, draw(state));
   }
 
-  life.listen(root, "click", (event: MouseEvent) => {
+  life.listen(root, "click", (event) => {
     const button = (event.target as Element).closest("button")?.dataset;
     if (button?.command === "back") back();
     else if (button) move((now) => press(now, button, event));

@@ -93,7 +93,7 @@ export function renderKids(root: HTMLElement): () => void {
   // the second half of a double press would fall on whatever the next screen has there
   life.listen(document, "click", dropHalfPress, { capture: true });
   // a key held down repeats itself: nobody has made these moves
-  life.listen(root, "keydown", (event: KeyboardEvent) => {
+  life.listen(root, "keydown", (event) => {
     if (event.repeat && event.key === "Enter") event.preventDefault();
   });
   window.quilbaBack = async () => (endGame ? menu() : location.replace("/#chats"));

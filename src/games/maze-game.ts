@@ -107,7 +107,7 @@ export function renderMaze(root: HTMLElement, back: () => void): () => void {
       return step ? walkOn(walk, step as Direction) : walk;
     },
   });
-  life.listen(root, "keydown", (event: KeyboardEvent) => {
+  life.listen(root, "keydown", (event) => {
     const direction = keys[event.key];
     // with these the arrows mean something to the browser
     if (!direction || event.altKey || event.ctrlKey || event.metaKey) return;

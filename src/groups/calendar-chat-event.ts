@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { openLoadedPanel } from "../forms/loaded-panel";
+import { announce } from "../kit/announce";
 import { elementOf, html } from "../kit/html";
 import { seemsOnline } from "../offline/connectivity";
 import { type ChatEvent, isChatEvent } from "./chat-event-records";
@@ -17,7 +18,7 @@ function readEvent(reply: unknown) {
 /** Opens an event of a conversation from the calendar. */
 export function openSection(app: App) {
   const isThere = () => app.state.route === "calendar";
-  const changed = () => window.dispatchEvent(new Event("quilba-calendar-changed"));
+  const changed = () => announce(window, "quilba-calendar-changed");
 
   /** Takes the address of the conversation from the button: without a network the device finds the event by it. */
   async function openCalendarChatEvent(id: string, { dataset }: HTMLButtonElement): Promise<void> {

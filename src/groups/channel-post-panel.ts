@@ -91,7 +91,7 @@ export async function mountChannelPostActions({
   /** The newest saving of typed text, and whether it is still to succeed. */
   let typed: Promise<unknown> = Promise.resolve();
   let isUnsaved = false;
-  life.listen(window, "beforeunload", (event: Event) => isUnsaved && event.preventDefault());
+  life.listen(window, "beforeunload", (event) => isUnsaved && event.preventDefault());
 
   const stamp = stampHeaders(address.group, options.access);
   // when the disk is full, the previous access decision stays in force

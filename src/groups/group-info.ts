@@ -87,7 +87,7 @@ async function openInvitations(app: App, owner: string, group: string, members: 
       html`<button class="choice" type="button" data-invite-person="${id}"><span class="avatar" data-peer-avatar="${id}" aria-hidden="true">${initials(name)}</span><span dir="auto">${name}</span></button>`,
   }).set(others);
 
-  panel.life.listen(root, "click", async ({ target }: MouseEvent) => {
+  panel.life.listen(root, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-invite-person]") : null;
     if (!button) return;
     button.disabled = true;

@@ -55,7 +55,7 @@ export async function openGroupRequests(app: App, owner: string, group: string):
   }
   showRequests(opened.data);
 
-  panel.life.listen(root, "click", async ({ target }: MouseEvent) => {
+  panel.life.listen(root, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLButtonElement>("[data-answer]") : null;
     const user = button?.closest<HTMLElement>("[data-request]")?.dataset.request;
     if (!button || !user) return;

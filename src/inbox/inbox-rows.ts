@@ -1,6 +1,7 @@
 import type { ApiCallOptions, App } from "../app/app";
 import { type DemoFavoriteChats, demoFavoriteChats } from "../chats/demo-favorite-chats";
 import { ownRow } from "../chats/own-row";
+import { announce } from "../kit/announce";
 import { type InboxRow, isInboxRow } from "../model/chat-records";
 import { findChangedRows } from "./changed-rows";
 
@@ -18,7 +19,7 @@ export function createInboxRows({ api, state, getOwner }: App, favorites: DemoFa
   function tellNews(owner: string, before: readonly InboxRow[], after: readonly InboxRow[]): void {
     const news = findChangedRows(before, after);
     if (owner !== getOwner() || news.after.length === 0) return;
-    window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail: news }));
+    announce(window, "quilba-inbox-changed", news);
   }
 
   return {

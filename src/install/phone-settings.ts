@@ -61,8 +61,9 @@ export function installAutomaticUpdateSetting({
       end(notSaved);
     }
   };
-  events.addEventListener("quilba-automatic-updates-result", ((event: CustomEvent<unknown>) =>
-    end(isRecord(event.detail) && event.detail.saved === true ? "Сохранено" : notSaved)) as EventListener);
+  events.addEventListener("quilba-automatic-updates-result", ({ detail }) =>
+    end(isRecord(detail) && detail.saved === true ? "Сохранено" : notSaved),
+  );
   onReturn(page, refresh);
 
   refresh();

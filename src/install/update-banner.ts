@@ -193,7 +193,7 @@ export function installUpdateBanner({
   life.own(hide);
   life.own(endWork);
   life.listen(events, "quilba-update-result", follow);
-  for (const type of ["online", "quilba-online", "focus"]) life.listen(events, type, refresh);
+  life.listen(events, ["online", "quilba-online", "focus"], refresh);
   life.listen(page, "visibilitychange", refresh);
   const timer = setInterval(refresh, pauseMs);
   life.own(() => clearInterval(timer));

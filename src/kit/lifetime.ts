@@ -1,10 +1,17 @@
+import type { EventsOf } from "./announce";
+
 /** Whoever opens something says at once how it closes. */
 export interface Lifetime {
   readonly ended: boolean;
   /** Runs `cleanUp` at the end; at once when the end has already come. */
   own(cleanUp: () => void): void;
-  /** A listener that ends with this lifetime. */
-  listen(target: EventTarget, type: string, handler: (event: never) => void, options?: AddEventListenerOptions): void;
+  /** Listens to one event or to several until this lifetime ends. */
+  listen<Target extends EventTarget, Name extends keyof EventsOf<Target>>(
+    target: Target,
+    names: Name | readonly Name[],
+    handler: (event: EventsOf<Target>[Name]) => void,
+    options?: AddEventListenerOptions,
+  ): void;
   end(): void;
 }
 
@@ -18,10 +25,12 @@ export function createLifetime(): Lifetime {
       if (cleanUps) cleanUps.push(cleanUp);
       else cleanUp();
     },
-    listen(target, type, handler, options) {
+    listen(target, names, handler, options) {
       const listener = handler as EventListener;
-      target.addEventListener(type, listener, options);
-      life.own(() => target.removeEventListener(type, listener, options));
+      for (const name of [names].flat() as string[]) {
+        target.addEventListener(name, listener, options);
+        life.own(() => target.removeEventListener(name, listener, options));
+      }
     },
     end() {
       const pending = cleanUps ?? [];
@@ -48,7 +57,7 @@ export async function during(life: Lifetime, work: () => unknown): Promise<void>
 
 /** Ends the lifetime with the page. A page that Back may revive just as it was goes on then. */
 export function endWithPage(life: Lifetime, events: EventTarget = window): void {
-  life.listen(events, "pagehide", ({ persisted }: PageTransitionEvent) => {
+  life.listen(events, "pagehide", ({ persisted }) => {
     if (!persisted) life.end();
   });
 }

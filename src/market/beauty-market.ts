@@ -168,7 +168,7 @@ export function mountBeautyMarket({
     }
   }
 
-  life.listen(host, "click", ({ target }: MouseEvent) => {
+  life.listen(host, "click", ({ target }) => {
     const button = target instanceof Element && target.closest("button");
     if (!button) return;
     const { quote, step: by, group: chosen } = button.dataset;

@@ -146,7 +146,7 @@ export async function rentalCalendar(
     if (panel.isCurrent()) showAvailability(fresh);
   });
 
-  panel.life.listen(part(".month-head"), "click", ({ target }: MouseEvent) => {
+  panel.life.listen(part(".month-head"), "click", ({ target }) => {
     const button = target instanceof Element ? target.closest<HTMLElement>("[data-months]") : null;
     if (!button) return;
     month = monthAfter(month, Number(button.dataset.months));

@@ -1,6 +1,7 @@
 import type { App } from "../app/app";
 import { needOwner } from "../app/need-owner";
 import { createStandingScreens } from "../forms/standing-screens";
+import { announce } from "../kit/announce";
 import { ask } from "../kit/dialogs";
 import { unheard } from "../kit/faults";
 import { failureText } from "../kit/request-json";
@@ -70,7 +71,7 @@ export function openSection(app: App) {
         try {
           await api("rental-bookings", { listing: object, id: booking, action }, owner);
           await bookingsOf(owner).settle(booking, isConfirmed ? "confirmed" : "cancelled");
-          window.dispatchEvent(new Event("quilba-calendar-changed"));
+          announce(window, "quilba-calendar-changed");
           notice(
             isConfirmed
               ? "Бронь подтверждена. Заезд и выезд появились в календарях обеих сторон."

@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { reportFault, unheard } from "../kit/faults";
 import { createLifetime } from "../kit/lifetime";
 import type { AttachmentCameraOptions } from "./attachment-camera";
@@ -37,7 +38,7 @@ export function createAttachmentFilm({
   }
 
   function announceCopy(): void {
-    window.dispatchEvent(new CustomEvent("quilba-video-recovery-updated", { detail: target.place }));
+    announce(window, "quilba-video-recovery-updated", target.place);
   }
 
   async function deliver(film: File, copy: CaptureRecoveryHandle, button: HTMLButtonElement): Promise<void> {

@@ -199,7 +199,7 @@ export function startFileViewer({
 
   page.listen(window, "online", comeBack);
   // Back can revive the page in its old state
-  page.listen(window, "pageshow", ({ persisted }: PageTransitionEvent) => {
+  page.listen(window, "pageshow", ({ persisted }) => {
     if (persisted) comeBack();
   });
   // leaving the frame of a document also fires "focus", though the user was on the page all the time
@@ -211,12 +211,12 @@ export function startFileViewer({
     if (!wasInFrame) comeBack();
   });
   page.listen(document, "visibilitychange", comeBack);
-  page.listen(window, "storage", ({ key }: StorageEvent) => {
+  page.listen(window, "storage", ({ key }) => {
     if (key === null || key === ownerKey) check();
   });
   const accounts = new BroadcastChannel(ownerKey);
   page.own(() => accounts.close());
-  page.listen(accounts, "message", ({ data }: MessageEvent<unknown>) => {
+  page.listen(accounts, "message", ({ data }) => {
     if (data !== stage.shown()?.owner) check();
   });
 

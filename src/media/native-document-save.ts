@@ -74,7 +74,7 @@ export async function saveNativeDocument(
   };
 
   try {
-    life.listen(events, "quilba-document-save", ({ detail }: CustomEvent<unknown>) => {
+    life.listen(events, "quilba-document-save", ({ detail }) => {
       const status = isRecord(detail) && id && detail.id === id ? readStatus(detail.status) : undefined;
       if (!isRecord(detail) || !status) return;
       outcome = { status, canOpen: detail.canOpen === true };

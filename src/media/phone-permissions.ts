@@ -16,7 +16,7 @@ export const canAskPhone = (): boolean =>
 interface Question {
   ask: () => void;
   /** The name of the event with the answer. */
-  answer: string;
+  answer: "quilba-media-result" | "quilba-settings-result";
   /** Whether this event is the final answer. */
   isFinal?: (detail: Record<string, unknown>) => boolean;
   timeoutMs: number;
@@ -26,7 +26,7 @@ interface Question {
 async function askShell({ ask, answer, isFinal, timeoutMs, late }: Question): Promise<Record<string, unknown>> {
   const life = createLifetime();
   const answered = new Promise<Record<string, unknown>>((resolve) => {
-    life.listen(window, answer, ({ detail }: CustomEvent<unknown>) => {
+    life.listen(window, answer, ({ detail }) => {
       const given = isRecord(detail) ? detail : {};
       if (isFinal?.(given) ?? true) resolve(given);
     });

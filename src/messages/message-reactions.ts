@@ -67,7 +67,7 @@ export function installMessageHold<Timer = ReturnType<typeof setTimeout>>({
     hold = null;
   }
 
-  life.listen(page, "pointerdown", (event: PointerEvent) => {
+  life.listen(page, "pointerdown", (event) => {
     release();
     opened = null;
     const row = event.isPrimary && event.button === 0 ? rowOf(event) : null;
@@ -80,11 +80,11 @@ export function installMessageHold<Timer = ReturnType<typeof setTimeout>>({
     }, holdMs);
     hold = { x: event.clientX, y: event.clientY, timer };
   });
-  life.listen(page, "pointermove", ({ clientX, clientY }: PointerEvent) => {
+  life.listen(page, "pointermove", ({ clientX, clientY }) => {
     if (hold && Math.hypot(clientX - hold.x, clientY - hold.y) > tolerancePx) release();
   });
-  for (const type of ["pointerup", "pointercancel", "scroll"]) life.listen(page, type, release, { capture: true });
-  life.listen(page, "contextmenu", (event: MouseEvent) => {
+  life.listen(page, ["pointerup", "pointercancel", "scroll"], release, { capture: true });
+  life.listen(page, "contextmenu", (event) => {
     const row = rowOf(event);
     if (!row) return;
     event.preventDefault();

@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { orElse, unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { sameData } from "../kit/same-data";
@@ -93,9 +94,7 @@ export function createNoteQueueController({
 
 export type NoteQueueController = ReturnType<typeof createNoteQueueController>;
 
-/** The one of the page. What shows notes listens to this event on the window, and reads the queue and its list anew. */
-export const notesChanged = "quilba-notes-changed";
-
+/** The one of the page. */
 export const queuedNotes = createNoteQueueController({
-  onChange: () => window.dispatchEvent(new Event(notesChanged)),
+  onChange: () => announce(window, "quilba-notes-changed"),
 });

@@ -7,7 +7,7 @@ import { createLifetime } from "../kit/lifetime";
 import { messageOf } from "../kit/records";
 import { mountNoteList } from "./note-list";
 import type { NoteOperation } from "./note-operation";
-import { notesChanged, queuedNotes } from "./note-queue-controller";
+import { queuedNotes } from "./note-queue-controller";
 import { isImportant, type Notebook } from "./note-records";
 import type { NotebookLists } from "./notebook-lists";
 import { type NoteView, notebookFrame, topicTab } from "./notebook-markup";
@@ -149,7 +149,7 @@ export function openNotebookPage(app: App, options: NotebookPageOptions) {
     turn({ view: viewField.value as NoteView }).catch((error: unknown) => notice(messageOf(error))),
   );
   // also what another window has done, and what has arrived by itself
-  life.listen(window, notesChanged, readOperations);
+  life.listen(window, "quilba-notes-changed", readOperations);
   // and what he has noted on another device; without a network what stands there can still be read
   life.listen(document, "visibilitychange", () => void (document.hidden || refresh().catch(unheard)));
 

@@ -109,8 +109,7 @@ export function mountNativeCallSetup({
     await show();
   }
 
-  for (const event of ["focus", "pageshow", "quilba-notifications-result", "quilba-online"])
-    life.listen(events, event, check);
+  life.listen(events, ["focus", "pageshow", "quilba-notifications-result", "quilba-online"], check);
   life.listen(events, "pagehide", flow.cancel);
   life.listen(page, "visibilitychange", () => (page.hidden ? flow.cancel() : check()));
   void check();

@@ -98,7 +98,7 @@ export async function readNativePushToken({
   const life = createLifetime();
   const ask = () =>
     new Promise<string>((resolve, reject) => {
-      life.listen(events, "quilba-push-token", ({ detail }: CustomEvent<unknown>) => {
+      life.listen(events, "quilba-push-token", ({ detail }) => {
         if (!isRecord(detail) || detail.requestId !== requestId) return;
         if (detail.token) resolve(String(detail.token));
         else reject(nativePushTokenError(detail.errorCode));

@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { askDevice } from "../kit/native-device";
 import { isRecord } from "../kit/records";
 import { createNetworkControls } from "./network-controls";
@@ -71,7 +72,7 @@ export function createConnectivity({
     else probe.stop();
     if (!isBack) return;
     askDevice(events.QuilbaDevice, "networkRestored");
-    events.dispatchEvent(new Event("quilba-online"));
+    announce(events, "quilba-online");
   }
 
   const watchAgain = () => {
@@ -86,9 +87,7 @@ export function createConnectivity({
     if (isNativeOffline(events)) probe.start();
     else mark(false);
   });
-  events.addEventListener("quilba-local-network", (event) => {
-    if (event instanceof CustomEvent) report(event.detail);
-  });
+  events.addEventListener("quilba-local-network", ({ detail }) => report(detail));
   page.addEventListener("visibilitychange", () => (page.hidden ? probe.stop() : watchAgain()));
   events.addEventListener("pagehide", probe.stop);
   events.addEventListener("pageshow", watchAgain);

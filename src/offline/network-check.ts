@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { withDeadline } from "../kit/deadline";
 import { isSavedCopy } from "../kit/fresh-read";
 import { elementOf, html } from "../kit/html";
@@ -64,7 +65,7 @@ export function mountNetworkCheck({
   function askShell(bridge: QuilbaDevice, run: Lifetime): Promise<CheckResult> {
     const id = uuid();
     return new Promise((resolve) => {
-      run.listen(events, "quilba-network-check", ({ detail }: CustomEvent<unknown>) => {
+      run.listen(events, "quilba-network-check", ({ detail }) => {
         if (isRecord(detail) && detail.requestId === id) resolve(readResult(detail.result));
       });
       bridge.requestNetworkCheck?.(id);
@@ -86,7 +87,7 @@ export function mountNetworkCheck({
     events.__quilbaServerReachable = true;
     events.__quilbaNativeOffline = false;
     askDevice(device, "networkRestored");
-    events.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: false } }));
+    announce(events, "quilba-local-network", { offline: false });
   }
 
   function openDialog(): Lifetime {

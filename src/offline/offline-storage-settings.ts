@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { openDialog } from "../kit/dialogs";
 import { reportFault } from "../kit/faults";
 import { html } from "../kit/html";
@@ -8,7 +9,6 @@ import type { OfflineIdentity } from "../store/offline-store";
 import * as offlineStore from "../store/offline-store";
 import { mountChatCacheSettings } from "./chat-cache-settings";
 import { type MediaMode, offlineMediaMode, saveOfflineMediaMode } from "./offline-media-mode";
-import type { PreparationProgress } from "./offline-preparation";
 import { preparationText } from "./preparation-text";
 import { storageDurability, storageDurabilityText } from "./storage-durability";
 
@@ -89,7 +89,7 @@ export async function openStorageSettings({
 
   const showUsage = async () => say("[data-usage]", await usageText(estimate));
 
-  life.listen(events, "quilba-offline-progress", ({ detail }: CustomEvent<PreparationProgress>) => {
+  life.listen(events, "quilba-offline-progress", ({ detail }) => {
     if (detail.owner === owner) void say("[data-status]", preparationText(detail));
     // what has come takes its place
     if (detail.owner === owner && "complete" in detail) void showUsage();
@@ -108,7 +108,7 @@ export async function openStorageSettings({
   part("[data-prepare]").onclick = async () => {
     if (!(await isCurrent())) return;
     part("[data-status]").textContent = "Запрашиваем подготовку…";
-    events.dispatchEvent(new CustomEvent("quilba-offline-prepare", { detail: { owner } }));
+    announce(events, "quilba-offline-prepare", { owner });
   };
   if (hasCleanup) mountChatCacheSettings({ root: dialog, identity, storage, isCurrent, onCleared: showUsage });
   void showDurability(false);

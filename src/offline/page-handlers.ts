@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import * as offlineStore from "../store/offline-store";
 import type { NetworkStateDetail } from "../worker/offline-policy";
 import { createOfflineHandlers, type OfflineHandlerOptions } from "../worker/offline-sw-handlers";
@@ -16,8 +17,7 @@ export const createPageHandlers = ({
   fetcher = (address, options) => fetch(address, options),
   store = offlineStore,
   online = () => navigator.onLine,
-  notify = (offline, saved, detail) =>
-    window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { ...detail, offline, saved } })),
+  notify = (offline, saved, detail) => announce(window, "quilba-local-network", { ...detail, offline, saved }),
   readTimeoutMs = 8000,
   cachedReadTimeoutMs = 50,
 }: PageHandlerOptions) =>

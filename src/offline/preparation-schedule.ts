@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { orElse, reportFault } from "../kit/faults";
 import { isMediaInUse } from "../kit/media-in-use";
 import type { PreparationProgress } from "./offline-preparation";
@@ -44,8 +45,7 @@ export function schedulePreparation({
   let start: ReturnType<typeof setTimeout> | undefined;
   let turnsToRest = restingTurns;
 
-  const report = (detail: PreparationProgress) =>
-    events.dispatchEvent(new CustomEvent("quilba-offline-progress", { detail }));
+  const report = (detail: PreparationProgress) => announce(events, "quilba-offline-progress", detail);
 
   /** A hidden page prepares only when it has just begun. */
   function prepare({ initial = false } = {}): void {
@@ -84,7 +84,7 @@ export function schedulePreparation({
     if (!isResting) prepare();
   }
 
-  async function prepareNow(wanted: unknown): Promise<void> {
+  async function prepareNow(wanted: string | null): Promise<void> {
     const owner = await load()
       .then(({ preparationOwner }) => preparationOwner())
       .catch(orElse(null));
@@ -113,9 +113,7 @@ export function schedulePreparation({
     // a line that breaks off again and again comes back as often
     if (isOwed || dataset.offlinePreparation !== "ready" || Math.abs(clock() - preparedAt) >= flickerMs) prepare();
   });
-  events.addEventListener("quilba-offline-prepare", (event) => {
-    if (event instanceof CustomEvent) void prepareNow(event.detail?.owner);
-  });
+  events.addEventListener("quilba-offline-prepare", ({ detail }) => void prepareNow(detail.owner));
   // people look at the page many times an hour
   page.addEventListener("visibilitychange", () => {
     if (Math.abs(clock() - preparedAt) >= everyMs) prepare();

@@ -1,3 +1,4 @@
+import { announce } from "../kit/announce";
 import { unheard } from "../kit/faults";
 import { createRounds } from "../kit/rounds";
 import { isNativeOffline } from "./connectivity";
@@ -52,7 +53,7 @@ export function createShellRegistration({
 
     const isReview = events.location.origin === reviewOrigin;
     const registration = await workers.register(isReview ? "/demo-shell-sw.js" : "/sw.js", { type: "module" });
-    if (isReview) events.dispatchEvent(new Event("quilba-demo-shell-registration"));
+    if (isReview) announce(events, "quilba-demo-shell-registration");
     await watchUpdates(registration);
     if (wasControlled) return;
 

@@ -137,7 +137,7 @@ export function watchWebReleaseNotice(
   life.own(() => clearTimeout(later));
   life.listen(registration, "updatefound", follow);
   life.listen(serviceWorker, "controllerchange", refresh);
-  life.listen(events, "pageshow", ({ persisted }: PageTransitionEvent) => {
+  life.listen(events, "pageshow", ({ persisted }) => {
     if (!persisted) return;
     // a release may have come while the page was put away
     follow();

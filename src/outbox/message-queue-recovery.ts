@@ -73,7 +73,7 @@ export function bindMessageQueueRecovery({
     retry();
   }
 
-  for (const type of ["online", "focus", "pageshow"]) life.listen(events, type, run);
+  life.listen(events, ["online", "focus", "pageshow"], run);
   life.listen(page, "visibilitychange", run);
   life.listen(events, "quilba-online", hearReturn);
   const timer = setInterval(retry, intervalMs);

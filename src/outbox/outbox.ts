@@ -195,7 +195,7 @@ export function createOutbox(options: OutboxOptions) {
       const { serviceWorker } = navigator;
       if (serviceWorker) {
         life.listen(serviceWorker, "controllerchange", scheduleQueuedBackground);
-        life.listen(serviceWorker, "message", ({ data }: MessageEvent<unknown>) => {
+        life.listen(serviceWorker, "message", ({ data }) => {
           if (!isRecord(data) || data.type !== "quilba-queue-sync") return;
           refresh();
           if (getOwner() && getChat()) refreshMessages().catch(unheard);

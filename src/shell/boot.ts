@@ -1,4 +1,5 @@
 import type { App, CurrentAccount, OwnProfile, RouteOptions } from "../app/app";
+import { announce } from "../kit/announce";
 import { fill, html } from "../kit/html";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 import { createRounds } from "../kit/rounds";
@@ -39,7 +40,7 @@ export function createBoot({
       const worker = navigator.serviceWorker?.controller;
       const account = readAccount(await app.api("me"));
       app.state.me = account;
-      window.dispatchEvent(new Event("quilba-account-context-changed"));
+      announce(window, "quilba-account-context-changed");
       await prepare(account, worker);
       await app.route(...firstRoute());
       settle();
@@ -52,8 +53,7 @@ export function createBoot({
         return true;
       }
       // before a worker runs nobody else has noticed: now its return is looked for, and brings the next boot
-      if (!app.state.me && (status === 0 || status >= 500))
-        window.dispatchEvent(new CustomEvent("quilba-local-network", { detail: { offline: true } }));
+      if (!app.state.me && (status === 0 || status >= 500)) announce(window, "quilba-local-network", { offline: true });
       showFailure(messageOf(error, notLoaded));
       return app.state.me !== null;
     }

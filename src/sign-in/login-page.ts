@@ -255,16 +255,16 @@ export function startLoginPage({
 
     life.own(pin.dispose);
     life.listen(window, "focus", pin.refresh);
-    life.listen(window, "pageshow", ({ persisted }: PageTransitionEvent) => {
+    life.listen(window, "pageshow", ({ persisted }) => {
       pin.refresh();
       if (persisted && step.challenge && !part("callPanel").hidden) watchCall(step.challenge);
     });
-    life.listen(window, "pagehide", ({ persisted }: PageTransitionEvent) => {
+    life.listen(window, "pagehide", ({ persisted }) => {
       callWatch.stop();
       step.sms.cancel();
       if (!persisted) life.end();
     });
-    life.listen(window, "quilba-sms-code", (event: CustomEvent) => step.sms.receive(event.detail));
+    life.listen(window, "quilba-sms-code", (event) => step.sms.receive(event.detail));
   }
 
   async function loadChannels(): Promise<void> {

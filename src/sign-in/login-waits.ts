@@ -82,7 +82,7 @@ export function createLoginWaits({
   life.own(code.dispose);
   life.listen(window, "focus", catchUp);
   life.listen(document, "visibilitychange", catchUp);
-  life.listen(window, "pagehide", (event: PageTransitionEvent) => {
+  life.listen(window, "pagehide", (event) => {
     if (!event.persisted) life.end();
   });
 

@@ -153,7 +153,7 @@ export function createVerifiedAuthWait({
   life.own(stopTimer);
   life.listen(documentTarget, "visibilitychange", () => (documentTarget.hidden ? suspend() : resume()));
   life.listen(windowTarget, "pageshow", resume);
-  life.listen(windowTarget, "pagehide", (event: PageTransitionEvent) => {
+  life.listen(windowTarget, "pagehide", (event) => {
     suspend();
     if (!event.persisted) life.end();
   });

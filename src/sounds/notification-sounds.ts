@@ -162,7 +162,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
   life.own(silence);
   life.own(files.destroy);
   life.listen(events, "pagehide", silence);
-  for (const press of ["pointerdown", "keydown"]) life.listen(page, press, () => void unlock());
+  life.listen(page, ["pointerdown", "keydown"], () => void unlock());
 
   return {
     get enabled(): boolean {

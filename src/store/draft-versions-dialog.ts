@@ -112,7 +112,7 @@ export async function openDraftVersions({
       };
     });
 
-  life.listen(dialog, "click", ({ target: pressed }: MouseEvent) => {
+  life.listen(dialog, "click", ({ target: pressed }) => {
     const button = pressed instanceof Element ? pressed.closest("button") : null;
     if (!button || busy) return;
     const { use: chosen, discard: unwanted } = button.dataset;

@@ -113,7 +113,7 @@ export function playStatus(options: StatusPlaybackOptions): void {
     life.own(() => releaseMedia(video));
     if (!isCallInProgress()) void start();
   } else {
-    life.listen(content, "pointerdown", ({ button, target, pointerId }: PointerEvent) => {
+    life.listen(content, "pointerdown", ({ button, target, pointerId }) => {
       if (button !== 0 || (target as Element).closest("a")) return;
       isHeld = true;
       content.setPointerCapture(pointerId);
@@ -121,9 +121,9 @@ export function playStatus(options: StatusPlaybackOptions): void {
     const release = () => {
       isHeld = false;
     };
-    for (const type of ["pointerup", "pointercancel"]) life.listen(dialog, type, release);
+    life.listen(dialog, ["pointerup", "pointercancel"], release);
     // a long press would open the phone's menu, and the hold would never end
-    life.listen(content, "contextmenu", (event: Event) => isHeld && event.preventDefault());
+    life.listen(content, "contextmenu", (event) => isHeld && event.preventDefault());
     if (content instanceof HTMLImageElement) life.listen(content, "load", loaded);
     else loaded();
   }

@@ -63,11 +63,11 @@ export function bindStatusPreview({ list, scrollers, viewState, life, isCurrent,
     return posts?.find(({ id }) => !seen?.has(id)) ?? posts?.[0];
   }
 
-  life.listen(list, "click", ({ target }: MouseEvent) => {
+  life.listen(list, "click", ({ target }) => {
     const post = findStatus(target);
     if (post) open(post);
   });
-  life.listen(list, "keydown", (event: KeyboardEvent) => {
+  life.listen(list, "keydown", (event) => {
     const post = event.key === "Enter" || event.key === " " ? findStatus(event.target) : undefined;
     if (!post) return;
     // the space key would scroll the page

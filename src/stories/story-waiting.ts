@@ -131,7 +131,7 @@ export function mountWaitingStories({ app, owner, root, life, isCurrent, onPubli
   };
 
   for (const section of [queue, drafts])
-    life.listen(section, "click", ({ target }: MouseEvent) => {
+    life.listen(section, "click", ({ target }) => {
       const button = target instanceof Element ? target.closest("button") : null;
       const [name, id] = Object.entries(button?.dataset ?? {}).find(([key]) => key in actions) ?? [];
       // the row of the status shows a failed sending itself

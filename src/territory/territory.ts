@@ -172,8 +172,7 @@ export function bindTerritory(box: HTMLElement): void {
     map.setRadius(Number(radius.value));
   });
   box.addEventListener("territory-clear-point", clearPoint);
-  box.addEventListener("territory-point", (event) => {
-    const { lat, lng } = (event as CustomEvent<{ lat: number; lng: number }>).detail;
+  box.addEventListener("territory-point", ({ detail: { lat, lng } }) => {
     setPoint(lng, lat, true, box.querySelector<HTMLSelectElement>('[name="area"]')?.value);
   });
 

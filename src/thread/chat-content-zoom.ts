@@ -56,6 +56,6 @@ export function bindChatContentZoom({ document: page = document }: { document?: 
   const life = createLifetime();
   life.listen(page, "touchstart", start, { passive: false });
   life.listen(page, "touchmove", move, { passive: false });
-  for (const name of ["touchend", "touchcancel"]) life.listen(page, name, end);
+  life.listen(page, ["touchend", "touchcancel"], end);
   return life.end;
 }

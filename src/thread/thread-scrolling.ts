@@ -19,8 +19,8 @@ export function watchScrolling(thread: OpenThread, onScroll: () => void): void {
   };
   life.listen(list, "scroll", follow, passive);
   const gesture = () => thread.session?.interact();
-  for (const type of ["wheel", "touchstart", "pointerdown"]) life.listen(list, type, gesture, passive);
-  life.listen(list, "keydown", (event: KeyboardEvent) => scrollKeys.has(event.key) && gesture(), passive);
+  life.listen(list, ["wheel", "touchstart", "pointerdown"], gesture, passive);
+  life.listen(list, "keydown", (event) => scrollKeys.has(event.key) && gesture(), passive);
 }
 
 /** Keyboard and composer take their room from above: what was last in view stays last in view. */
