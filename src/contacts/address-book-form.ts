@@ -10,7 +10,7 @@ export interface ContactFormOptions {
   form: HTMLFormElement;
   tell: (text: string) => void;
   save: (fields: ContactFields) => Promise<AddressBookContact>;
-  /** Once it is done, nothing brings the form back with what was saved. */
+  /** Settles when nothing can bring the form back with the saved values. */
   onSaved: (contact: AddressBookContact) => Promise<void>;
 }
 
@@ -22,20 +22,20 @@ const outcomes = {
   quilba: "Сохранено только в демо QUILBA. Уведомления никому не отправлены.",
 };
 
-/** The form of an entry, new or old. It is there while somebody writes in it. */
+/** The form for a new or an existing entry. It is visible only while the user writes in it. */
 export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptions) {
   const field = (name: string) => form.elements.namedItem(name) as HTMLInputElement;
-  const read = () => Object.fromEntries(new FormData(form)) as unknown as ContactFields;
+  const readFields = () => Object.fromEntries(new FormData(form)) as unknown as ContactFields;
   const scroller = form.parentElement as HTMLElement;
-  /** What it held when it was opened. */
+  /** The values when the form was opened, to notice changes. */
   let opened = "";
-  /** Where the reader was then. */
+  /** Where the list was scrolled to and what had the focus when the form was opened. */
   let left: { top: number; pressed: Element | null } | null = null;
   mountContactCountries(form.elements.namedItem("phone_country") as HTMLSelectElement);
 
-  function show(): void {
-    opened = JSON.stringify(read());
-    // an open form stands above the list
+  function openForm(): void {
+    opened = JSON.stringify(readFields());
+    // the open form pushes the list down by its height
     left = { top: scroller.scrollTop - form.offsetHeight, pressed: document.activeElement };
     form.hidden = false;
     form.scrollIntoView({ block: "nearest" });
@@ -43,13 +43,13 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
   }
 
   function close(): void {
-    // a hidden field keeps its value when its form is reset
+    // resetting a form doesn't clear hidden fields
     field("id").value = "";
     form.reset();
     form.hidden = true;
   }
 
-  /** Who is still here goes on where he was before. */
+  /** Closes the form and returns to the old place in the list, unless the user is already elsewhere. */
   function closeAndReturn(): void {
     const { activeElement, body } = document;
     const isHere = activeElement === body || form.contains(activeElement);
@@ -61,7 +61,7 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
 
   async function cancel(): Promise<void> {
     const isLost =
-      JSON.stringify(read()) !== opened &&
+      JSON.stringify(readFields()) !== opened &&
       !(await ask({
         title: "Закрыть без сохранения?",
         text: "Введённые изменения не сохранятся.",
@@ -73,9 +73,9 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
   }
 
   async function saveForm(isForPhone: boolean): Promise<void> {
-    const fields = read();
+    const fields = readFields();
     const saved = await save(fields);
-    // from here on it is saved, whatever becomes of the file
+    // the entry is saved now, even if the file for the phone can't be written
     closeAndReturn();
     await onSaved(saved);
     if (isForPhone) {
@@ -101,15 +101,15 @@ export function mountContactForm({ form, tell, save, onSaved }: ContactFormOptio
 
   return {
     add(): void {
-      // what was begun is gone on with
-      if (form.hidden) show();
+      // an open form is kept, with what was already typed
+      if (form.hidden) openForm();
       else field("name").focus();
     },
     edit(contact: AddressBookContact): void {
       for (const name of written) field(name).value = contact[name];
-      show();
+      openForm();
     },
-    /** The entry is gone. */
+    /** Closes the form of an entry that was deleted. */
     forget(id: string): void {
       if (field("id").value === id) close();
     },

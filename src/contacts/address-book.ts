@@ -1,12 +1,12 @@
 import { isRecord, textOf } from "../kit/records";
 
-/** The address book: whom somebody has written down for himself, and who of them is a member. */
+/** The entries of a user's address book, and which of them are members of QUILBA. */
 
 /** Unset fields are empty. */
 export interface AddressBookContact {
   id: string;
   name: string;
-  /** As the number identifies a person: +79161234567. */
+  /** The normalised number, such as +79161234567. */
   phone: string;
   email: string;
   /** A private note. */
@@ -16,11 +16,11 @@ export interface AddressBookContact {
 
 /** An entry of the address book that is a member. */
 export interface AddressBookMatch {
-  /** The entry's id. */
+  /** The id of the entry. */
   contact: string;
-  /** The account's. */
+  /** The id of the member's account. */
   member: string;
-  /** He takes calls from the reader. */
+  /** Whether this member accepts calls from the user. */
   canCall: boolean;
   allow_calls: boolean;
   allow_messages: boolean;

@@ -7,29 +7,29 @@ import { type AddressBookContact, readContact, readContacts } from "./address-bo
 import { demoContactBook } from "./demo-contact-book";
 import { formatPhoneInput } from "./phone-format";
 
-/** What the form holds. `id` is empty for a new entry, `phone` as it was typed. */
+/** The values of the form. `id` is empty for a new entry, and `phone` is as the user typed it. */
 export interface ContactFields extends AddressBookContact {
   phone_country: string;
 }
 
 export interface ReadBook {
   contacts: AddressBookContact[];
-  /** False: the server didn't answer, and this is an old copy. It can be read, and must not be written back. */
+  /** False for an old copy, shown because the server didn't answer. It must not be written back. */
   isFresh: boolean;
 }
 
-/** Where the entries are kept. */
+/** Reads and changes the entries, on the server or on the device. */
 export interface ContactBook {
   read(): Promise<ReadBook>;
-  /** Answers the entry as it was stored. */
+  /** Returns the entry as it was stored. */
   save(fields: ContactFields): Promise<AddressBookContact>;
   remove(id: string): Promise<void>;
 }
 
-/** The number as it identifies a person, or an error that tells what is wrong with it. */
+/** The normalised number; fails with a text that says what is wrong with it. */
 const phoneOf = ({ phone, phone_country }: ContactFields): string => phone && formatPhoneInput(phone, phone_country);
 
-/** On this very machine the page is only being tried out: nothing that is written in it reaches the server. */
+/** At the address localhost the page is only a trial: no change reaches the server. */
 export const isTriedOut = (): boolean => ["localhost", "127.0.0.1"].includes(location.hostname) && !isInsideApp();
 
 function createDeviceBook({ owner, follow }: PageAccount): ContactBook {
@@ -42,7 +42,7 @@ function createDeviceBook({ owner, follow }: PageAccount): ContactBook {
     }
   };
   return {
-    // the device has the newest word on whatever was changed here
+    // changes made here are stored on the device, so this list is always current
     read: async () => ({ contacts: readContacts(await handle()), isFresh: true }),
     save: async (fields) =>
       handle({ ...fields, action: "save", phone: phoneOf(fields) }) as Promise<AddressBookContact>,
@@ -52,7 +52,7 @@ function createDeviceBook({ owner, follow }: PageAccount): ContactBook {
   };
 }
 
-/** The address book that the server keeps for the account. */
+/** The address book on the server. */
 function createServerBook({ owner, api, follow }: PageAccount): ContactBook {
   return {
     async read() {

@@ -106,7 +106,7 @@ test("what is left of a card calls nobody, and learns nothing more", async () =>
   document.body.removeEventListener("click", called);
   expect(called).toHaveBeenCalledOnce();
 
-  // the refusal comes after somebody has gone on
+  // the answer arrives after the user has left the conversation
   isThere = true;
   answer = async () => {
     isThere = false;

@@ -12,19 +12,19 @@ import {
   publicContactSnapshot,
 } from "./contact-snapshot";
 
-/** «О контакте»: who the other person of a chat is, and what can be done with him. */
+/** The card «О контакте»: who the other person of a chat is, and what the user can do. */
 
 type CardInput = Omit<PeerContactProfile, "id"> & { peer: string };
 
 interface CardState {
   isLoading?: boolean;
-  /** What there is to say of the data; nothing when they are fresh. */
+  /** A remark about the data; missing when they are fresh. */
   status?: string;
-  /** The server no longer shows him. */
+  /** Set when the server no longer shows this person to the user. */
   isUnavailable?: boolean;
 }
 
-/** What the menu of the chat does, said once more here. */
+/** Actions of the chat's menu that the card offers as well. */
 const entries = [
   ["media", "photo", "Медиа, ссылки и документы"],
   ["starred", "star", "Избранные сообщения"],
@@ -51,17 +51,17 @@ export function contactCardHtml(card: CardInput, { isLoading, status = "", isUna
 }
 
 export interface ContactCardOptions extends Pick<App, "api" | "modal"> {
-  /** The other one, as the chat list shows him. */
+  /** The other person, as the chat list shows them. */
   chat: { peer: string; name: string; city: string };
   owner: string;
-  /** The same account still looks at the same conversation. */
+  /** Whether the same account still looks at the same conversation. */
   isCurrent: () => boolean;
   store?: ContactLoad["store"];
 }
 
 const unconfirmed = "Нет подтверждённого соединения. Данные могут быть устаревшими.";
 
-/** Done when the card has its last content. */
+/** Settles when the card has its final content. */
 export async function openContactCard({
   chat,
   owner,
@@ -76,14 +76,14 @@ export async function openContactCard({
   const place = card.parentElement as HTMLElement;
   const isCurrent = () => dialog.open && card.isConnected && isThere();
 
-  // what is left of a card must not call anybody
+  // a card that stayed open after a change of the conversation must not call anybody
   card.addEventListener("click", (event) => {
     if (isCurrent()) return;
     event.preventDefault();
     event.stopPropagation();
   });
 
-  /** The card stays the same element, with the photo that has come meanwhile and the pressed button. */
+  /** Updates the card without replacing its element, so that a loaded photo and the focus stay. */
   function paint(profile: PeerContactProfile | null, state: CardState = {}): void {
     if (!isCurrent()) return;
     const shown = { ...chat, ...profile, name: chat.name || profile?.name };
@@ -120,7 +120,7 @@ export async function openContactCard({
       paint(null, { status: "Не удалось загрузить данные. Сохранённой карточки пока нет." });
   } catch (error) {
     reportFault(error);
-    // a browser that keeps nothing shows what the server says
+    // the device store failed, so the card shows only the server's answer
     const reply = await request().catch(orElse(null));
     const profile = publicContactSnapshot(reply, peer);
     paint(profile, profile ? {} : { status: "Не удалось обновить данные. Попробуйте открыть карточку снова." });

@@ -1,6 +1,6 @@
 import { getCountries, getCountryCallingCode } from "libphonenumber-js/min";
 
-/** The calling codes to choose from. The login page reads the same table from a file of the build. */
+/** The country codes to choose from. The sign-in page reads the same table from a file that the build writes. */
 
 export interface CountryOption {
   value: string;
@@ -26,7 +26,7 @@ function optionElement({ value, label, region }: CountryOption, isChosen: boolea
   return option;
 }
 
-/** Fills the select and keeps its choice; Russia when there is none. */
+/** Fills the select and keeps its choice; without one it is Russia. */
 export function mountContactCountries(select: HTMLSelectElement): void {
   const chosen = select.value || "+7";
   const isChosen = ({ value, region }: CountryOption) => value === chosen && (value !== "+7" || region === "RU");
@@ -36,7 +36,7 @@ export function mountContactCountries(select: HTMLSelectElement): void {
   );
 }
 
-/** Chooses the option of a saved contact: several countries share one code. */
+/** Chooses the option of a saved contact. The region decides when several countries share a code. */
 export function restoreContactCountry(select: HTMLSelectElement, code: string, region: string): void {
   const rows = [...select.options];
   const option =

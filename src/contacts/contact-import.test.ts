@@ -4,7 +4,7 @@ import { importContacts } from "./contact-import";
 const entry = { id: "old", name: "Мама", phone: "+79160001422", email: "mama@mail.example", comment: "", info: "" };
 const row = (name: string, phone: string, email = "") => ({ name, phone, email, comment: "", info: "" });
 
-/** `refused`: the numbers that the server doesn't take, each once. */
+/** `refused` lists the numbers that the server refuses, once each. */
 async function run(
   rows: ReturnType<typeof row>[],
   { refused = [] as string[], status = 500, countryCode = "+7" } = {},

@@ -5,16 +5,19 @@ import type { AddressBookContact } from "./address-book";
 import type { ImportRow } from "./contact-vcard-import";
 import { formatPhoneInput } from "./phone-format";
 
-/** Brings the entries of a phone into the address book. Whoever is there already, by number or e-mail, stays as he is. */
+/**
+ * Imports the entries of a phone into the address book. Entries with the same number or e-mail address stay as they
+ * are.
+ */
 
 export interface ImportOptions {
   rows: readonly ImportRow[];
-  /** What the book holds at the moment. */
+  /** The current entries of the address book. */
   contacts: readonly AddressBookContact[];
-  /** For numbers that name no country: "+375". */
+  /** For numbers without a country code, such as "+375". */
   countryCode: string;
   save: (entry: Pick<AddressBookContact, "name" | "phone" | "email">) => Promise<unknown>;
-  /** Before each row: how many are done. */
+  /** Called before each row with the number of finished ones. */
   onProgress: (done: number) => unknown;
 }
 
@@ -25,7 +28,10 @@ export interface ImportResult {
 
 export const canBeReached = ({ phone, email }: Pick<ImportRow, "phone" | "email">): boolean => Boolean(phone || email);
 
-/** Two ways to write a number have one key. What is no number is known by its digits. */
+/**
+ * A key that is the same for different spellings of a number. Anything that isn't a valid number is compared by its
+ * digits.
+ */
 function numberKey(phone: string, countryCode: string): string {
   try {
     return formatPhoneInput(phone, countryCode).slice(1);
@@ -46,7 +52,7 @@ export async function importContacts({
     [numberKey(phone, countryCode), email.trim().toLowerCase()].filter(Boolean);
   const held = new Set(contacts.flatMap(keysOf));
   const result: ImportResult = { imported: 0, failed: 0 };
-  // one after the other: thousands at once would keep the line from everything else
+  // one request at a time: thousands at once would block every other request
   for (const [done, row] of rows.entries()) {
     await onProgress(done);
     const keys = keysOf(row);
@@ -61,7 +67,7 @@ export async function importContacts({
       for (const key of keys) held.add(key);
       result.imported += 1;
     } catch (error) {
-      // somebody else is signed in: nothing more can be written for this one
+      // the session has ended or belongs to another account, so no further row can be saved
       if ([401, 409].includes(statusOf(error))) throw error;
       result.failed += 1;
     }

@@ -9,10 +9,10 @@ import { numberDigits, numberSearch } from "./number-search";
 
 export interface ContactListOptions {
   root: HTMLElement;
-  /** What scrolls the list. */
+  /** The element that scrolls the list. */
   scroller: HTMLElement;
   search: HTMLInputElement;
-  /** Shows an entry with all that is written down. */
+  /** Shows all details of an entry. */
   open: (row: ContactRow) => void;
   actions: ContactActions;
   life: Lifetime;
@@ -31,19 +31,21 @@ const row = ({ contact, match }: ContactRow): Markup => {
     <button class="icon-only" type="button" data-icon="menu" data-menu aria-haspopup="dialog" aria-label="Действия с контактом ${name}">⋮</button></div>`;
 };
 
-/** The entries that fit the search. However many there are, only those near the view are in the page. */
+/**
+ * The entries that match the search. There may be very many, so only the rows near the visible part are in the page.
+ */
 export function mountContactList({ root, scroller, search, open, actions, life }: ContactListOptions) {
   const list = elementOf(html`<div role="list" aria-label="Контакты" tabindex="-1"></div>`);
   const nobody = elementOf(html`<p class="nobody" hidden>В вашей телефонной книге совпадений нет.</p>`);
   root.replaceChildren(list, nobody);
   let entries: readonly AddressBookContact[] = [];
-  /** What the search compares of each entry: written down once. */
+  /** The searchable text of each entry, prepared once. */
   let texts: string[] = [];
   let numbers: string[] = [];
   let matches = new Map<string, AddressBookMatch>();
   let membership: Membership = "checking";
   let isLoaded = false;
-  /** What the open menu offers follows the question who is a member. */
+  /** Updates the open menu, whose actions depend on whether the entry is a member. */
   let refillMenu: (() => void) | null = null;
 
   const rowOf = (contact: AddressBookContact): ContactRow => ({ contact, match: matches.get(contact.id) });
@@ -57,7 +59,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
     draw: (contact) => row(rowOf(contact)),
   });
 
-  function draw(isOther = false): void {
+  function drawFound(isOther = false): void {
     const query = lower(search.value.trim());
     const isSearched = numberSearch(query);
     const isFound = (place: number) => texts[place]?.includes(query) || isSearched?.(numbers[place] ?? "");
@@ -101,7 +103,7 @@ export function mountContactList({ root, scroller, search, open, actions, life }
     const of = pressed && rowAt(pressed);
     if (of) (pressed.matches("[data-menu]") ? showMenu : open)(of);
   });
-  life.listen(search, "input", () => draw(true));
+  life.listen(search, "input", () => drawFound(true));
 
   return {
     showContacts(contacts: readonly AddressBookContact[]): void {
@@ -111,12 +113,12 @@ export function mountContactList({ root, scroller, search, open, actions, life }
       );
       numbers = contacts.map(({ phone }) => numberDigits(phone));
       isLoaded = true;
-      draw();
+      drawFound();
     },
     showMembers(found: Map<string, AddressBookMatch>, state: Membership): void {
       matches = found;
       membership = state;
-      draw();
+      drawFound();
       refillMenu?.();
     },
   };

@@ -1,11 +1,14 @@
 import { createTickets } from "../kit/ticket";
 
-/** First the entries, then who of them is a member: that takes longer. A newer load makes every older one void. */
+/**
+ * Loads the entries first, and then which of them are members, because that takes longer. A new load cancels every
+ * older one.
+ */
 export interface ContactLoaderOptions<Contacts, Members> {
   readContacts: () => Promise<Contacts>;
   readMembers: () => Promise<Members>;
   showContacts: (contacts: Contacts) => void;
-  /** Gets an empty list when nobody could tell. */
+  /** Gets an empty list when the members couldn't be read. */
   showMembers: (members: Members | []) => void;
 }
 

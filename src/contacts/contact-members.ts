@@ -5,15 +5,18 @@ import type { AddressBookContact, AddressBookMatch } from "./address-book";
 import { readMatches } from "./address-book";
 import { matchPublicContactProfiles } from "./demo-contact-matching";
 
-/** What is known of the members among the entries. */
+/** What is known about members among the entries. */
 export interface MemberCheck {
-  /** The server has said it just now: who isn't among the matches is no member. */
+  /** The server has just answered, so an entry without a match is certainly no member. */
   checked: boolean;
   matches: AddressBookMatch[];
   people: unknown;
 }
 
-/** Asks who of the entries is a member. The list of all members is big: it is read once in the life of the page. */
+/**
+ * Finds out which entries are members. The list of all members is large, so it is read only once while the page is
+ * open.
+ */
 export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "api">): () => Promise<MemberCheck> {
   const path = "address-book/members";
   let people: Promise<unknown> | undefined;
@@ -34,7 +37,7 @@ export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "a
       return { checked: true, matches: readMatches(await readFresh(path, owner)) };
     } catch (error) {
       reportFault(error);
-      // an old copy still names members; that somebody is none, it can't tell
+      // an old copy can still show who is a member, but not who isn't
       const matches = await api(path).then(readMatches).catch(orElse([]));
       return { checked: false, matches };
     }
@@ -46,7 +49,7 @@ export function createMemberCheck({ owner, api }: Pick<PageAccount, "owner" | "a
   };
 }
 
-/** The match of each entry: what the server says comes before what profiles show. */
+/** The match of each entry. Matches from the server take precedence over those found through public profiles. */
 export function joinMatches(contacts: readonly AddressBookContact[], { matches, people }: MemberCheck) {
   const found = new Map<string, AddressBookMatch>();
   for (const match of [...matches, ...matchPublicContactProfiles(contacts, people)])

@@ -1,17 +1,17 @@
 import { html, type Markup } from "../kit/html";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 
-/** The menu of an entry: what one can do with it. An entry that nobody answers for is absent. */
+/** The menu of an entry with its actions. Actions without a handler are left out. */
 
 export type ContactAction =
   "edit" | "share" | "delete" | "invite" | "recheck" | "write" | "audioCall" | "videoCall" | "sendVideo";
 
-/** `match` is there for those that only a member has. */
+/** `match` is set for actions that only members have. */
 export type ContactActions = Partial<
   Record<ContactAction, (contact: AddressBookContact, match: AddressBookMatch | undefined) => unknown>
 >;
 
-/** How far the question is who of the entries is a member. */
+/** Whether it is already known which entries are members. */
 export type Membership = "checking" | "checked" | "unknown";
 
 export interface ContactRow {

@@ -3,7 +3,7 @@ import { orElse, unheard } from "../kit/faults";
 import { isRecord, statusOf } from "../kit/records";
 import type { OfflineStore } from "../store/offline-store";
 
-/** What a member shows of himself to one who talks with him, and its copy on this device. */
+/** What a member shows to the people who talk with them, and the copy of it on this device. */
 
 const lengths = { name: 500, nickname: 500, phone: 500, city: 500, country: 500, bio: 5000 };
 
@@ -17,14 +17,14 @@ export interface PeerContactProfile extends Texts {
 
 export interface ContactCardSnapshot {
   version: 1;
-  /** When the request began that brought it. */
+  /** When the request for these data began. */
   updated: number;
   profile: PeerContactProfile;
 }
 
 const isSwitch = (value: unknown): value is boolean | 0 | 1 => [true, false, 0, 1].includes(value as boolean);
 
-/** Null when the reply is about nobody, or about somebody else. */
+/** Null when the reply contains no profile, or that of another person. */
 export function publicContactSnapshot(reply: unknown, peer: string): PeerContactProfile | null {
   if (!isRecord(reply) || reply.id !== peer) return null;
   const profile: PeerContactProfile = { id: peer };
@@ -40,10 +40,10 @@ export function publicContactSnapshot(reply: unknown, peer: string): PeerContact
 }
 
 export type ContactDetail =
-  /** From the device; the server is being asked. */
+  /** A copy from the device, shown while the server is being asked. */
   | { kind: "cached"; saved: number | null }
   | { kind: "fresh" }
-  /** The server no longer shows him to this account. */
+  /** The server no longer shows this person to the account. */
   | { kind: "denied" };
 
 export interface ContactLoad {
@@ -60,7 +60,7 @@ const denials = new Set([401, 403, 404]);
 const updatedOf = (record: unknown): number | null =>
   isRecord(record) && typeof record.updated === "number" ? record.updated : null;
 
-/** The newest load of each card: an older one neither shows nor stores anything. */
+/** The newest load for each card. Older ones neither show nor store anything. */
 const newest = new WeakMap<object, Map<string, symbol>>();
 
 function takeTurn(store: object, card: string): () => boolean {
@@ -72,8 +72,8 @@ function takeTurn(store: object, card: string): () => boolean {
 }
 
 /**
- * Shows what the device has of the card, then what the server says. Only the server's refusal takes the copy away: a line
- * that fails says nothing of the person.
+ * Shows the device's copy first and then the server's answer. Only a refusal by the server removes the copy: a
+ * failed connection says nothing about the person.
  */
 export async function loadContactSnapshot({
   owner,
@@ -110,7 +110,7 @@ export async function loadContactSnapshot({
   if (profile) {
     const fresh: ContactCardSnapshot = { version: 1, updated, profile };
     onValue(profile, { kind: "fresh" });
-    // a device without room shows the card all the same
+    // a full device must not keep the card from being shown
     await store
       .updateSnapshot(owner, path, (old) => ((updatedOf(old) ?? 0) > updated ? undefined : fresh), epoch)
       .catch(orElse(null));

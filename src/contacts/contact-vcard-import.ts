@@ -2,16 +2,16 @@ import { reportFault } from "../kit/faults";
 import type { AddressBookContact } from "./address-book";
 
 /**
- * Reads the vCards that a phone has exported. Only words: no link is followed, no attachment taken over. A broken card
- * gives empty fields, never an error.
+ * Reads vCards that a phone has exported. It takes only text: no link is opened and no attachment read. A broken
+ * card gives empty fields instead of an error.
  */
 
-/** A card as an entry that can be imported; what it lacks is empty. */
+/** A card as an entry to import. Missing fields are empty. */
 export type ImportRow = Omit<AddressBookContact, "id">;
 
 const isQuotedPrintable = (line: string): boolean => /^[^:]*;(?:ENCODING=)?QUOTED-PRINTABLE(?:;[^:]*)?:/i.test(line);
 
-/** The lines of a card as they were before they were cut to fit: the two versions of the format cut in different ways. */
+/** Joins lines that were folded because of their length. The versions of the format fold in different ways. */
 function joinLines(card: string): string[] {
   const lines: string[] = [];
   for (const line of card.split(/\r?\n/)) {
@@ -33,10 +33,10 @@ function decoderFor(parameters: string): TextDecoder {
   }
 }
 
-/** "=D0=98" is И. */
+/** Decodes quoted-printable text: "=D0=98" is И. */
 function decode(value: string, parameters: string): string {
   const decoder = decoderFor(parameters);
-  // a card that breaks off ends in the middle of a line
+  // a truncated card may end in the middle of a line
   return value
     .replace(/=$/, "")
     .replace(/(?:=[0-9a-f]{2})+/gi, (codes) =>
@@ -47,7 +47,7 @@ function decode(value: string, parameters: string): string {
 const plain = (value: string): string =>
   value.replace(/\\([nN,;\\])/g, (_, sign: string) => (sign.toLowerCase() === "n" ? "\n" : sign));
 
-/** The first property of this name, decoded but still escaped. */
+/** The first property of this name, decoded but still with its escape characters. */
 function propertyOf(lines: readonly string[], name: string): string {
   const pattern = new RegExp(`^(?:item\\d+\\.)?${name}(;[^:]*)?:(.*)$`, "is");
   for (const line of lines) {
@@ -57,7 +57,7 @@ function propertyOf(lines: readonly string[], name: string): string {
   return "";
 }
 
-/** A card may have the parts of a name alone: family, given, middle, before, after. */
+/** Some cards have the name only in parts: family name, given name, middle name, prefix, suffix. */
 function joinName(parts: string): string {
   const [family, given, middle, before, after] = parts.split(/(?<!\\);/).map((part) => plain(part).trim());
   return [before, given, middle, family, after].filter(Boolean).join(" ");
@@ -75,7 +75,7 @@ function readCard(card: string): ImportRow {
   };
 }
 
-/** A row for each card of the file, in its order. */
+/** One row for each card, in the order of the file. */
 export const parseContactVcards = (text: unknown): ImportRow[] =>
   String(text ?? "")
     .split(/BEGIN:VCARD[^\S\r\n]*\r?\n/i)

@@ -26,7 +26,10 @@ import { createMemberActions } from "./member-actions";
 import { openMemberChat } from "./member-chat";
 import { openSavedContact } from "./saved-contact";
 
-/** The page of contacts puts its parts together: the book, its list, the form, and what one can do with an entry. */
+/**
+ * The page of contacts. This module connects its parts: the address book, the list, the form and the actions of an
+ * entry.
+ */
 
 const part = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
 const main = part("#main");
@@ -48,7 +51,7 @@ function startLoading(): void {
   tell(loading);
 }
 
-/** What was told since stays. */
+/** Clears the status line, unless something else was written there meanwhile. */
 function endLoading(): void {
   if (!isLoading) return;
   isLoading = false;
@@ -56,14 +59,14 @@ function endLoading(): void {
   if (part("#status").textContent === loading) tell("");
 }
 
-async function start(): Promise<void> {
+async function startAddressBook(): Promise<void> {
   startLoading();
   const account = await openPageAccount();
   const { owner, api } = account;
   const book = createContactBook(account);
   let contacts: readonly AddressBookContact[] = [];
   let matches = new Map<string, AddressBookMatch>();
-  /** When the server itself told what is shown; 0: this is an old copy. */
+  /** When the shown list came from the server; 0 when it is an old copy. */
   let readAt = 0;
   const isRecent = () => Date.now() - readAt < 60_000;
   const edits = createTickets();
@@ -71,7 +74,7 @@ async function start(): Promise<void> {
   function showContacts(next: readonly AddressBookContact[]): void {
     const before = new Map(contacts.map((contact) => [contact.id, contact]));
     contacts = next;
-    // who is known by the same number and address is still the same
+    // an entry whose number and address haven't changed is still the same member
     const known = next.filter(({ id, phone, email }) => {
       const old = before.get(id);
       return old?.phone === phone && old.email === email;
@@ -98,14 +101,14 @@ async function start(): Promise<void> {
 
   const page: ContactsPage = { ...account, book, tell, load, getContacts: () => contacts };
 
-  /** For what nobody waits for: a failure is told. */
-  const run = async (work: () => Promise<unknown>): Promise<void> => {
+  /** Runs an action that nobody awaits, and shows its failure in the status line. */
+  const runAndTell = async (work: () => Promise<unknown>): Promise<void> => {
     await work().catch((error: unknown) => tell(failureText(error, "Не удалось загрузить контакты.")));
   };
 
   async function reload(): Promise<void> {
     startLoading();
-    await run(load);
+    await runAndTell(load);
     endLoading();
   }
 
@@ -116,9 +119,9 @@ async function start(): Promise<void> {
     async onSaved(saved) {
       const isNew = contacts.every(({ id }) => id !== saved.id);
       showContacts(isNew ? [...contacts, saved] : contacts.map((old) => (old.id === saved.id ? saved : old)));
-      // it is saved and shown: when the list can't be read again, nothing is missing
+      // the entry is already saved and shown, so a failed refresh loses nothing
       load().catch(unheard);
-      // a device that stores nothing now holds up nobody
+      // waits only briefly for the draft: a device that can't store now must not block the page
       const settled = async () => (await draft)?.flush();
       await withDeadline(1_000, settled, () => new Error("too late")).catch(unheard);
     },
@@ -129,8 +132,8 @@ async function start(): Promise<void> {
   const actions: ContactActions = {
     ...createMemberActions(page),
     edit: (contact) =>
-      run(async () => {
-        // an old copy that is written back undoes what was saved since, on another device too
+      runAndTell(async () => {
+        // editing an old copy would undo changes that were saved since, also on other devices
         const press = edits.take();
         if (!isRecent()) await reload();
         if (!press.isCurrent()) return;
@@ -140,7 +143,7 @@ async function start(): Promise<void> {
         else tell("Этого контакта уже нет в адресной книге.");
       }),
     delete: (contact) =>
-      run(async () => {
+      runAndTell(async () => {
         const isMeant = await ask({
           title: "Удалить контакт?",
           text: "Удалить этот контакт только из QUILBA?",
@@ -156,13 +159,13 @@ async function start(): Promise<void> {
         load().catch(unheard);
       }),
     invite: ({ id }) =>
-      run(() =>
+      runAndTell(() =>
         shareQuilbaInvite({
           device: isTriedOut() ? {} : navigator,
           isCurrent: () => contacts.some((contact) => contact.id === id),
         }),
       ),
-    recheck: () => run(load),
+    recheck: () => runAndTell(load),
   };
 
   const openProfile = (peer: string, isCurrent: () => boolean) => {
@@ -201,12 +204,12 @@ async function start(): Promise<void> {
   window.addEventListener("quilba-online", () => {
     if (!readAt) load().catch(unheard);
   });
-  // Back can revive the page just as it was left, with an old list, and for an account whose session has ended since
+  // Back can revive the page in its old state, with an old list or an expired session
   window.addEventListener("pageshow", ({ persisted }) => {
     if (persisted) void reload();
   });
   await reload();
-  // without their code the initials stay
+  // if this code doesn't load, the initials stay
   const photos = await import("../account/peer-avatars").catch(orElse(null));
   photos?.createPeerAvatars({ getOwner: () => owner, selector: ":is(.member, [data-member]) > [data-peer-avatar]" });
 }
@@ -214,10 +217,10 @@ async function start(): Promise<void> {
 part<HTMLFormElement>("#contactSearchForm").onsubmit = (event) => {
   event.preventDefault();
   search.dispatchEvent(new Event("input", { bubbles: true }));
-  // the on-screen keyboard makes room for what was found
+  // closes the on-screen keyboard, so that the results are visible
   search.blur();
 };
-/** Inside the Android app the phone's own book takes the place of this one. */
+/** Inside the Android app, the page shows the phone's own address book instead. */
 async function startPhonebook(plugin: QuilbaPhoneContacts): Promise<void> {
   window.quilbaBack = async () => location.replace("/app#chats");
   const { openPhonebook } = await onDemand(import("./phonebook-page"));
@@ -225,7 +228,7 @@ async function startPhonebook(plugin: QuilbaPhoneContacts): Promise<void> {
 }
 
 const phone = window.QuilbaPlugins?.PhoneContacts;
-(phone ? startPhonebook(phone) : start()).catch((error: unknown) => {
+(phone ? startPhonebook(phone) : startAddressBook()).catch((error: unknown) => {
   endLoading();
   tell(messageOf(error, "Сначала войдите в QUILBA на главной странице."));
 });

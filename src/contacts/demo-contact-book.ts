@@ -19,7 +19,7 @@ import {
 const escaped = (text: string): string =>
   text.replace(/\\/g, "\\\\").replace(/\r/g, "").replace(/\n/g, "\\n").replace(/[;,]/g, "\\$&");
 
-/** The entry as a vCard, which a phone takes into its own book. */
+/** The entry as a vCard that a phone can import. */
 export function contactVcard({
   name = "",
   phone = "",
@@ -51,7 +51,7 @@ function savedRow(body: Record<string, unknown>, id: string): LocalContact {
   return cutFields({ id, name, phone, email, comment: text("comment"), info: text("info"), hidden: false });
 }
 
-/** An address book for trying out: what is changed in it stays on the device, over a copy of the server's entries. */
+/** An address book for the trial at localhost. Changes stay on the device, on top of a copy of the server's entries. */
 export function createDemoContactBook({ store = offlineStore }: { store?: RecordStore } = {}) {
   async function identity(): Promise<OfflineIdentity> {
     const { owner, epoch } = await store.offlineIdentity();
@@ -59,8 +59,8 @@ export function createDemoContactBook({ store = offlineStore }: { store?: Record
     return { owner, epoch };
   }
 
-  /** Without a result of `step` nothing is written. */
-  async function change(
+  /** If `step` returns nothing, nothing is written. */
+  async function changeBook(
     who: OfflineIdentity,
     step: (old: DemoContactBookSnapshot) => DemoContactBookSnapshot | undefined,
   ): Promise<void> {
@@ -68,29 +68,29 @@ export function createDemoContactBook({ store = offlineStore }: { store?: Record
     if (!done) throw new Error("Аккаунт изменился");
   }
 
-  async function read(readRemote: () => Promise<unknown>): Promise<AddressBookContact[]> {
+  async function readContacts(readRemote: () => Promise<unknown>): Promise<AddressBookContact[]> {
     const who = await identity();
     try {
       const reply = await readRemote();
       if (!Array.isArray(reply)) throw new Error("Некорректная адресная книга");
       const remote = readRows(reply);
-      await change(who, (old) => (sameData(old.remote, remote) ? undefined : { ...old, remote }));
+      await changeBook(who, (old) => (sameData(old.remote, remote) ? undefined : { ...old, remote }));
     } catch (error) {
-      // after any other failure the copy on the device stands in
+      // after any other failure the copy on the device is used
       if ([401, 403, 409].includes(statusOf(error))) throw error;
     }
     const rows = mergeRows(readSnapshot((await store.loadSnapshot(who.owner, path))?.value));
     return [...rows.values()].filter(({ hidden }) => !hidden);
   }
 
-  async function write(body: Record<string, unknown>): Promise<LocalContact> {
+  async function writeContact(body: Record<string, unknown>): Promise<LocalContact> {
     const { action } = body;
     if (action !== "save" && action !== "delete") throw new Error("Действие недоступно в демо");
     const who = await identity();
     const id = String(body.id || newContactId());
     let row: LocalContact = { id, name: "", phone: "", email: "", comment: "", info: "", hidden: true };
     if (action === "save") row = savedRow(body, id);
-    await change(who, (old) => {
+    await changeBook(who, (old) => {
       if (action === "delete") row = { ...row, ...mergeRows(old).get(id), hidden: true };
       return { ...old, local: [...old.local.filter((other) => other.id !== id), row] };
     });
@@ -98,16 +98,16 @@ export function createDemoContactBook({ store = offlineStore }: { store?: Record
   }
 
   return {
-    /** Without a body it reads the book; with one it saves or deletes an entry, and answers it. */
+    /** Without a body, returns the entries. With a body, saves or deletes an entry and returns it. */
     handle: async (body: unknown, readRemote: () => Promise<unknown>): Promise<AddressBookContact[] | LocalContact> =>
-      isRecord(body) ? write(body) : read(readRemote),
+      isRecord(body) ? writeContact(body) : readContacts(readRemote),
 
-    /** Takes all rows, or with an error none. `countryCode` is for numbers that name no country. */
+    /** Imports either all rows or, when one fails, none. `countryCode` is for numbers without one. */
     async importBatch(rows: readonly ImportRow[], countryCode?: string): Promise<ImportCounts> {
       if (!Array.isArray(rows)) throw new Error("Некорректная телефонная книга");
       const who = await identity();
       let counts: ImportCounts = { added: 0, updated: 0, skipped: 0 };
-      await change(who, (old) => {
+      await changeBook(who, (old) => {
         const done = importInto(old, rows, countryCode);
         counts = done.counts;
         return counts.added + counts.updated > 0 ? done.next : undefined;

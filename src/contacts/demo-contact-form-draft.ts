@@ -4,7 +4,9 @@ import { isRecord, messageOf } from "../kit/records";
 import { DraftConflictError } from "../store/draft-store";
 import { restoreContactCountry } from "./contact-countries";
 
-/** Keeps an unfinished entry on the device: it survives a reload, a closed page and a save without a network. */
+/**
+ * Stores an unfinished entry on the device, so that it survives a reload, a closed page or saving without a network.
+ */
 
 const texts = ["name", "phone", "email", "comment", "info"];
 const fieldNames = ["id", "phone_country", ...texts];
@@ -41,13 +43,13 @@ function fillForm(form: HTMLFormElement, values: FormValues): void {
 
 const nameOf = (values: FormValues) => texts.flatMap((name) => values[name] || []).join(" · ") || "Пустая форма";
 
-/** Nothing when what was kept can't be read: the form then keeps nothing. */
+/** Undefined when the stored draft can't be read: then the form isn't stored either. */
 export async function bindContactFormDraft(
   form: HTMLFormElement,
   status: HTMLElement,
   owner: string,
 ): Promise<KeptFields<FormValues> | undefined> {
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     status.textContent = text;
   };
   let isOffered = false;
@@ -65,22 +67,22 @@ export async function bindContactFormDraft(
       target: "demo-contact-form-v1",
       maxLength: 4000,
       read: readValues,
-      // it is not sent from here, and has no id of its own
+      // this draft is never sent, so it needs no id of its own
       renew: (values) => values,
       valuesOf,
       fillForm,
       onSaved(failure) {
-        // who has closed the form has nothing left to lose
+        // a closed form has nothing to lose, so nothing is reported
         if (!failure || form.hidden) return;
-        tell(`Черновик формы: ${messageOf(failure)}`);
+        showStatus(`Черновик формы: ${messageOf(failure)}`);
         if (failure instanceof DraftConflictError) offer();
       },
     });
   } catch (error) {
-    tell(`Черновик формы недоступен: ${messageOf(error)}`);
+    showStatus(`Черновик формы недоступен: ${messageOf(error)}`);
     return undefined;
   }
-  if (kept.isRestored && !form.hidden) tell("Восстановлен незавершённый контакт.");
+  if (kept.isRestored && !form.hidden) showStatus("Восстановлен незавершённый контакт.");
   if (kept.hasVersions) offer();
   window.addEventListener("pagehide", kept.save);
   return kept;

@@ -11,7 +11,9 @@ import {
 } from "./demo-contact-snapshot";
 import { formatPhoneInput } from "./phone-format";
 
-/** Brings rows into the book on the device: whoever has the same number or e-mail is the same. */
+/**
+ * Imports rows into the address book on the device. Rows with the same number or e-mail address are the same person.
+ */
 
 export interface ImportCounts {
   added: number;
@@ -21,7 +23,7 @@ export interface ImportCounts {
 
 export const newContactId = () => `demo-contact-${uuid()}`;
 
-/** The number that a written one stands for; what is none stays as it was written. */
+/** The normalised number; text that isn't a number stays as it is. */
 function readNumber(phone: string, countryCode: string | undefined): string {
   try {
     return formatPhoneInput(phone, countryCode);
@@ -31,14 +33,14 @@ function readNumber(phone: string, countryCode: string | undefined): string {
   }
 }
 
-/** The ids of the visible entries by number, and by e-mail. */
+/** Finds the ids of visible entries by number and by e-mail address. */
 function createIndex(rows: Iterable<LocalContact>) {
   const ids = new Map<string, Set<string>>();
   const keysOf = ({ phone, email }: Pick<AddressBookContact, "phone" | "email">) => ({
     phone: phone.replace(/\D/g, ""),
     email: email.trim().toLowerCase(),
   });
-  function change(row: LocalContact, step: (set: Set<string>) => void): void {
+  function changeIndex(row: LocalContact, step: (set: Set<string>) => void): void {
     for (const [kind, key] of Object.entries(keysOf(row))) {
       if (!key || row.hidden) continue;
       const place = `${kind} ${key}`;
@@ -47,8 +49,8 @@ function createIndex(rows: Iterable<LocalContact>) {
       ids.set(place, set);
     }
   }
-  const add = (row: LocalContact) => change(row, (set) => set.add(row.id));
-  for (const row of rows) add(row);
+  const addToIndex = (row: LocalContact) => changeIndex(row, (set) => set.add(row.id));
+  for (const row of rows) addToIndex(row);
 
   function only(kind: string, key: string): string | undefined {
     const found = ids.get(`${kind} ${key}`) ?? new Set();
@@ -58,7 +60,7 @@ function createIndex(rows: Iterable<LocalContact>) {
   }
 
   return {
-    /** Undefined: nobody has this number or e-mail. Null: there is neither. */
+    /** Undefined when no entry matches; null when the row has neither number nor address. */
     find(row: Pick<AddressBookContact, "phone" | "email">): string | undefined | null {
       const { phone, email } = keysOf(row);
       if (!phone && !email) return null;
@@ -68,13 +70,13 @@ function createIndex(rows: Iterable<LocalContact>) {
       return byPhone || byEmail || undefined;
     },
     replace(old: LocalContact | undefined, row: LocalContact): void {
-      if (old) change(old, (set) => set.delete(row.id));
-      add(row);
+      if (old) changeIndex(old, (set) => set.delete(row.id));
+      addToIndex(row);
     },
   };
 }
 
-/** Notes that are there stay; name, number and e-mail follow the import. */
+/** Existing notes are kept; name, number and e-mail address come from the import. */
 const joinRow = (old: LocalContact | undefined, { name, phone, email, comment, info }: ImportRow): LocalContact =>
   cutFields({
     ...old,
@@ -87,7 +89,7 @@ const joinRow = (old: LocalContact | undefined, { name, phone, email, comment, i
     hidden: false,
   });
 
-/** Throws when a row fits two entries. */
+/** Fails when a row matches two entries. */
 export function importInto(
   old: DemoContactBookSnapshot,
   rows: readonly ImportRow[],
@@ -102,7 +104,7 @@ export function importInto(
     const id = index.find(row);
     const known = id ? all.get(id) : undefined;
     const joined = id === null ? null : joinRow(known, row);
-    // what the server has alone is taken over once
+    // an entry that only the server has is copied to the device first
     const before = joined && local.get(joined.id);
     if (!joined || (before && contactFields.every((field) => before[field] === joined[field]))) {
       counts.skipped += 1;

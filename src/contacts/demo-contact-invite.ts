@@ -2,7 +2,7 @@ import { openDialog } from "../kit/dialogs";
 import { html } from "../kit/html";
 import { isAbort } from "../kit/records";
 
-/** Invites somebody who is not here yet: over the system's own sheet, or else over the messenger that he has. */
+/** Invites somebody who isn't a member yet, through the system's share dialog or through another messenger. */
 
 export const quilbaInviteUrl = `${__OPERATOR__.site}/download.html`;
 
@@ -27,13 +27,13 @@ export function inviteChannels(): InviteChannel[] {
 const icons: Record<string, string> = { Почта: "mail", "СМС через телефон": "sms" };
 
 export interface InviteOptions {
-  /** What can share; without `share` the dialog comes at once. */
+  /** The share function of the device. Without it, our own dialog opens at once. */
   device?: { share?: (data: ShareData) => Promise<void> };
-  /** Whoever asked for it is still there. */
+  /** Whether the place that asked for the invitation still exists. */
   isCurrent?: () => boolean;
 }
 
-/** Answers its dialog, when there is one. */
+/** Returns the dialog, if one was opened. */
 export async function shareQuilbaInvite({
   device = navigator,
   isCurrent = () => true,
@@ -57,7 +57,7 @@ export async function shareQuilbaInvite({
     <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`);
 }
 
-/** The entry of the header menu. */
+/** The action of the header menu. */
 export const openSection = () => ({
   actions: {
     async shareApp(): Promise<void> {

@@ -2,8 +2,8 @@ import { type PublicPerson, readPeople } from "../model/person";
 import type { AddressBookContact, AddressBookMatch } from "./address-book";
 
 /**
- * Who of the entries is a member, by what the members show to everybody. A name proves nothing, and an entry that fits two
- * of them fits none.
+ * Finds members among the entries by what they publish in their profiles. A name proves nothing, and an entry that
+ * matches two members counts as no match.
  */
 
 const phoneKey = (phone: unknown): string => (typeof phone === "string" ? phone.replace(/\D/g, "") : "");

@@ -1,16 +1,16 @@
 import { isRecord } from "../kit/records";
 import { type AddressBookContact, readContact } from "./address-book";
 
-/** What the device keeps of an address book that is only being tried out. */
+/** What the device stores of the address book during the trial at localhost. */
 export interface DemoContactBookSnapshot {
-  /** As the server gave them last. */
+  /** The entries as the server last sent them. */
   remote: AddressBookContact[];
-  /** What was written here, in the order of its first writing. */
+  /** Entries that were written here, in the order of their creation. */
   local: LocalContact[];
 }
 
 export type LocalContact = AddressBookContact & {
-  /** Deleted here. */
+  /** Deleted here, though the server still has it. */
   hidden: boolean;
 };
 
@@ -19,7 +19,7 @@ export const contactFields = Object.keys(mostCharacters) as (keyof typeof mostCh
 
 export const emptySnapshot: DemoContactBookSnapshot = { remote: [], local: [] };
 
-/** With whatever else the server says of them. */
+/** Rows keep all other fields that the server sends. */
 export const readRows = (rows: unknown): AddressBookContact[] =>
   (Array.isArray(rows) ? rows : []).flatMap((row: unknown) => {
     const contact = readContact(row);
@@ -32,7 +32,7 @@ export function readSnapshot(stored: unknown): DemoContactBookSnapshot {
   return { remote: readRows(stored.remote), local };
 }
 
-/** The server's entries in their order, each as it was changed here, then those made here. */
+/** The server's entries in their order, with the changes made here, followed by new ones. */
 export function mergeRows({ remote, local }: DemoContactBookSnapshot): Map<string, LocalContact> {
   const rows = new Map(remote.map((row) => [row.id, { ...row, hidden: false }]));
   for (const row of local) rows.set(row.id, row);

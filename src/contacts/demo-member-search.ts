@@ -7,16 +7,16 @@ import type { Lifetime } from "../kit/lifetime";
 import { messageOf, statusOf, textOf } from "../kit/records";
 import { type PublicPerson, readPeople } from "../model/person";
 
-/** What is typed into the search of the address book also looks for members who are not in it. */
+/** Searches for members beyond the address book with the text in the page's search field. */
 
 export interface MemberSearchOptions {
   account: Pick<PageAccount, "owner" | "follow">;
   search: HTMLInputElement;
-  /** The list of the entries: the members stand below it. */
+  /** The list of entries; the members appear below it. */
   list: HTMLElement;
   scroller: HTMLElement;
   life: Lifetime;
-  /** `isCurrent`: this search is still the newest. */
+  /** `isCurrent` tells whether this search is still the newest. */
   openProfile: (member: string, isCurrent: () => boolean) => void;
   write: (member: string) => Promise<void>;
 }
@@ -49,7 +49,7 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     key: ({ id }) => id,
     draw: row,
   });
-  /** The newest search; whatever an older one still brings is dropped. */
+  /** Belongs to the newest search. Aborting it drops the results of older ones. */
   let newest = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let query = "";
@@ -62,12 +62,12 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     return newest;
   }
 
-  async function find(signal: AbortSignal): Promise<PublicPerson[]> {
+  async function findMembers(signal: AbortSignal): Promise<PublicPerson[]> {
     const fetcher = (url: string, request: RequestInit = {}) =>
       fetch(url, { ...request, signal: AbortSignal.any(request.signal ? [signal, request.signal] : [signal]) });
     const path = `people?${new URLSearchParams({ q: query })}`;
     const reply = await readFresh(path, owner, { fetcher, timeoutMs }).catch((error: unknown) => {
-      // 503: without a network the service worker has answered
+      // the service worker answers with 503 when there is no network
       const isCutOff = [0, 503].includes(statusOf(error));
       throw isCutOff ? new Error("Поиск не завершён. Повторите при подключении.") : error;
     });
@@ -75,15 +75,15 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     return readPeople(reply).filter(({ id }) => id !== owner);
   }
 
-  async function run(): Promise<void> {
+  async function showMembers(): Promise<void> {
     const { signal } = stop();
     if (query.length < shortest) return;
-    // not with the key: the browser would have to lay out the page in the middle of it
+    // cleared here and not on every key press, because that would cost an additional layout
     rows.set([], { isOther: true });
     section.hidden = false;
     status.textContent = "Ищем…";
     try {
-      const people = await find(signal);
+      const people = await findMembers(signal);
       if (signal.aborted) return;
       rows.set(people, { isOther: true });
       status.textContent = people.length ? `Найдено: ${people.length}` : "Совпадений среди доступных профилей нет.";
@@ -94,17 +94,17 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
     }
   }
 
-  function hear(): void {
+  function searchSoon(): void {
     const typed = search.value.trim();
     if (typed === query) return;
     query = typed;
     stop();
-    timer = setTimeout(run, pauseMs);
+    timer = setTimeout(showMembers, pauseMs);
   }
 
   life.own(() => void stop());
-  life.listen(search, "input", hear);
-  if (search.form) life.listen(search.form, "submit", run);
+  life.listen(search, "input", searchSoon);
+  if (search.form) life.listen(search.form, "submit", showMembers);
   life.listen(found, "click", async ({ target }) => {
     const button = target instanceof Element ? target.closest("button") : null;
     const member = button?.closest<HTMLElement>("[data-member]")?.dataset.member;
@@ -120,6 +120,6 @@ export function mountMemberSearch(options: MemberSearchOptions): void {
       button.disabled = false;
     }
   });
-  // on a slow line somebody has typed before the page was ready
-  hear();
+  // on a slow line, the user may have typed before this code was ready
+  searchSoon();
 }

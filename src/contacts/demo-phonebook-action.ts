@@ -1,11 +1,11 @@
 import type { PhonebookMember } from "./phonebook-batches";
 
-/** What a row of the phone book says about its entry, and what its button does. */
+/** What a row of the phone's address book says about its entry, and what its button does. */
 export interface PhonebookRowAction {
   label: string;
   status: string;
   disabled: boolean;
-  /** The button asks anew. */
+  /** The button repeats the check. */
   retry: boolean;
   member: PhonebookMember | null;
 }

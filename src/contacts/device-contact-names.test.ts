@@ -17,7 +17,7 @@ const book = [
 const member = (phones: string, id: string | null) => ({ phones, member: id === null ? null : { id } });
 const mother = { id: "mother", name: "Мама", phones: ["8 916 123-45-67", "8 (916) 1234567", "доб. 5"] };
 
-/** Anna's device after a visit to the phone book. */
+/** Anna's device after she has opened the phone's address book. */
 async function openDevice() {
   const { store, loadStore } = await openTestDevice();
   const device = await openPhonebookDevice(loadStore);
@@ -64,7 +64,7 @@ test.each<[string, unknown, string]>([
   const { read, phone } = await openDevice();
   phone.answer = answer;
   expect(await readDeviceContactNames({ ...read, refresh: true, timeoutMs: 50 })).toMatchObject([{ name }]);
-  // and the device has kept it
+  // the new name is also stored on the device
   await expect.poll(() => readDeviceContactNames(read)).toMatchObject([{ name }]);
 });
 
@@ -92,7 +92,7 @@ test("names are there while somebody sees the page, and never for another accoun
   await names.refresh();
   expect(name()).toBe("Мама");
   expect(names.name("constructor", "Кто-то")).toBe("Кто-то");
-  // coming back to the same names draws nothing
+  // unchanged names cause no redraw
   events.dispatchEvent(new Event("focus"));
   await names.refresh();
   expect(onChange).toHaveBeenCalledTimes(1);

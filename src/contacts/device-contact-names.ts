@@ -9,19 +9,19 @@ import { loadPhonebookWithMembers, openPhonebookDevice, type PhonebookStore, sav
 import { readPhonebookEntries } from "./phonebook-index";
 import { phonebookMemberSignature } from "./phonebook-members";
 
-/** A member as the phone's own book has him. */
+/** A member under the name that the phone's address book has for them. */
 export interface DeviceContactAlias {
-  /** The account. */
+  /** The id of the account. */
   id: string;
   name: string;
-  /** As the phone has them written. */
+  /** The numbers as the phone has them. */
   phones: string[];
 }
 
 export interface DeviceNamesOptions {
   owner: string;
   isCurrent?: () => boolean;
-  /** Reads the phone's book anew, if that needs no question. */
+  /** Reads the phone's address book again, if that needs no permission dialog. */
   refresh?: boolean;
   plugin?: QuilbaPhoneContacts;
   loadStore?: () => Promise<PhonebookStore>;
@@ -31,7 +31,7 @@ export interface DeviceNamesOptions {
 
 const isMemberId = (id: string): boolean => /^[A-Za-z0-9_-]{1,200}$/.test(id);
 
-/** The first entry with a name gives it; all of them give their numbers. */
+/** The first entry with a name provides it, and all entries together provide the numbers. */
 function joinNames(contacts: readonly unknown[], members: ReadonlyMap<string, string>): DeviceContactAlias[] {
   const found = new Map<string, DeviceContactAlias>();
   for (const entry of readPhonebookEntries(contacts)) {
@@ -59,7 +59,7 @@ async function readNames({
   const device = await openPhonebookDevice(loadStore, owner);
   if (!device || !isCurrent()) return [];
 
-  /** Null: the phone gives nothing better than what the device has. */
+  /** Null when the phone gives nothing better than the copy on the device. */
   async function readAnew(): Promise<readonly unknown[] | null> {
     const started = clock();
     const late = () => new Error("too late");
@@ -79,8 +79,8 @@ async function readNames({
 }
 
 /**
- * The members that the last lookup of the phone book has found, under their names there. Nothing of it leaves the device.
- * It never fails: without an answer everybody has the name that he gave himself.
+ * The members that the last comparison with the phone's address book has found, under their names there. Nothing
+ * leaves the device. It never fails: without an answer, people appear under the names they chose themselves.
  */
 export async function readDeviceContactNames(options: DeviceNamesOptions): Promise<DeviceContactAlias[]> {
   return readNames(options).catch(orElse([]));
@@ -90,10 +90,10 @@ type ReadNames = (options: Pick<DeviceNamesOptions, "owner" | "isCurrent">) => P
 
 export interface DeviceContactNameStoreOptions {
   getOwner: () => string | null;
-  /** There are other names now, or none any more. */
+  /** Called when the names have changed or are gone. */
   onChange: () => void;
   read?: ReadNames;
-  /** The same from the phone itself, which takes its time. */
+  /** Like `read`, but from the phone itself, which takes longer. */
   readFresh?: ReadNames;
   plugin?: QuilbaPhoneContacts;
   document?: Document;
@@ -102,7 +102,7 @@ export interface DeviceContactNameStoreOptions {
   minRefreshMs?: number;
 }
 
-/** Keeps the names while somebody sees the page: behind other apps it knows none. */
+/** Keeps the names while the page is visible, and forgets them when the app goes to the background. */
 export function createDeviceContactNameStore({
   getOwner,
   onChange,
@@ -121,7 +121,7 @@ export function createDeviceContactNameStore({
   const freshAt = new Map<string, number>();
   let known: { owner: string | null; names: ReadonlyMap<string, string> } = { owner: null, names: new Map() };
 
-  function show(owner: string | null, aliases: readonly DeviceContactAlias[] = []): void {
+  function useNames(owner: string | null, aliases: readonly DeviceContactAlias[] = []): void {
     const names = new Map(aliases.map(({ id, name }) => [id, name]));
     const isSame = sameData([...names], [...known.names]);
     known = { owner, names };
@@ -132,47 +132,47 @@ export function createDeviceContactNameStore({
     if (life.ended) return;
     const run = runs.take();
     const owner = getOwner();
-    if (!owner || document.hidden) return show(null);
-    if (owner !== known.owner) show(owner);
+    if (!owner || document.hidden) return useNames(null);
+    if (owner !== known.owner) useNames(owner);
     const isCurrent = () => !life.ended && run.isCurrent() && !document.hidden;
     const names = await read({ owner, isCurrent }).catch(orElse([]));
     if (!isCurrent()) return;
-    show(owner, names);
+    useNames(owner, names);
     if (!readFresh || clock() - (freshAt.get(owner) ?? -Infinity) < minRefreshMs) return;
     freshAt.set(owner, clock());
     const fresh = await readFresh({ owner, isCurrent }).catch(orElse(null));
-    if (fresh && isCurrent()) show(owner, fresh);
+    if (fresh && isCurrent()) useNames(owner, fresh);
   }
 
-  /** The phone's book has changed: it is read at once. */
-  async function follow(): Promise<void> {
+  /** Reads the names at once, because the phone's address book has changed. */
+  async function readChangedBook(): Promise<void> {
     freshAt.delete(getOwner() ?? "");
     await refresh();
   }
 
   async function listenToPhone(): Promise<void> {
-    const listener = await plugin?.addListener?.("contactsChanged", follow);
+    const listener = await plugin?.addListener?.("contactsChanged", readChangedBook);
     life.own(() => void listener?.remove().catch(unheard));
   }
 
   life.listen(events, ["focus", "pageshow", "quilba-online"], refresh);
   life.listen(document, "visibilitychange", refresh);
-  life.listen(events, "quilba-phonebook-changed", follow);
+  life.listen(events, "quilba-phonebook-changed", readChangedBook);
   life.listen(events, "pagehide", () => {
     runs.expire();
-    show(null);
+    useNames(null);
   });
-  // the shell's event tells the same
+  // if the plugin can't tell about changes, the shell's event does
   listenToPhone().catch(unheard);
 
   return {
     refresh,
-    /** The name of a peer in the phone's own book, else the fallback. */
+    /** The name in the phone's address book, or else the fallback. */
     name: (peer: string, fallback: string): string => (known.owner === getOwner() && known.names.get(peer)) || fallback,
     stop(): void {
       life.end();
       runs.expire();
-      show(null);
+      useNames(null);
     },
   };
 }

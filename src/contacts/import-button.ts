@@ -1,3 +1,5 @@
+import { parsePhoneNumberFromString } from "libphonenumber-js/min";
+import type { PageAccount } from "../frame/page-account";
 import { askBeforeLeaving } from "../kit/ask-before-leaving";
 import { onFileChosen } from "../kit/chosen-file";
 import { ask } from "../kit/dialogs";
@@ -5,7 +7,7 @@ import { unheard } from "../kit/faults";
 import { readFresh } from "../kit/fresh-read";
 import { elementsOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
-import { isAbort, messageOf } from "../kit/records";
+import { isAbort, isRecord, messageOf } from "../kit/records";
 import { writeUnconfirmed } from "../kit/request-json";
 import { keepScreenOn } from "../media/keep-screen-on";
 import { isPageOffline, whenOnline } from "../offline/connectivity";
@@ -15,7 +17,13 @@ import { canBeReached, importContacts } from "./contact-import";
 import { type ImportRow, parseContactVcards } from "./contact-vcard-import";
 import type { ContactsPage } from "./contacts-page";
 import { demoContactBook } from "./demo-contact-book";
-import { readOwnCountryCode } from "./own-country-code";
+
+/** The country code of the user's own number, for numbers that were written without one. */
+async function readOwnCountryCode({ api }: Pick<PageAccount, "api">): Promise<string> {
+  const identity = await api("public-identity");
+  const phone = isRecord(identity) && typeof identity.phone === "string" ? identity.phone : "";
+  return `+${parsePhoneNumberFromString(phone)?.countryCallingCode ?? "7"}`;
+}
 
 const mostBytes = 5 * 1024 * 1024;
 const mostRows = 2000;
@@ -23,7 +31,7 @@ const mostRows = 2000;
 const noPicker =
   "В этом приложении прямой доступ к контактам пока не поддерживается. Экспортируйте контакты телефона в файл .vcf и выберите его здесь.";
 
-/** A broken card: there is nothing in it that could be read. */
+/** A broken card without any readable text. */
 const isBlank = (row: ImportRow): boolean => Object.values(row).every((text) => text.trim() === "");
 
 async function confirm(count: number): Promise<boolean> {
@@ -34,7 +42,7 @@ async function confirm(count: number): Promise<boolean> {
   });
 }
 
-/** "Импорт с телефона": from the phone's own window where there is one, else from a file that the phone has written. */
+/** "Импорт с телефона": imports from the phone's own contact picker, or from a file that the phone has exported. */
 export function mountImportButton({ owner, api, tell, load }: ContactsPage, tools: HTMLElement): void {
   const [button, chooser] = elementsOf(html`
     <button class="invite-row" data-icon="import" type="button"><span class="glyph">☷ </span>Импорт с телефона</button>
@@ -54,7 +62,7 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
 
   async function saveAll(rows: readonly ImportRow[], broken: number): Promise<string> {
     showProgress(0, rows.length);
-    // an old copy lacks what was saved since: that would be there twice
+    // an old copy may lack recent entries, which would then be imported twice
     const [book, countryCode] = await Promise.all([readFresh("address-book", owner), readOwnCountryCode({ api })]);
     async function onProgress(done: number): Promise<void> {
       showProgress(done, rows.length);
@@ -71,8 +79,11 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
     return `Добавлено: ${added}. Обновлено: ${updated}. Без изменений: ${skipped}. Сохранено в демо.`;
   }
 
-  /** Thousands of entries on a slow line take an hour: the phone must not fall asleep over them, nor a stray press end it. */
-  async function run(work: () => Promise<string>): Promise<void> {
+  /**
+   * Runs an import. Thousands of entries on a slow line take an hour, so the screen stays on and leaving the page
+   * needs a confirmation.
+   */
+  async function runImport(work: () => Promise<string>): Promise<void> {
     const life = createLifetime();
     askBeforeLeaving(life);
     void keepScreenOn(life);
@@ -81,7 +92,7 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
       const result = await work();
       main.ariaBusy = null;
       tell(result);
-      // what was saved is saved, also when the list can't be read again
+      // the entries are saved, so a failed refresh loses nothing
       load().catch(unheard);
     } finally {
       main.ariaBusy = null;
@@ -93,12 +104,12 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
   async function importRows(all: readonly ImportRow[]): Promise<void> {
     const rows = all.filter(canBeReached);
     if (rows.length === 0) return tell("Нет контактов с телефоном или почтой.");
-    if (isTriedOut()) return run(() => tryOut(rows));
+    if (isTriedOut()) return runImport(() => tryOut(rows));
     if (rows.length > mostRows) return tell("Можно импортировать до 2000 контактов.");
-    if (await confirm(rows.length)) await run(() => saveAll(rows, all.filter(isBlank).length));
+    if (await confirm(rows.length)) await runImport(() => saveAll(rows, all.filter(isBlank).length));
   }
 
-  async function choose(contacts: NonNullable<Navigator["contacts"]>): Promise<void> {
+  async function importFromPicker(contacts: NonNullable<Navigator["contacts"]>): Promise<void> {
     const chosen = await contacts.select(["name", "tel", "email"], { multiple: true }).catch((error: unknown) => {
       if (isAbort(error)) return [];
       throw error;
@@ -111,7 +122,7 @@ export function mountImportButton({ owner, api, tell, load }: ContactsPage, tool
 
   button.onclick = () => {
     if (navigator.contacts)
-      return choose(navigator.contacts).catch((error: unknown) =>
+      return importFromPicker(navigator.contacts).catch((error: unknown) =>
         tell(`Не удалось открыть контакты: ${messageOf(error)}`),
       );
     tell(noPicker);

@@ -11,7 +11,10 @@ async function findKnownChat({ api }: Pick<PageAccount, "api">, peer: string): P
   return typeof chat?.id === "string" ? chat.id : undefined;
 }
 
-/** The id of the conversation with a member, which begins here if there was none. `context`: what it is about. */
+/**
+ * Returns the id of the conversation with a member, and starts one if there is none. `context` says what it is
+ * about.
+ */
 export async function findMemberChat(
   account: Pick<PageAccount, "api">,
   peer: string,
@@ -23,7 +26,7 @@ export async function findMemberChat(
   } catch (error) {
     const status = statusOf(error);
     if (status >= 400 && status < 500) throw error;
-    // without a network one can still write where one has written before
+    // without a network, an existing conversation can still be opened
     const known = await findKnownChat(account, peer);
     if (known) return known;
     throw new Error(failureText(error, readFailed));
@@ -31,7 +34,7 @@ export async function findMemberChat(
   throw new Error("Не удалось открыть чат");
 }
 
-/** Opens the conversation with a member: the app page goes on with the chat that was open last. */
+/** Opens the conversation with a member. The app page opens the chat that is stored as the last one. */
 export async function openMemberChat(
   account: Pick<PageAccount, "owner" | "api">,
   peer: string,

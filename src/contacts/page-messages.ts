@@ -13,31 +13,34 @@ interface Watch {
   onEnd: (isSent: boolean) => void;
 }
 
-/** Messages from the page of contacts go the way of all others: on the device first, and from there until they are proven. */
+/**
+ * Sends messages from the page of contacts in the same way as the app: they are stored on the device first, and stay
+ * there until the server has confirmed them.
+ */
 export function createPageMessages(owner: string) {
   const getOwner = () => owner;
   const watches = new Set<Watch>();
   const { controller } = createLargeAttachmentSupport({
     getOwner,
-    onChange: (change) => (change.type === "sync" ? look(change.error) : undefined),
+    onChange: (change) => (change.type === "sync" ? reportOutcomes(change.error) : undefined),
   });
   const { queue } = controller;
 
   async function hasArrived(entry: QueuedMessage, status: QueuedMessage["status"] | undefined): Promise<boolean> {
     if (status) return status === "sent";
-    // another window has let go of it: sent, or taken back
+    // another window has removed it: it was sent or cancelled
     return !(await queue.cancellationConfirmed(owner, entry, await offlineStore.offlineEpoch()));
   }
 
-  /** After each run, whoever has sent. */
-  async function look(error?: unknown): Promise<void> {
+  /** Reports what has become of the watched messages, after each run of the queue. */
+  async function reportOutcomes(error?: unknown): Promise<void> {
     if (watches.size === 0) return;
     const entries = await queue.read(owner);
     const isAlone = entries.filter(isWaiting).length === 1;
     for (const watch of watches) {
       const status = entries.find(({ id }) => id === watch.entry.id)?.status;
       if (status === "pending") {
-        // another conversation may have another trouble
+        // the error may belong to a message for another conversation
         if (error !== undefined) watch.onTrouble((isAlone && keptText(error)) || waitsForNetwork);
         continue;
       }
@@ -52,20 +55,20 @@ export function createPageMessages(owner: string) {
     hasPending: async () => (await queue.read(owner)).some(isWaiting),
     isSending: controller.isSending,
   });
-  navigator.serviceWorker?.addEventListener("message", () => look().catch(unheard));
+  navigator.serviceWorker?.addEventListener("message", () => reportOutcomes().catch(unheard));
 
   function sendNow(): void {
     recovery.endPause();
     queue.endUploadPauses();
     void recovery.run();
-    // the page may be closed before everything has gone
+    // the page may be closed before everything is sent
     void registerBackgroundMessages();
   }
 
   return {
     enqueue: queue.enqueue,
     sendNow,
-    /** Answers true when the server has it for certain, false when somebody has taken it back meanwhile. */
+    /** Answers true when the server has the message, and false when the user has cancelled it. */
     async send(message: Omit<OutgoingMessage, "owner">, onTrouble: Watch["onTrouble"]): Promise<boolean> {
       const { entry } = await controller.enqueue({ ...message, owner });
       if (!("originalMedia" in entry)) return entry.status === "sent";

@@ -2,11 +2,11 @@ import type { App } from "../app/app";
 import { displayChatName, namePeersBy } from "../chats/display-name";
 import { initials } from "../kit/formats";
 
-/** Inside the Android app people go under the names that they have in the phone's own book. */
+/** Inside the Android app, people appear under their names in the phone's address book. */
 export async function openPeerNames({ state, getOwner, main }: App, renderChatList: () => void): Promise<void> {
   const { createDeviceContactNameStore } = await import("./device-contact-names");
 
-  /** The open conversation stays as it is: only the name in its head changes. */
+  /** Changes only the name in the head of the open conversation, which isn't redrawn. */
   function renameOpenChat(): void {
     const row = state.chats.find(({ id }) => id === state.chat);
     const title = main.querySelector<HTMLElement>("#chatSpace [data-device-contact-name]");

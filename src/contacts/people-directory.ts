@@ -6,7 +6,7 @@ import { type PublicPerson, readPeople } from "../model/person";
 import { createSearchScreen, type SearchScreenOptions } from "../territory/search-screen";
 import { personCard } from "./person-card";
 
-/** The members that the signed-in account may see, on three routes: everybody, the couriers, the masters. */
+/** The members that the user may see, on three routes: all people, couriers, and masters. */
 
 const ways = [
   ["couriers", "Пешие и автокурьеры"],
@@ -27,7 +27,7 @@ const nobody = showEmpty(
   "Попробуйте другой район или пригласите тестировщиков через настройки доступа к сайту.",
 );
 
-/** `showcase` fills the place that the screen of the masters has for what suppliers offer them. */
+/** `showcase` fills a place on the screen of masters with offers from suppliers. */
 export function openSection(app: App, showcase?: (place: HTMLElement, life: Lifetime) => void) {
   function directory(
     route: string,

@@ -2,22 +2,22 @@ import { type CountryCallingCode, parsePhoneNumberWithError } from "libphonenumb
 import { reportFault } from "../kit/faults";
 import { readFullPhone, tidyPhone } from "../kit/phone-number";
 
-/** Reads a number without a plus sign as people of that country write it. */
+/** Reads a number without a plus sign by the rules of this country. */
 function readNational(text: string, code: string): string {
   try {
-    // the metadata's own check of lengths: the smallest set of it is enough
+    // only lengths are checked, so the smallest set of metadata is enough
     const number = parsePhoneNumberWithError(text, { defaultCallingCode: code as CountryCallingCode, extract: false });
     if (!number.ext && number.isPossible()) return number.number;
   } catch (error) {
     reportFault(error);
-    // no number at all
+    // not a number at all
   }
   throw new Error("Проверьте номер и выбранный код страны");
 }
 
 /**
- * What somebody typed as the number that identifies a person. A number with a plus sign stays as it is: new metadata
- * must never change a stored one.
+ * Normalises a number that was typed. A number with a plus sign isn't changed, so that new metadata never change a
+ * stored number.
  */
 export function formatPhoneInput(value: unknown, countryCode?: string): string {
   const code = (countryCode ?? "").replace(/^\+/, "");

@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import type { DeviceContactAlias } from "./device-contact-names";
 
-/** The members whom the phone's own book knows. Only inside the Android app is there one, and code that reads it. */
+/** The members that the phone's address book knows. Only the Android app has one, so only there its code is loaded. */
 export async function readPhoneNames(owner: string, isCurrent: () => boolean): Promise<readonly DeviceContactAlias[]> {
   if (!window.QuilbaPlugins?.PhoneContacts) return [];
   try {

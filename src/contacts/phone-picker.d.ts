@@ -1,4 +1,4 @@
-/** The window of the system in which somebody chooses entries of his phone book. */
+/** The browser's contact picker. */
 interface Navigator {
   contacts?: {
     select(

@@ -1,17 +1,17 @@
-/** The lookup of members in requests of a bounded size, whatever the size of the phone book. */
+/** Finds the members in the phone's address book with requests of limited size, however large the book is. */
 
-/** What is asked about one entry: its numbers as the phone has them written, under a key that says nothing. */
+/** An entry in a request: its numbers as the phone has them, under a key that reveals nothing. */
 export interface PhonebookLookupRow {
   key: string;
   phones: readonly string[];
 }
 
 export interface PhonebookMember {
-  /** The account. */
+  /** The id of the account. */
   id: string;
 }
 
-/** Null: the numbers belong to no member. */
+/** The member is null when the numbers belong to nobody here. */
 export type PhonebookMatch = [key: string, member: PhonebookMember | null];
 
 const longestKey = 80;
@@ -21,7 +21,7 @@ const phonesPerRow = 50;
 const sizeOf = (value: unknown): number => new TextEncoder().encode(JSON.stringify(value)).length;
 const emptyBodySize = sizeOf({ contacts: [] });
 
-/** An entry with many numbers takes several rows. */
+/** An entry with many numbers is split into several rows. */
 function rowsOf({ key, phones }: PhonebookLookupRow): PhonebookLookupRow[] {
   if (typeof key !== "string" || key.length > longestKey) throw new Error("Неверный ключ контакта");
   const known = [...new Set(phones)].filter((phone) => typeof phone === "string" && phone.length <= longestPhone);
@@ -32,7 +32,7 @@ function rowsOf({ key, phones }: PhonebookLookupRow): PhonebookLookupRow[] {
   }));
 }
 
-/** The rows of one key lie in batches that follow each other: an answer names each key once. */
+/** Rows with the same key are in consecutive batches, so each answer names a key only once. */
 export function phonebookBatches(
   contacts: readonly PhonebookLookupRow[],
   { maxContacts = 500, maxJsonBytes = 120_000 } = {},
@@ -59,12 +59,15 @@ export function phonebookBatches(
 export interface PhonebookCollectOptions {
   contacts: readonly PhonebookLookupRow[];
   requestBatch: (batch: readonly PhonebookLookupRow[]) => Promise<readonly PhonebookMatch[]>;
-  /** Gets what each answer has settled. False ends the lookup. */
+  /** Called with the entries that each answer has settled; returning false ends the search. */
   onBatch?: (matches: PhonebookMatch[]) => unknown;
   isCurrent?: () => boolean;
 }
 
-/** Asks one batch after the other. An entry is settled when all its rows are answered; what was left out stays open. */
+/**
+ * Sends one batch after the other. An entry is settled when all its rows are answered; entries that an answer leaves
+ * out stay open.
+ */
 export async function collectPhonebookMatches({
   contacts,
   requestBatch,

@@ -5,7 +5,7 @@ import { openTestDevice } from "./phonebook-testing";
 const book = [{ deviceId: "1", name: "Мама", phones: ["8 916 123-45-67"] }];
 const newBook = [{ deviceId: "1", name: "Мама", phones: ["8 999 000-00-00"] }];
 
-/** A phone that gives this book. */
+/** A phone whose plugin gives this address book. */
 function phoneWith(answer: unknown, access = "granted") {
   const phone = { access, answer, wait: Promise.resolve() };
   const plugin: QuilbaPhoneContacts = {
@@ -20,7 +20,7 @@ function phoneWith(answer: unknown, access = "granted") {
   return { phone, plugin };
 }
 
-/** The device with a copy of the book. */
+/** A device that has a copy of the phone's address book. */
 async function openDevice(clock = 1000) {
   const device = await openTestDevice();
   const kept = async () => (await device.store.loadSnapshot("anna", "phonebook/device-v1"))?.value;

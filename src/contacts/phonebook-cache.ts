@@ -4,23 +4,23 @@ import { isRecord } from "../kit/records";
 import * as offlineStore from "../store/offline-store";
 import { loadPhonebook, openPhonebookDevice, type PhonebookStore, savePhonebook } from "./phonebook-device";
 
-/** The phone's own book as the screen gets it. */
+/** The phone's address book as the screen receives it. */
 export interface PhonebookReadResult {
-  /** As the phone gave them. */
+  /** The entries as the phone gave them. */
   contacts: readonly unknown[];
-  /** False: the phone could give only a part of its book. */
+  /** False when the phone could give only a part of its address book. */
   complete: boolean;
-  /** "limited": the person has chosen the contacts that the app may see. */
+  /** "limited" means that the user has chosen which contacts the app may see. */
   permission?: unknown;
-  /** The device's copy of the last complete read. */
+  /** This is the device's copy of the last complete read. */
   cached?: boolean;
-  /** There is no newer one: the phone has not answered. */
+  /** The phone hasn't answered, so there is nothing newer than this copy. */
   readFailed?: boolean;
 }
 
 export interface PhonebookReadOptions {
   plugin: QuilbaPhoneContacts;
-  /** Gets the device's copy, unless the phone is faster. */
+  /** Called with the device's copy if that is faster than the phone. */
   onPreview?: (result: PhonebookReadResult) => void;
   loadStore?: () => Promise<PhonebookStore>;
   clock?: () => number;
@@ -35,8 +35,9 @@ function readAnswer(value: unknown): PhonebookReadResult {
 }
 
 /**
- * Reads the phone's book. Meanwhile, and when that fails, the copy of the last complete read stands in: only for the
- * account that it was made for, and only while the whole book may be seen. A failure has a sentence for the screen.
+ * Reads the phone's address book. Until it answers, and when it fails, a copy of the last complete read is used. The
+ * copy belongs to one account, and is used only while the app may see the whole address book. A failure has a
+ * sentence for the user.
  */
 export async function readPhonebookWithCache({
   plugin,
@@ -70,7 +71,7 @@ export async function readPhonebookWithCache({
     if ((await readPermission()) !== "granted") return null;
     const device = await opening;
     const copy = device && (await loadPhonebook(device));
-    // both may have changed while the copy was opened
+    // the permission or the account may have changed while the copy was being opened
     const isAllowed = copy && (await readPermission()) === "granted" && (await device.isCurrent());
     return isAllowed ? copy.contacts : null;
   }
@@ -85,7 +86,7 @@ export async function readPhonebookWithCache({
     if (device && (await device.isCurrent())) await savePhonebook(device, started, contacts);
   }
 
-  // the book is shown without the copy, too
+  // a failed preview doesn't matter: the phone's answer follows
   if (onPreview) preview(onPreview).catch(unheard);
   try {
     const result = readAnswer(await reading);

@@ -4,8 +4,8 @@ import { isCurrentIdentity } from "../store/device-record";
 import type { OfflineIdentity, OfflineStore } from "../store/offline-store";
 
 /**
- * What the device keeps of the phone's own book: the last complete read of it, and the members that the last lookup has
- * found. Both are sealed for one account, and used only while that account has the device.
+ * What the device stores of the phone's address book: its last complete read, and the members found in it. Both are
+ * encrypted for one account and used only while that account is signed in.
  */
 
 export type PhonebookStore = Pick<
@@ -16,7 +16,7 @@ export type PhonebookStore = Pick<
 export interface PhonebookDevice {
   store: PhonebookStore;
   identity: OfflineIdentity;
-  /** Nobody else has taken the device since. */
+  /** Whether the same account is still signed in. */
   isCurrent(): Promise<boolean>;
 }
 
@@ -25,21 +25,21 @@ const membersPath = "phonebook/members-v1";
 
 export interface PhonebookSnapshot {
   version: 1;
-  /** When the read began that gave it, ms. */
+  /** When this read began, in ms. */
   updated: number;
-  /** As the phone gave them. */
+  /** The entries as the phone gave them. */
   contacts: readonly unknown[];
 }
 
 export interface PhonebookMemberItem {
-  /** The signature of the entry's numbers. */
+  /** The signature of the entry's numbers, see `phonebookMemberSignature`. */
   phones: string;
   member: { id: string } | null;
 }
 
 export interface PhonebookMemberCache {
   version: 1;
-  /** When the lookup began that gave it, ms. */
+  /** When this search for members began, in ms. */
   updated: number;
   items: readonly PhonebookMemberItem[];
 }
@@ -63,7 +63,10 @@ function readMembers(value: unknown): PhonebookMemberCache | null {
   return { version: 1, updated: timeOf(value.updated), items: value.items.flatMap(readMemberItem) };
 }
 
-/** Take it before the first wait. Null: nobody uses the device, or it has no store. */
+/**
+ * Call this before the first wait, so that it captures the account in use. Null when nobody is signed in or the
+ * device has no store.
+ */
 export async function openPhonebookDevice(
   loadStore: () => Promise<PhonebookStore>,
   expected?: string,
@@ -81,15 +84,15 @@ export const loadPhonebook = async ({ store, identity }: PhonebookDevice): Promi
 export const loadMembers = async ({ store, identity }: PhonebookDevice): Promise<PhonebookMemberCache | null> =>
   readMembers((await store.loadSnapshot(identity.owner, membersPath))?.value);
 
-/** Both of one moment. */
+/** Reads both records in one transaction, so that they belong together. */
 export async function loadPhonebookWithMembers({ store, identity }: PhonebookDevice) {
   const { records } = await store.loadSnapshots(identity.owner, [bookPath, membersPath]);
   return { book: readBook(records?.[0]?.value), members: readMembers(records?.[1]?.value) };
 }
 
 /**
- * Keeps a complete read, and answers what is kept then: an older read never replaces a newer one, whoever finishes last.
- * The same book is not sealed and written again.
+ * Stores a complete read and returns what is stored afterwards. An older read never replaces a newer one, whichever
+ * finishes last. An unchanged address book isn't encrypted and written again.
  */
 export async function savePhonebook(
   { store, identity }: PhonebookDevice,

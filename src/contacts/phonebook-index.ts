@@ -1,11 +1,11 @@
 import { isRecord } from "../kit/records";
 import { numberDigits, numberSearch } from "./number-search";
 
-/** One entry of the phone's own book. */
+/** One entry of the phone's address book. */
 export interface PhonebookEntry {
-  /** Its place in the phone's list. */
+  /** Its position in the phone's list. */
   key: string;
-  /** The phone's own id for it, or "". */
+  /** The phone's id for the entry, or "". */
   deviceId: string;
   name: string;
   phones: string[];
@@ -14,7 +14,7 @@ export interface PhonebookEntry {
 
 export interface PhonebookIndex {
   size: number;
-  /** All that match, in the phone's order. */
+  /** All matching entries, in the phone's order. */
   search(query?: string): readonly PhonebookEntry[];
 }
 
@@ -34,14 +34,14 @@ function readEntry(value: unknown, place: number): PhonebookEntry {
   };
 }
 
-// Russian has no rules of its own for small letters, and asking for them by name takes eight times as long
+// Russian needs no special rules for lower case, and `toLocaleLowerCase` is eight times slower
 const fold = (text: string): string =>
   text.normalize("NFKC").toLowerCase().replaceAll("ё", "е").replace(/\s+/g, " ").trim();
 
-/** Every entry stays, also one without a name or a number. */
+/** Keeps every entry, even without a name or a number. */
 export const readPhonebookEntries = (contacts: readonly unknown[]): PhonebookEntry[] => contacts.map(readEntry);
 
-/** Everything that a search compares is written down once. */
+/** Prepares the searchable text of every entry once. */
 export function createPhonebookIndex(contacts: unknown): PhonebookIndex {
   if (!Array.isArray(contacts)) throw new Error("Не удалось прочитать телефонную книгу");
   const entries = readPhonebookEntries(contacts);

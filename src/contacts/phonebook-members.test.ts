@@ -13,7 +13,7 @@ const found: PhonebookMatch[] = [
   ["2", null],
 ];
 
-/** The device after a lookup that began at that time. */
+/** The device after a search for members that began at this time. */
 async function openDevice(clock = 1000) {
   const device = await openTestDevice();
   const kept = async () => (await device.store.loadSnapshot("anna", "phonebook/members-v1"))?.value;

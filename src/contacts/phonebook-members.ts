@@ -10,7 +10,7 @@ import {
   saveMembers,
 } from "./phonebook-device";
 
-/** Under which account the device knew the members that it names. */
+/** The account for which the device has stored these matches. */
 export interface CachedMatches {
   owner: string;
   cached: true;
@@ -18,12 +18,15 @@ export interface CachedMatches {
 
 export interface PhonebookMatchOptions {
   contacts: readonly { key: string; phones: readonly string[] }[];
-  /** Asks the server; `emit` gets what each answer has settled, and answers false to end the lookup. */
+  /** Asks the server. `emit` takes the result of each answer, and returns false to end the search. */
   match: (emit: (matches: PhonebookMatch[]) => boolean) => Promise<PhonebookMatch[]>;
-  /** `known` comes with what the device remembers. False ends the lookup. */
+  /** `known` is set when the matches come from the device. Returning false ends the search. */
   onBatch?: (matches: PhonebookMatch[], known?: CachedMatches) => unknown;
   isCurrent?: () => boolean;
-  /** Nobody has pressed for it: an answer of the last minutes is good enough while every number is the same. */
+  /**
+   * The search wasn't started by a press, so a result from the last minutes is good enough if all numbers are the
+   * same.
+   */
   mayKeep?: boolean;
   loadStore?: () => Promise<PhonebookStore>;
   clock?: () => number;
@@ -32,19 +35,22 @@ export interface PhonebookMatchOptions {
 const keptMs = 600_000;
 const previewMs = 1_200;
 
-/** Two entries with the same numbers have the same one, however they are written. "" for none that could be a member's. */
+/**
+ * A signature of the entry's numbers that doesn't depend on their spelling. Empty when none of them could belong to
+ * a member.
+ */
 export function phonebookMemberSignature({ phones }: { phones: readonly string[] }): string {
   const numbers = phones.map((phone) => phone.replace(/\D/g, "")).filter((digits) => /^\d{7,15}$/.test(digits));
   return [...new Set(numbers)].sort().join("|");
 }
 
-/** What the device gives within a moment. Null: nothing, or too late. */
+/** Waits a moment for the device; null when it has nothing or takes longer. */
 async function soon<Result>(work: Promise<Result>): Promise<Result | null> {
   const late = () => new Error("too late");
   return withDeadline(previewMs, () => work, late).catch(orElse(null));
 }
 
-/** Finds the members among the entries. Those that the last lookup had found are there at once. */
+/** Finds the members among the entries. Those found by the last search are shown at once. */
 export async function matchPhonebookWithCache({
   contacts,
   match,
@@ -74,7 +80,7 @@ export async function matchPhonebookWithCache({
   }
   const reading = readKnown().catch(orElse(null));
 
-  /** The whole answer, when the last lookup is young and knew every number. */
+  /** Returns the stored result if it is recent and covers every number. */
   async function readKept(): Promise<PhonebookMatch[] | null> {
     const known = await soon(reading);
     const age = started - (known?.cache.updated ?? -Infinity);
@@ -86,7 +92,7 @@ export async function matchPhonebookWithCache({
     return matches;
   }
 
-  /** Only members: whoever was none may have become one. */
+  /** Shows only stored members: others may have joined since. */
   async function preview(): Promise<void> {
     const known = await reading;
     if (!known || isOver) return;
@@ -122,11 +128,11 @@ export async function matchPhonebookWithCache({
       return emit(batch);
     });
     isOver = true;
-    // the list shows them already
+    // the list already shows them, so nobody has to wait for this
     save(matches).catch(unheard);
     return matches;
   } catch (error) {
-    // without a network the members that the device knows are still worth a moment
+    // without a network, the stored members are still worth a short wait
     await soon(previewing);
     isOver = true;
     throw error;

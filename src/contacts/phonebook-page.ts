@@ -24,7 +24,7 @@ function readMatches(reply: unknown): PhonebookMatch[] {
   return reply.flatMap(readMatch);
 }
 
-/** The page of contacts inside the Android app: the phone's own book stands there, whoever is signed in. */
+/** The page of contacts inside the Android app. It shows the phone's own address book, whoever is signed in. */
 export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   const part = (selector: string) => document.querySelector(selector) as HTMLElement;
   const life = createLifetime();
@@ -32,7 +32,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
   const isCurrent = () => !life.ended;
   let opening: Promise<PageAccount> | undefined;
 
-  /** The book can be read without it, so a failure is not the end: the next need asks again. */
+  /** Reads the account. The address book can be shown without it, so after a failure the next call tries again. */
   async function getAccount(): Promise<PageAccount> {
     opening ??= openPageAccount();
     opening.catch(() => {
@@ -41,7 +41,10 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     return opening;
   }
 
-  /** After a time without the server nothing can be written until it has answered a read. */
+  /**
+   * Reads the account from the server. After a time without the server, writing is blocked until a read has
+   * succeeded.
+   */
   async function reachServer(): Promise<PageAccount> {
     const account = await getAccount();
     await readFresh("me", account.owner).catch((error: unknown) => {
@@ -55,7 +58,7 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     part("#status").textContent = text;
   }
 
-  async function write(peer: string): Promise<void> {
+  async function writeTo(peer: string): Promise<void> {
     tell("Открываем…");
     const account = await getAccount().catch(() => {
       throw new Error("Не удалось определить аккаунт. Подключитесь к сети и повторите.");
@@ -63,16 +66,16 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
     await openMemberChat(account, peer);
   }
 
-  // the page leaves with its account, also when nothing is asked of the server; and somebody may call while it is open
+  // opened at once, because the page must notice a change of the account and receive calls
   getAccount()
     .then((account) => createContactCalls({ ...account, tell }).ready())
     .catch(unheard);
   for (const selector of ["#form", "#contactSearchForm", ".contact-tools"]) part(selector).hidden = true;
-  // a style that asks what lies in the list would be worked out again with each of its rows
+  // marks the page by a class: a style with `:has()` would be recalculated for every row
   part("#main").classList.add("of-phone");
   const greet = () => tell("Контакты вашего телефона");
   greet();
-  // Back can revive the page just as it was left
+  // Back can revive the page in its old state
   life.listen(window, "pageshow", greet);
   void mountPhonebook({
     root: part("#list"),
@@ -94,12 +97,12 @@ export function openPhonebook(plugin: QuilbaPhoneContacts): void {
           });
         },
       }),
-    onMessage: ({ id }) => void write(id).catch((error: unknown) => tell(messageOf(error, "Не удалось открыть чат"))),
+    onMessage: ({ id }) => void writeTo(id).catch((error: unknown) => tell(messageOf(error, "Не удалось открыть чат"))),
     onInvite: (entry) => void openPhonebookSmsInvite(entry, { isCurrent }),
     onReady(view) {
       life.own(view.destroy);
       life.own(watchPhonebookChanges({ plugin, onChange: view.reload }));
-      // who could not be checked is checked now
+      // checks the entries that couldn't be checked without a network
       life.listen(window, "online", async () => {
         await reachServer().catch(unheard);
         await view.reload();

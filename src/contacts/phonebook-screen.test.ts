@@ -29,7 +29,7 @@ const entries = (count: number) =>
 const everyThird = (list: readonly PhonebookEntry[]): PhonebookMatch[] =>
   list.map(({ key }) => [key, Number(key) % 3 === 0 ? { id: `m${key}` } : null]);
 
-/** The screen as high as a phone, with what happens to it. */
+/** The list on a screen as high as a phone's, and a record of what happens to it. */
 async function open(options: Partial<PhonebookScreenOptions> & { book?: PhonebookReadResult["contacts"] } = {}) {
   const phone = { book: options.book ?? entries(5000) };
   const messages: PhonebookMember[] = [];
@@ -101,7 +101,7 @@ test.each([
   search(text);
   expect(rows().map(({ dataset }) => dataset.key)).toEqual(keys);
   expect(status()).toBe(`Контактов: 3 · найдено: ${keys.length}`);
-  // the number that was meant stands in the row
+  // the row shows the number that matches the search
   if (keys[0] === "1") expect(partsOf("1")[1]).toBe("+7 905 000-77-16");
 });
 
@@ -143,7 +143,7 @@ test("a refresh that nobody pressed keeps the place, the marks and the rows, and
     return Math.round((row?.getBoundingClientRect().top ?? 0) - area.getBoundingClientRect().top);
   };
   const before = offset();
-  // a new entry above, and another number in the middle of the view
+  // the book gets a new entry at the top, and another number for an entry in view
   const changed = structuredClone(phone.book) as ReturnType<typeof entries>;
   changed.splice(706, 1, { deviceId: "d706", name: "Имя 706", phones: ["8 999 000-00-00"] });
   phone.book = [{ deviceId: "new", name: "Новый", phones: [] }, ...changed];

@@ -12,28 +12,28 @@ import { createPhonebookIndex, type PhonebookEntry } from "./phonebook-index";
 import { phonebookSimActions } from "./phonebook-sim-actions";
 
 export interface PhonebookView {
-  /** Searches again for what stands in the field. */
+  /** Searches again for the text in the field. */
   refreshSearch(): void;
-  /** Reads the phone's book again. Nobody has pressed for it: what is still right stays as it is. */
+  /** Reads the phone's address book again without a press by the user, so valid results are kept. */
   reload(): Promise<void>;
   destroy(): void;
 }
 
 export interface PhonebookScreenOptions {
   root: HTMLElement;
-  /** `onPreview` takes an older copy, as long as the phone has not answered. */
+  /** `onPreview` takes an older copy if that arrives before the phone's answer. */
   readContacts: (onPreview?: (result: PhonebookReadResult) => void) => Promise<PhonebookReadResult>;
-  /** Finds the members. `onBatch` answers false when nobody waits for them any more. */
+  /** Finds the members. `onBatch` returns false when the result isn't needed any more. */
   matchContacts?: (
     entries: readonly PhonebookEntry[],
     onBatch: (matches: readonly PhonebookMatch[]) => boolean,
-    /** Nobody has pressed for it: an answer of the last minutes will do. */
+    /** `mayKeep` accepts a result from the last minutes, because the user hasn't asked for a new one. */
     options: { mayKeep: boolean },
   ) => Promise<readonly PhonebookMatch[]>;
   isCurrent?: () => boolean;
   onMessage: (member: PhonebookMember) => void;
   onInvite: (entry: PhonebookEntry) => void;
-  /** Before the first read. */
+  /** Called before the first read. */
   onReady?: (view: PhonebookView) => void;
 }
 
@@ -45,7 +45,7 @@ const screen = html`<form class="inbox-search" role="search"><input type="search
   <p class="count" role="status">Читаем контакты телефона…</p>
   <div class="phonebook" tabindex="0" role="group"><div></div></div>`;
 
-/** What the list doesn't show, and why. */
+/** Explains what is missing in the list. */
 function restOf({ complete, permission, cached, readFailed }: PhonebookReadResult): string {
   if (permission === "limited")
     return " · Доступны только выбранные контакты. Чтобы видеть всю книгу, разрешите полный доступ к контактам в настройках iPhone.";
@@ -54,7 +54,10 @@ function restOf({ complete, permission, cached, readFailed }: PhonebookReadResul
   return complete ? "" : " · Телефон передал только часть контактов. Обновите список.";
 }
 
-/** What a row is known by: the phone's own id where it tells the entries apart, since it outlasts a change of the book. */
+/**
+ * The key of each row. It is the phone's own id if that is unique, because it stays the same when the address book
+ * changes.
+ */
 const rowIds = new WeakMap<PhonebookEntry, string>();
 
 function nameRows(entries: readonly PhonebookEntry[]): void {
@@ -66,7 +69,7 @@ function nameRows(entries: readonly PhonebookEntry[]): void {
   }
 }
 
-/** The phone's own book: every entry, whether it is a member, and how to reach it. */
+/** Shows the phone's address book: every entry, whether it is a member, and how to reach it. */
 export async function mountPhonebook({
   root,
   readContacts,
@@ -87,22 +90,22 @@ export async function mountPhonebook({
   const area = part(".phonebook");
 
   let book = createPhonebookIndex([]);
-  /** What the phone gave last; null before the first answer, and after a refusal. */
+  /** The phone's last answer; null before the first one and after a refusal. */
   let shown: PhonebookReadResult | null = null;
   let matches = new Map<string, PhonebookMember | null>();
   let isMatching = false;
-  /** What the server says when it has answered enough for today. Whoever presses asks all the same. */
+  /** The server's text when it allows no more searches today. A press on the button asks it all the same. */
   let refusal = "";
   let isReading = false;
   let wanted: { isPressed: boolean } | null = null;
   let found: readonly PhonebookEntry[] = [];
-  /** The number that is searched for. */
+  /** Tells whether a number matches the search; null when the search isn't for a number. */
   let isSearched: ReturnType<typeof numberSearch> = null;
 
   const isChecking = () => matchContacts !== undefined && (isReading || isMatching);
   const isLive = () => !life.ended && area.isConnected && isCurrent();
 
-  function tell(text: string): void {
+  function showStatus(text: string): void {
     if (status.textContent !== text) status.textContent = text;
   }
 
@@ -126,15 +129,15 @@ export async function mountPhonebook({
   });
 
   function tellFound(more: string): void {
-    if (shown) tell(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}${more}`);
+    if (shown) showStatus(`Контактов: ${book.size} · найдено: ${found.length}${restOf(shown)}${more}`);
   }
 
-  /** Another search begins at the top; whatever else happens, the reader keeps his place. */
+  /** Shows the matching entries. A new search begins at the top; otherwise the scroll position stays. */
   function filter({ isSearch = false } = {}): void {
     if (!shown || !isLive()) return;
     isSearched = numberSearch(field.value);
     found = book.search(field.value);
-    // first the list, which measures the page: any change before it would have the browser lay it out twice
+    // the list comes first, because it measures the page: earlier changes would cost a second layout
     list.set(found, { isOther: isSearch });
     const isLimited = shown.permission === "limited";
     field.ariaLabel = isLimited ? "Поиск по разрешённым контактам" : "Поиск по всей телефонной книге";
@@ -142,10 +145,10 @@ export async function mountPhonebook({
     tellFound(refusal && `${noCheck}. ${refusal}`);
   }
 
-  const draw = () => list.set(found);
+  const drawRows = () => list.set(found);
 
-  /** Answers whether the book is another one than before. */
-  function show(result: PhonebookReadResult): boolean {
+  /** Shows the phone's answer, and returns whether the address book has changed. */
+  function showBook(result: PhonebookReadResult): boolean {
     const isNew = !shown || !sameData(shown.contacts, result.contacts);
     if (isNew) {
       book = createPhonebookIndex(result.contacts);
@@ -164,8 +167,8 @@ export async function mountPhonebook({
     book = createPhonebookIndex([]);
     matches = new Map();
     found = [];
-    draw();
-    tell(messageOf(error, "Не удалось прочитать контакты телефона"));
+    drawRows();
+    showStatus(messageOf(error, "Не удалось прочитать контакты телефона"));
   }
 
   async function findMembers(mayKeep: boolean): Promise<void> {
@@ -179,11 +182,11 @@ export async function mountPhonebook({
         answered.add(key);
         matches.set(key, member);
       }
-      draw();
+      drawRows();
       return true;
     }
     isMatching = true;
-    draw();
+    drawRows();
     try {
       const all = await matchContacts(book.search(), onBatch, { mayKeep });
       if (!isWanted()) return;
@@ -195,19 +198,19 @@ export async function mountPhonebook({
     } catch (error) {
       if (!isWanted()) return;
       refusal = statusOf(error) === 429 ? messageOf(error) : "";
-      // whoever was no member may have become one since
+      // people who weren't members before may have joined since, so they are checked again
       for (const [key, member] of matches) if (!member && !answered.has(key)) matches.delete(key);
       tellFound(refusal ? `${noCheck}. ${refusal}` : noCheck);
     }
     isMatching = false;
-    draw();
+    drawRows();
   }
 
   async function reload(isPressed: boolean): Promise<void> {
     if (!isLive()) return;
     if (isPressed || !shown) {
       refresh.disabled = true;
-      tell(shown ? "Обновляем контакты телефона…" : "Читаем контакты телефона…");
+      showStatus(shown ? "Обновляем контакты телефона…" : "Читаем контакты телефона…");
     }
     if (isReading) {
       wanted = { isPressed: isPressed || wanted?.isPressed === true };
@@ -216,18 +219,18 @@ export async function mountPhonebook({
     isReading = true;
     let isNew = false;
     try {
-      // what stands there already is no older than the device's copy
-      const result = await readContacts(shown ? undefined : (copy) => isLive() && isReading && show(copy));
-      if (isLive()) isNew = show(result);
+      // the list on the screen is never older than the device's copy
+      const result = await readContacts(shown ? undefined : (copy) => isLive() && isReading && showBook(copy));
+      if (isLive()) isNew = showBook(result);
     } catch (error) {
       if (isLive()) showFailure(error);
     }
     isReading = false;
     refresh.disabled = false;
     if (isLive()) {
-      // a lookup that is on its way with the same numbers is still right
+      // a running search for the same numbers is still valid
       if (shown && (isNew || isPressed || !(isMatching || refusal))) await findMembers(!isPressed);
-      else draw();
+      else drawRows();
     }
     const next = wanted;
     wanted = null;
@@ -237,7 +240,7 @@ export async function mountPhonebook({
   form.onsubmit = (event) => {
     event.preventDefault();
     filter({ isSearch: true });
-    // the on-screen keyboard makes room for what was found
+    // closes the on-screen keyboard, so that the results are visible
     field.blur();
   };
   field.oninput = () => filter({ isSearch: true });
@@ -248,7 +251,7 @@ export async function mountPhonebook({
     const entry = book.search()[Number(key)];
     if (!button || !entry || !isLive()) return;
     const { disabled, retry, member } = phonebookAction(matches, entry.key, isChecking());
-    // a check that has just begun by itself is not to be seen yet
+    // a check that has just begun may not be visible on the button yet
     if (disabled) return;
     if (retry) void reload(true);
     else if (member) onMessage(member);

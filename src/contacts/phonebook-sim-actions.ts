@@ -1,10 +1,13 @@
 import { simPhoneUri } from "../calls/sim-phone";
 import { html, type Markup } from "../kit/html";
 
-/** The number as the phone's dialler takes it; null when nobody could dial it. */
+/** The number for the phone's dialler; null when it can't be dialled. */
 export const phonebookDialNumber = (phone: string): string | null => simPhoneUri(phone)?.slice("tel:".length) ?? null;
 
-/** They open the phone's dialler and its messages with this number. Nothing is dialled or sent before the person does it. */
+/**
+ * Buttons that open the phone's dialler or its SMS app with this number. The user makes the call or sends the
+ * message there.
+ */
 export function phonebookSimActions(phone: string): Markup | null {
   const number = phonebookDialNumber(phone);
   if (!number) return null;

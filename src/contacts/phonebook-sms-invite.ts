@@ -3,7 +3,7 @@ import { html } from "../kit/html";
 import { quilbaInviteUrl } from "./demo-contact-invite";
 import { phonebookDialNumber } from "./phonebook-sim-actions";
 
-/** The page leads to the newest package; the address of a package ends with the next one. */
+/** The address of the page, because the address of the package itself changes with every release. */
 const body = `Присоединяйтесь к QUILBA! Скачать приложение для Android (APK): ${quilbaInviteUrl}`;
 
 export function smsInvitationLinks({ phones }: { phones: readonly string[] }): { phone: string; href: string }[] {
@@ -11,7 +11,7 @@ export function smsInvitationLinks({ phones }: { phones: readonly string[] }): {
   return [...numbers].map((phone) => ({ phone, href: `sms:${phone}?body=${encodeURIComponent(body)}` }));
 }
 
-/** Somebody of the phone book is invited by the phone's own SMS, which the person sends himself. */
+/** Invites an entry of the phone's address book through the phone's SMS app, where the user sends the message. */
 export function openPhonebookSmsInvite(
   entry: { phones: readonly string[] },
   { isCurrent = () => true }: { isCurrent?: () => boolean } = {},

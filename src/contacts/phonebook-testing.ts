@@ -2,7 +2,7 @@ import { deleteDB } from "idb";
 import { onTestFinished } from "vitest";
 import { createOfflineStore } from "../store/offline-store";
 
-/** A device of its own, which Anna uses. */
+/** A separate device store on which Anna is signed in. */
 export async function openTestDevice() {
   const name = `phonebook-${crypto.randomUUID()}`;
   const store = createOfflineStore({ name, ownerStorageKey: `${name}-owner` });

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { watchPhonebookChanges } from "./phonebook-watch";
 
-/** The phone may take its time before it tells of changes. */
+/** A watch on a phone that may take its time to register the listener. */
 function openWatch(attach = Promise.resolve()) {
   const events = new EventTarget();
   const page = Object.assign(new EventTarget(), { hidden: false });

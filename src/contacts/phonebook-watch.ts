@@ -9,12 +9,12 @@ export interface PhonebookWatchOptions {
   intervalMs?: number;
 }
 
-/** Several signs of one change come together. */
+/** Several events about the same change are handled together. */
 const settleMs = 250;
 
 /**
- * Calls `onChange` whenever the phone's book may have changed and somebody sees the page: the phone says so, the person
- * is back, or some minutes have gone. Answers what ends it.
+ * Calls `onChange` when the phone's address book may have changed and the page is visible: after an event from the
+ * phone, after the user's return, or after some minutes. Returns a function that ends this.
  */
 export function watchPhonebookChanges({
   events = window,
@@ -46,7 +46,7 @@ export function watchPhonebookChanges({
     clearInterval(interval);
     clearTimeout(timer);
   });
-  // the other signs are enough
+  // without the phone's event, the other two occasions are enough
   listenToPhone().catch(unheard);
   return life.end;
 }

@@ -9,7 +9,10 @@ const lines = [
   ["info", "Дополнительная информация"],
 ] as const;
 
-/** All that is written down of somebody. `openProfile` gets the member, and whether the card is still there. */
+/**
+ * Shows all details of an entry. `openProfile` gets the member's id, and a function that tells whether the card is
+ * still open.
+ */
 export function openSavedContact(
   { contact, match }: ContactRow,
   openProfile: (member: string, isCurrent: () => boolean) => void,

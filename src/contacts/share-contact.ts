@@ -23,7 +23,7 @@ function readConversations(reply: unknown): Conversation[] {
 const option = ({ scope, id, name }: Conversation) =>
   html`<option value="${JSON.stringify({ scope, target: id })}">${name} · ${scope === "group" ? "группа/канал" : "личная переписка"}</option>`;
 
-/** Sends an entry of the address book into a conversation, as words. */
+/** Sends an entry of the address book into a conversation as text. */
 export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, contact: AddressBookContact): void {
   const { id, name, phone, email } = contact;
   const dialog = openDialog(html`<dialog id="shareDialog" class="sheet" aria-label="Поделиться контактом">
@@ -36,7 +36,7 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
   const target = dialog.querySelector("select") as HTMLSelectElement;
   const status = dialog.querySelector("#shareStatus") as HTMLElement;
   const button = dialog.querySelector("#shareSend") as HTMLButtonElement;
-  /** The message that the contact becomes: a second try must not make a second one. */
+  /** The id of the message. It stays the same for a second try, so that the contact arrives only once. */
   let messageId = uuid();
 
   async function offerTargets(): Promise<void> {
@@ -50,7 +50,7 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
       : "Имя, телефон и почта будут отправлены выбранному получателю текстовым сообщением.";
   }
 
-  async function send(): Promise<void> {
+  async function sendContact(): Promise<void> {
     const place = JSON.parse(target.value) as { scope: string; target: string };
     await api("address-book/share", { contact: id, message_id: messageId, ...place });
     if (!dialog.isConnected) return;
@@ -64,7 +64,7 @@ export function shareContact({ api, tell }: Pick<ContactsPage, "api" | "tell">, 
   button.onclick = async () => {
     button.disabled = true;
     target.disabled = true;
-    await send().catch((error: unknown) => {
+    await sendContact().catch((error: unknown) => {
       status.textContent = failureText(error, "Не удалось отправить");
     });
     button.disabled = false;
