@@ -17,7 +17,7 @@ function batteryLine(isExempt: unknown): string {
   return "Состояние оптимизации батареи не удалось проверить в этой сборке.";
 }
 
-/** What Android lets the app do while it is closed. */
+/** Describes what Android lets the app do while it is closed. */
 export function backgroundDiagnosticLines({
   backgroundRestricted,
   batteryOptimizationExempt,

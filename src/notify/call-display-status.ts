@@ -1,11 +1,11 @@
 import { isRecord } from "../kit/records";
 
 /**
- * What an incoming call needs on a closed screen, as the shell reports it for one section. Any field may be missing in an
- * older shell; one of another type than is named here tells nothing either.
+ * What an incoming call needs on a locked screen, as the shell reports it for one section. Older shells leave fields
+ * out, so every field is checked before it is used.
  */
 export interface IncomingCallDisplayStatus {
-  /** Boolean, as all down to `devicePushConfigured`. */
+  /** A boolean, like all fields down to `devicePushConfigured`. */
   notificationsAllowed?: unknown;
   fullScreenAllowed?: unknown;
   callChannelConfigured?: unknown;
@@ -13,31 +13,31 @@ export interface IncomingCallDisplayStatus {
   callChannelHighPriority?: unknown;
   microphoneGranted?: unknown;
   cameraGranted?: unknown;
-  /** The shell was built with its push service. */
+  /** Whether the shell was built with its push service. */
   devicePushConfigured?: unknown;
-  /** Android's own number, see below. */
+  /** A status number of Android; `googleIsUpdating` and others below explain it. */
   googlePlayServicesStatus?: unknown;
-  /** Boolean. */
+  /** A boolean. */
   backgroundRestricted?: unknown;
-  /** Boolean. */
+  /** A boolean. */
   batteryOptimizationExempt?: unknown;
-  /** Android's own number. */
+  /** A number of Android. */
   appStandbyBucket?: unknown;
-  /** How far the shell has come in getting the phone's address for notifications. */
+  /** How far the shell has come in getting the phone's push token. */
   pushTokenStage?: unknown;
   pushTokenStageAt?: unknown;
   lastPushReceivedAt?: unknown;
-  /** What has become of that notification. */
+  /** What has become of the last push notification. */
   lastPushResult?: unknown;
 }
 
-/** Fails when the answer can't be read; an empty one tells nothing. */
+/** Fails when the answer can't be read. An empty answer means that nothing is known. */
 export function readDisplayStatus(device: QuilbaDevice, section = "chats"): IncomingCallDisplayStatus {
   const answer = device.incomingCallDisplayStatus?.(section);
   const status: unknown = answer ? JSON.parse(String(answer)) : null;
   return isRecord(status) ? status : {};
 }
 
-/** Android's numbers for Google's services on the phone: 0 is well. */
+/** Status numbers of Google's services on the phone; 0 means that they work. */
 export const googleIsUpdating = new Set<unknown>([2, 18]);
 export const googleIsMissing = new Set<unknown>([1, 3, 9]);

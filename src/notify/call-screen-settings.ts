@@ -10,11 +10,11 @@ import { isMoment, pushTokenDiagnosticLines, pushTransportLabel } from "./push-t
 import { webviewCapabilities } from "./webview-capabilities";
 
 export interface CallScreenOptions {
-  /** The menu that gets the entry. */
+  /** The menu to which the entry is added. */
   target: Element | null;
   document?: Document;
   device?: QuilbaDevice;
-  /** How the server notifies phones. */
+  /** Reads how the server notifies phones. */
   readTransport?: () => Promise<NativePushConfig | undefined>;
 }
 
@@ -36,7 +36,7 @@ const googleWords = new Map<unknown, string>([
   [18, "обновляются"],
 ]);
 
-/** What has become of the last notification that the phone has received. */
+/** What has become of the last notification that the phone received. */
 const outcomes = new Map<unknown, string>([
   ["received", "Push получен, обработка начата"],
   ["invalid-event", "Push отклонён: некорректное или просроченное событие"],
@@ -94,7 +94,10 @@ function openExplanation(device: QuilbaDevice | undefined): HTMLDialogElement {
   </dialog>`);
 }
 
-/** Everything that an incoming call needs on a closed screen, section by section, and the way to Android's settings. */
+/**
+ * Lists everything that an incoming call needs on a locked screen, section by section, with buttons for Android's
+ * settings.
+ */
 function openConditions(
   device: QuilbaDevice,
   { page, readTransport }: { page: Document; readTransport: NonNullable<CallScreenOptions["readTransport"]> },
@@ -118,7 +121,7 @@ function openConditions(
   const server = part("[data-server]");
   let newest = 0;
 
-  async function check(): Promise<void> {
+  async function showConditions(): Promise<void> {
     const ticket = ++newest;
     const status = readSafely(device, section.value);
     const { googlePlayServicesStatus: google } = status;
@@ -149,21 +152,23 @@ function openConditions(
       try {
         actions[button.dataset.open ?? ""]?.();
       } catch {
-        newest += 1; // a slow answer of the server must not cover the sentence
+        newest += 1; // a late answer of the server must not replace this text
         server.textContent = "Не удалось открыть настройки. Откройте настройки QUILBA в Android.";
       }
     };
-  section.onchange = check;
-  part(".primary").onclick = check;
+  section.onchange = showConditions;
+  part(".primary").onclick = showConditions;
   life.listen(page, "visibilitychange", () => {
-    if (!page.hidden) void check();
+    if (!page.hidden) void showConditions();
   });
   dialog.addEventListener("close", life.end);
-  void check();
+  void showConditions();
   return dialog;
 }
 
-/** The entry "Входящие звонки · настройки экрана". A browser's dialog tells that the phone knows more. */
+/**
+ * Adds the menu entry "Входящие звонки · настройки экрана". In a browser, its dialog says that the phone shows more.
+ */
 export function mountCallScreenSettings({
   target,
   document: page = document,

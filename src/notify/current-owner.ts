@@ -3,11 +3,11 @@ import { askServer, Refusal } from "./server-word";
 export const needsInternet = "Для настройки уведомлений нужен интернет";
 const signInFirst = "Войдите в аккаунт для подключения уведомлений";
 
-/** Who is signed in: the server itself says so. */
+/** Asks the server which account is signed in. */
 export async function currentOwner(): Promise<string> {
   const words = { offline: needsInternet, refused: needsInternet };
   const { id } = await askServer("/api/me", words).catch((error: unknown) => {
-    // a server in trouble hasn't said that nobody is signed in
+    // a server error doesn't mean that nobody is signed in
     throw error instanceof Refusal && error.status < 500 ? new Refusal(signInFirst, error.status) : error;
   });
   if (typeof id === "string" && id) return id;

@@ -32,7 +32,7 @@ function setUp(options: Partial<MessageNotificationOptions> = {}) {
   return { page, opened, said, ...controller };
 }
 
-/** Waits until the test says how it ends. */
+/** A promise that the test settles. */
 function gate() {
   let open: (value: boolean) => void = () => {};
   const passed = new Promise<boolean>((resolve) => {

@@ -8,17 +8,17 @@ import {
 
 export interface MessageNotificationOptions {
   getOwner: () => string | null;
-  /** The fragment that waits, or an empty text. */
+  /** The fragment that is waiting, or an empty text. */
   peek: () => string;
-  /** Takes it, if it is still this one, and answers it. */
+  /** Removes the fragment and returns it, if it is still the one that is waiting. */
   take: (fragment: string) => string;
-  /** The user is in the middle of something. */
+  /** Whether the user is in the middle of something. */
   isBusy?: () => boolean;
-  /** Saves what he leaves. False: he stays there. */
+  /** Saves the user's work before leaving the screen. Answers false when the user has to stay there. */
   flush?: (owner: string, isCurrent: () => boolean) => Promise<boolean>;
-  /** True only when the target stands on the screen. */
+  /** Answers true only when the target is on the screen. */
   open: (target: AuthorizedTarget, owner: string, isCurrent: () => boolean) => Promise<boolean>;
-  /** Offers to open it later, or takes the offer back. */
+  /** Offers to open the notification later, or withdraws the offer. */
   onDeferred?: (isOffered: boolean) => void;
   onError?: (text: string) => void;
   schedule?: (work: () => void) => void;
@@ -27,8 +27,8 @@ export interface MessageNotificationOptions {
 export const openingFailed = "Не удалось открыть переписку. Нажмите «Открыть» для повторной попытки.";
 
 /**
- * Opens what a pressed notification leads to: for its own account, once, and never over something that isn't finished. One
- * attempt at a time; whatever is asked for meanwhile becomes one more.
+ * Opens the target of a pressed notification: only for the right account, only once, and never while the user is
+ * busy. One attempt runs at a time; requests during it cause one more.
  */
 export function createMessageNotificationController({
   getOwner,
@@ -46,7 +46,7 @@ export function createMessageNotificationController({
   let isRunning = false;
   let isDue = false;
 
-  /** The fragment, if it is for this account. Any other one is dropped. */
+  /** The waiting fragment, if it is for this account. One for another account is dropped. */
   function readPending(owner: string): { fragment: string; target: AuthorizedTarget } | null {
     const fragment = peek();
     const target = authorizedMessageNotificationRoute(fragment, owner);
@@ -73,7 +73,7 @@ export function createMessageNotificationController({
       const isOpen = await open(target, owner, isCurrent);
       if (!isCurrent()) return false;
       if (!isOpen) return defer();
-      // another window was faster
+      // another window has taken it first
       if (take(fragment) !== fragment) {
         isDue = true;
         return false;
@@ -115,7 +115,7 @@ export function createMessageNotificationController({
   }
 
   return {
-    /** True when a conversation was opened. */
+    /** Answers true when a conversation was opened. */
     async request(): Promise<boolean> {
       isSuspended = false;
       tickets.expire();
@@ -124,7 +124,7 @@ export function createMessageNotificationController({
       return false;
     },
 
-    /** The page is put away. What waits goes on waiting. */
+    /** Stops the current attempt because the page is hidden. The notification keeps waiting. */
     suspend(): void {
       isSuspended = true;
       isDue = false;

@@ -12,7 +12,10 @@ export interface NotificationRefresh {
 const refused = { canOpen: false, serverConfirmed: false };
 const unconfirmed = { canOpen: true, serverConfirmed: false };
 
-/** Whether the account may still open what it was told of. Nobody waits long: without a network the device decides. */
+/**
+ * Checks with the server whether the account may still open the target. If there is no quick answer, the device's
+ * data decide.
+ */
 export async function refreshMessageNotification({
   owner,
   isCurrent,

@@ -1,15 +1,51 @@
 import type { App } from "../app/app";
 import type { ChatList } from "../inbox/chat-list";
 import { withDeadline } from "../kit/deadline";
+import { elementOf, html } from "../kit/html";
 import { createLifetime } from "../kit/lifetime";
 import { recordingMark } from "../kit/media-in-use";
 import { type AuthorizedTarget, notificationInboxTarget } from "../push/message-notification-route";
 import { trustedWorkerMessage } from "../push/web-push-route";
 import type { Conversation } from "../thread/conversation";
-import { createDeferredMessage } from "./deferred-message";
-import { createMessageNotificationController } from "./message-notification-controller";
+import { createMessageNotificationController, openingFailed } from "./message-notification-controller";
 import { refreshMessageNotification } from "./message-notification-refresh";
 import type { PendingNotification } from "./pending-notification";
+
+/**
+ * Makes a bar that offers to open a notification later. `open` answers whether that has worked. The returned
+ * function shows or hides the bar.
+ */
+function createDeferredMessage(
+  open: () => Promise<boolean>,
+  notice: (text: string) => void,
+): (isOffered: boolean) => void {
+  let bar: HTMLElement | undefined;
+
+  function createBar(): HTMLElement {
+    const bar =
+      elementOf(html`<section data-message-notification-pending role="status"><span>Сообщение из уведомления</span>
+      <button type="button">Открыть</button><button type="button">Позже</button></section>`);
+    const [now, later] = bar.getElementsByTagName("button");
+    if (now)
+      now.onclick = async () => {
+        now.disabled = true;
+        const isOpen = await open();
+        now.disabled = false;
+        if (!isOpen && !bar.hidden) notice(openingFailed);
+      };
+    if (later)
+      later.onclick = () => {
+        bar.hidden = true;
+      };
+    document.querySelector(".shell")?.prepend(bar);
+    return bar;
+  }
+
+  return function showDeferredMessage(isOffered) {
+    if (isOffered) bar ??= createBar();
+    if (bar) bar.hidden = !isOffered;
+  };
+}
 
 export interface MessageNotificationsOptions {
   app: App;
@@ -18,13 +54,16 @@ export interface MessageNotificationsOptions {
   loadRows: ChatList["loadRows"];
 }
 
-/** A file that is being stored may take its time: then the user decides when to go. */
+/** How long to wait for the draft. Storing a file may take longer, and then the user decides when to leave. */
 const savingMs = 3000;
 
-/** A call that was put aside goes on beside any conversation; else it is an open dialog. */
+/** A running call whose screen is put aside doesn't count as busy; otherwise its screen is an open dialog. */
 const isBusy = () => document.hidden || document.querySelector(`dialog[open], ${recordingMark}`) !== null;
 
-/** Waits until a conversation stands on the screen. Its history may take longer, and the next notification may come. */
+/**
+ * Waits until the conversation is on the screen. It doesn't wait for the history, so that the next notification can
+ * be handled.
+ */
 async function untilShown(chat: string, main: HTMLElement, opening: Promise<void>): Promise<void> {
   const life = createLifetime();
   const shown = new Promise<void>((resolve) => {
@@ -37,7 +76,7 @@ async function untilShown(chat: string, main: HTMLElement, opening: Promise<void
   await Promise.race([opening, shown]).finally(life.end);
 }
 
-/** From a pressed notification to its conversation, whatever the user is doing. */
+/** Opens the conversation of a pressed notification. */
 export function openMessageNotifications({ app, pending, conversation, loadRows }: MessageNotificationsOptions): void {
   const { state } = app;
 
@@ -50,10 +89,10 @@ export function openMessageNotifications({ app, pending, conversation, loadRows 
       );
     };
     if (isOpen()) return true;
-    const find = () => notificationInboxTarget(target, state.chats);
-    // the first message of somebody new is in no list yet
-    if (!find()) await loadRows();
-    const row = find();
+    const findRow = () => notificationInboxTarget(target, state.chats);
+    // a conversation that has just begun isn't in the list yet
+    if (!findRow()) await loadRows();
+    const row = findRow();
     if (!row || !isCurrent()) return false;
     await untilShown(row.id, app.main, app.route("chats", { chat: row.id }));
     return isOpen();
@@ -80,7 +119,7 @@ export function openMessageNotifications({ app, pending, conversation, loadRows 
     onError: app.notice,
   });
 
-  /** A window in the background is brought forward only after it has taken a target. */
+  /** Set when a hidden window has received a target: it is opened as soon as the window is visible. */
   let isWanted = false;
   function request(): void {
     isWanted = document.hidden;

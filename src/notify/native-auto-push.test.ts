@@ -5,7 +5,7 @@ import { nativePushTokenError } from "./native-push-token-error";
 
 const registered: NativePushResult = { enabled: true, registered: true };
 
-/** A phone whose clock the test moves: `outcomes` are taken one by one, the last one again and again. */
+/** A phone with a clock that the test moves. Each try takes the next of `outcomes`, and the last one repeats. */
 function setUp(outcomes: (NativePushResult | Error)[], options: Partial<AutoConnectOptions> = {}) {
   const phone = { owner: "anna", isVisible: true, isOptedOut: false, isBusy: false };
   const waits: number[] = [];
@@ -36,7 +36,7 @@ function setUp(outcomes: (NativePushResult | Error)[], options: Partial<AutoConn
     },
     ...options,
   });
-  /** Lets the next try come, if there is one. */
+  /** Moves the clock to the next try; answers whether there is one. */
   async function passTime(): Promise<boolean> {
     const run = timer;
     timer = null;

@@ -8,7 +8,7 @@ export interface NativePushFailure {
   /** Whether another try can help. */
   retry: boolean;
   reason: "signin" | "denied" | "device-token" | "connection";
-  /** Why there is no token. */
+  /** Why there is no push token. */
   detail?: PushTokenReason;
 }
 
@@ -20,7 +20,7 @@ export interface AutoConnectOptions {
   connect: (account: { owner: string; canSubscribe: CanSubscribe }) => Promise<NativePushResult>;
   isAllowed: () => boolean;
   isVisible?: () => boolean;
-  /** While somebody does the same by hand, nothing begins by itself. */
+  /** While this is true, no attempt starts by itself, because the user is doing the same by hand. */
   isBusy?: () => boolean;
   setBusy: (isBusy: boolean) => void;
   onResult: (result: AutoConnectResult) => void;
@@ -41,7 +41,10 @@ function describe(error: unknown): NativePushFailure {
 
 const skipped = { skipped: true } as const;
 
-/** Registers the phone by itself, and goes on trying while the page is in front and Android allows notifications. */
+/**
+ * Registers the phone for notifications without a press by the user. It keeps trying while the page is visible and
+ * Android allows notifications.
+ */
 export function createNativePushAutoConnect({
   readOwner,
   readOptOut,
@@ -58,7 +61,7 @@ export function createNativePushAutoConnect({
   let isRunning = false;
   let isStopped = false;
   let isWanted = false;
-  /** A run belongs to the generation in which it began. */
+  /** Each run belongs to the generation in which it began. A newer generation cancels it. */
   let generation = 0;
   let retries = 0;
   let timer: number | undefined;

@@ -2,7 +2,7 @@ import { orElse, reportFault } from "../kit/faults";
 import { type CallSetupState, nativeCallSetupState } from "./native-call-setup-state";
 import type { CanSubscribe, NativePushResult } from "./native-push-registration";
 
-/** Where Android lets the person mend a step. */
+/** The Android settings in which the user can fix each step. */
 const settings: Partial<
   Record<CallSetupState["step"], { member: keyof QuilbaDevice; open: (device: QuilbaDevice) => void }>
 > = {
@@ -15,7 +15,7 @@ const settings: Partial<
   background: { member: "openSettings", open: (device) => device.openSettings?.() },
 };
 
-/** Whether a permission is missing that the person can give. */
+/** Whether the step is a permission that the user can grant. */
 export const isPermissionStep = ({ step }: CallSetupState): boolean => step in settings;
 
 export const optedOutText = "Вы отключили уведомления этого аккаунта. Автоматически включать их не будем.";
@@ -23,19 +23,19 @@ export const optedOutText = "Вы отключили уведомления эт
 export interface CallSetupOptions {
   device: QuilbaDevice;
   readOwner: () => Promise<string>;
-  /** Whether this account was switched off on this phone. */
+  /** Whether the user has switched off notifications for this account on this phone. */
   isOptedOut?: (owner: string) => boolean;
-  /** Takes that back. */
+  /** Switches them on again. */
   enable?: (owner: string) => void;
   connect: (account: { owner: string; canSubscribe: CanSubscribe }) => Promise<NativePushResult>;
-  /** Something else about notifications is under way. */
+  /** Whether another action with notifications is running. */
   isBusy: () => boolean;
   setBusy: (isBusy: boolean) => void;
 }
 
 /**
- * Leads one step at a time from the first missing permission to a phone that is registered for the signed-in account. What
- * was asked before a newer question, or before it was called off, ends quietly.
+ * Leads the user step by step from the first missing permission to a phone that is registered for the signed-in
+ * account. A newer check or `cancel` ends an older one quietly.
  */
 export function createNativeCallSetupFlow({
   device,
@@ -47,9 +47,9 @@ export function createNativeCallSetupFlow({
   setBusy,
   onState,
 }: CallSetupOptions & { onState: (state: CallSetupState) => void }) {
-  /** Whose state is shown. */
+  /** The account whose state is shown. */
   let shown: string | null = null;
-  /** Whose registration the server has confirmed since the page was opened. */
+  /** The account for which the server has confirmed the registration since the page was opened. */
   let registered: string | null = null;
   let newest = 0;
   let isClosed = false;
@@ -57,16 +57,16 @@ export function createNativeCallSetupFlow({
 
   const isCurrent = (ticket: number) => !isClosed && ticket === newest;
 
-  function tell(state: CallSetupState): CallSetupState {
+  function showState(state: CallSetupState): CallSetupState {
     onState(state);
     return state;
   }
 
   function tellCurrent(): CallSetupState {
     const state = nativeCallSetupState(device, { registered: shown !== null && shown === registered });
-    // a permission that was taken away meanwhile asks for a new registration
+    // after a permission was taken away, the phone has to be registered again
     if (state.step !== "configured" && state.step !== "registration") registered = null;
-    return tell(state);
+    return showState(state);
   }
 
   async function refresh(): Promise<CallSetupState | undefined> {
@@ -74,7 +74,7 @@ export function createNativeCallSetupFlow({
     const owner = await readOwner().catch(orElse(null));
     if (!isCurrent(ticket)) return undefined;
     if (!owner)
-      return tell({
+      return showState({
         step: "connection",
         text: "Не удалось проверить аккаунт. Восстанавливаем подключение; повторите проверку.",
       });
@@ -82,7 +82,7 @@ export function createNativeCallSetupFlow({
     shown = owner;
     if (!isOptedOut(owner)) return tellCurrent();
     registered = null;
-    return tell({ step: "optout", text: optedOutText });
+    return showState({ step: "optout", text: optedOutText });
   }
 
   async function register(owner: string, ticket: number): Promise<CallSetupState | undefined> {
@@ -95,7 +95,7 @@ export function createNativeCallSetupFlow({
     const result = await connect({ owner, canSubscribe });
     if (!(await canSubscribe({ owner }))) return undefined;
     if (!result.registered)
-      return tell({
+      return showState({
         step: "connection",
         text: "Сервер ещё не подтвердил регистрацию устройства. Повторите после восстановления связи.",
       });
@@ -107,7 +107,7 @@ export function createNativeCallSetupFlow({
     const before = shown;
     const state = await refresh();
     const [owner, ticket] = [shown, newest];
-    // the press was meant for the account that stood there
+    // the press was meant for the account that was shown
     if (!state || !owner || (before && before !== owner)) return state;
     try {
       if (state.step === "optout" && enable) {
@@ -120,16 +120,20 @@ export function createNativeCallSetupFlow({
       const setting = settings[state.step];
       if (!setting) return state;
       if (!device[setting.member])
-        return tell({
+        return showState({
           step: "unknown",
           text: "В этой сборке нельзя открыть нужную настройку. Обновите приложение.",
         });
       setting.open(device);
-      return tell({ step: state.step, waiting: true, text: "Подтвердите настройку в Android и вернитесь в QUILBA." });
+      return showState({
+        step: state.step,
+        waiting: true,
+        text: "Подтвердите настройку в Android и вернитесь в QUILBA.",
+      });
     } catch (error) {
       reportFault(error);
       if (!isCurrent(ticket)) return undefined;
-      return tell({ step: "connection", text: "Подключение входящих не завершено. Повторите проверку." });
+      return showState({ step: "connection", text: "Подключение входящих не завершено. Повторите проверку." });
     }
   }
 
@@ -158,7 +162,7 @@ export function createNativeCallSetupFlow({
       newest += 1;
     },
 
-    /** The phone was registered by itself. */
+    /** Called when the phone has been registered without this dialog. */
     markRegistered(owner: string): void {
       if (isClosed || owner !== shown || isOptedOut(owner)) return;
       registered = owner;

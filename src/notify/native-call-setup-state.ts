@@ -15,11 +15,11 @@ export interface CallSetupState {
     | "connection"
     | "unknown";
   text: string;
-  /** The person was sent to Android's settings, and is expected back. */
+  /** The user was sent to Android's settings. */
   waiting?: true;
 }
 
-/** The first thing that an incoming call lacks to ring on a closed screen. */
+/** Finds the first thing that is missing for calls to ring on a locked screen. */
 export function nativeCallSetupState(
   device: QuilbaDevice,
   { registered = false }: { registered?: boolean } = {},

@@ -58,7 +58,7 @@ const dialog = () => document.querySelector<HTMLDialogElement>(".call-setup[open
 const next = () => dialog()?.querySelector(".primary") as HTMLButtonElement;
 const words = () => dialog()?.querySelector("[role=status]")?.textContent;
 
-/** The dialog's own question opens it; so nothing in these tests opens by itself before. */
+/** Opens the dialog as the user does. It never opens by itself in these tests. */
 function mount(options: Partial<CallSetupOptions> = {}) {
   const account = { owner: "anna", isOptedOut: false, isBusy: false };
   setup = mountNativeCallSetup({

@@ -20,7 +20,7 @@ export interface CallSetupMountOptions extends CallSetupOptions {
   events?: EventTarget;
 }
 
-/** The dialog "Настройка входящих". Once for each account it opens by itself when Android's permission is missing. */
+/** The dialog "Настройка входящих". It opens by itself once for each account when a permission is missing. */
 export function mountNativeCallSetup({
   device,
   document: page = document,
@@ -34,7 +34,7 @@ export function mountNativeCallSetup({
   const flow = createNativeCallSetupFlow({ ...options, device, onState: (state) => open?.draw(state) });
 
   async function takeStep(): Promise<void> {
-    // the phone may just be registering itself: the press counts as soon as that is over
+    // the phone may be registering itself at the moment: the press takes effect after that
     while (open && options.isBusy()) await new Promise((resolve) => setTimeout(resolve, 100));
     if (open) await flow.advance();
   }
@@ -95,24 +95,24 @@ export function mountNativeCallSetup({
     await flow.refresh();
   }
 
-  async function check(): Promise<void> {
-    // a newer question would call off the step, whose own requests may be what has woken the page
+  async function openIfNeeded(): Promise<void> {
+    // a new check would cancel the running step, whose own request may be what has made the page visible
     await step;
     if (page.hidden || life.ended) return;
     const state = await flow.refresh();
     if (!state || !isPermissionStep(state)) return;
     const owner = await options.readOwner().catch(orElse(null));
-    // one question at a time: this one comes with the next return
+    // another dialog is open, so this one waits for the next return to the page
     if (page.querySelector("dialog[open]:not(.call-setup)")) return;
     if (!owner || offered.has(owner) || life.ended) return;
     offered.add(owner);
     await show();
   }
 
-  life.listen(events, ["focus", "pageshow", "quilba-notifications-result", "quilba-online"], check);
+  life.listen(events, ["focus", "pageshow", "quilba-notifications-result", "quilba-online"], openIfNeeded);
   life.listen(events, "pagehide", flow.cancel);
-  life.listen(page, "visibilitychange", () => (page.hidden ? flow.cancel() : check()));
-  void check();
+  life.listen(page, "visibilitychange", () => (page.hidden ? flow.cancel() : openIfNeeded()));
+  void openIfNeeded();
 
   return {
     show,

@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { type IncomingCallDisplayStatus, readDisplayStatus } from "./call-display-status";
 
-/** What was asked for, and what to do now; or nothing was missing. */
+/** `message` says what was asked for and what to do now. `handled` is false when nothing was missing. */
 export type NotificationSetup = { handled: true; message: string } | { handled: false };
 
 function readStatus(device: QuilbaDevice): IncomingCallDisplayStatus {
@@ -14,8 +14,8 @@ function readStatus(device: QuilbaDevice): IncomingCallDisplayStatus {
 }
 
 /**
- * Asks Android for the first thing that notifications of calls lack. It fails with what the person can do himself.
- * The app itself leads through more steps: `native-call-setup`.
+ * Asks Android for the first thing that notifications of calls lack. It fails with a text that says what the user
+ * can do. The app itself uses the longer way of `native-call-setup`.
  */
 export function requestNativeNotificationSetup(device: QuilbaDevice): NotificationSetup {
   if (!device.notificationsAllowed)

@@ -16,7 +16,7 @@ import { nativePushTokenError } from "./native-push-token-error";
 import type { NotificationMenu, Notifications } from "./push-ui";
 import { askServer } from "./server-word";
 
-/** Switched off by hand: this phone registers that account no more by itself. */
+/** Set when the user has switched notifications off: then this phone no longer registers the account by itself. */
 const optOutKey = (owner: string) => `quilba-native-push-optout:${owner}`;
 const isOptedOut = (owner: string) => localStorage.getItem(optOutKey(owner)) === "1";
 
@@ -34,13 +34,13 @@ function describe(result: AutoConnectResult): string {
   }
 }
 
-/** How the server notifies phones, and this one. */
+/** Reads how the server notifies phones, and whether this phone is registered. */
 export async function readTransport(): Promise<NativePushConfig> {
   const text = "Нет подтверждения сервера";
   return askServer("/api/native-push", { account: await currentOwner(), offline: text, refused: text });
 }
 
-/** The server's settings, or with a body a test notification. */
+/** Reads the server's settings, or sends a test notification when there is a body. */
 export const nativePushProbeRequest = (body: object | undefined, account: string) =>
   askServer("/api/native-push", {
     account,
@@ -49,7 +49,10 @@ export const nativePushProbeRequest = (body: object | undefined, account: string
     refused: "Не удалось проверить уведомление",
   });
 
-/** Setup and registration ask again at each of their steps: on a slow line questions of the same moment share an answer. */
+/**
+ * Shares one answer between requests at the same moment. Setup and registration ask for the account at every step,
+ * which would take long on a slow line.
+ */
 function sharedOwner(): () => Promise<string> {
   let reading: Promise<string> | null = null;
   const forget = () => {
@@ -61,10 +64,13 @@ function sharedOwner(): () => Promise<string> {
   };
 }
 
-/** The notifications of the Android shell: registered by themselves, set up in a dialog, with their state in the menu. */
+/**
+ * The notifications of the Android shell: automatic registration, a dialog for the setup, and their state in the
+ * menu.
+ */
 export function createNativeNotifications(device: QuilbaDevice, { target, isBusy, setBusy }: NotificationMenu) {
   const status = elementOf(html`<small role="status">Состояние уведомлений: не проверено</small>`);
-  const show = (text: string) => status.replaceChildren(text);
+  const showStatus = (text: string) => status.replaceChildren(text);
   const readOwner = sharedOwner();
 
   const register = ({ owner, canSubscribe }: { owner: string; canSubscribe: CanSubscribe }) =>
@@ -77,7 +83,7 @@ export function createNativeNotifications(device: QuilbaDevice, { target, isBusy
     enable: (owner) => localStorage.removeItem(optOutKey(owner)),
     async connect(account) {
       const result = await register(account);
-      show(describe(result));
+      showStatus(describe(result));
       return result;
     },
     isBusy,
@@ -87,8 +93,8 @@ export function createNativeNotifications(device: QuilbaDevice, { target, isBusy
   const autoConnect = createNativePushAutoConnect({
     readOwner,
     readOptOut(owner) {
-      // a run that doesn't begin has no result to show
-      if (isOptedOut(owner)) show(optedOutText);
+      // shown here, because a run that doesn't begin reports no result
+      if (isOptedOut(owner)) showStatus(optedOutText);
       return isOptedOut(owner);
     },
     async connect(account): Promise<NativePushResult> {
@@ -100,16 +106,16 @@ export function createNativeNotifications(device: QuilbaDevice, { target, isBusy
     isVisible: () => !document.hidden,
     isBusy,
     setBusy,
-    onResult: (result) => show(describe(result)),
+    onResult: (result) => showStatus(describe(result)),
   });
 
   function resume(): void {
-    show(nativePushReadiness(device).text);
+    showStatus(nativePushReadiness(device).text);
     void autoConnect.resume();
   }
 
   return {
-    /** Begins to register the phone by itself, whenever the page is in front. */
+    /** Registers the phone by itself whenever the page becomes visible. */
     start(): void {
       target?.append(status);
       for (const event of ["online", "quilba-online", "quilba-notifications-result", "focus", "pageshow"])
@@ -127,8 +133,8 @@ export function createNativeNotifications(device: QuilbaDevice, { target, isBusy
     async disconnect() {
       const owner = await currentOwner();
       localStorage.setItem(optOutKey(owner), "1");
-      show(optedOutText);
-      // it must work while Android allows nothing, too
+      showStatus(optedOutText);
+      // without `checkPermission` this also works while Android blocks notifications
       await disconnectNativePush({ device, readToken: () => readNativePushToken({ device, checkPermission: false }) });
       return "Подписка этого аккаунта на устройстве отключена";
     },

@@ -3,25 +3,25 @@ import { askDevice, askDeviceRecord } from "../kit/native-device";
 import { isRecord, messageOf, statusOf } from "../kit/records";
 
 /**
- * A test notification, from the server to this phone. The page never sees it: the shell keeps a receipt, and the server
- * says no more than whether it was sent.
+ * Sends a test notification from the server to this phone. The page can't see the notification itself: the shell
+ * keeps a receipt for it, and the server only says whether it was sent.
  */
 
 export interface ProbeRecord {
   owner: string;
   probeId: string;
   startedAt: number;
-  /** Until then no other test is sent. */
+  /** No other test is sent before this time. */
   expiresAt: number;
-  /** The push service has taken it. */
+  /** The push service has accepted it. */
   accepted: boolean;
-  /** The phone has it. */
+  /** The phone has received it. */
   received: boolean;
   outcome: "unknown" | "accepted" | "sending";
-  /** The server's refusal. */
+  /** The text with which the server has refused it. */
   error?: string;
   receivedAt?: number;
-  /** What Android has made of it. */
+  /** How Android has shown it. */
   presentation?: string;
 }
 
@@ -31,12 +31,12 @@ export interface ProbeOptions {
   device: QuilbaDevice;
   readOwner: () => Promise<string>;
   readToken: () => Promise<string>;
-  /** Without a body the server's settings, with one the test itself. */
+  /** Reads the server's settings, or sends the test when there is a body. */
   request: (body: object | undefined, owner: string) => Promise<unknown>;
 }
 
 export interface ProbeControllerOptions extends ProbeOptions {
-  /** What an earlier controller of this page has shown last. */
+  /** The last state of an earlier dialog on this page. */
   restoreRecord?: ProbeView | null;
   now?: () => number;
   makeId?: () => string;
@@ -69,10 +69,10 @@ const isProbeId = (value: unknown): value is string => typeof value === "string"
 const randomId = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0")).join("");
 
-/** Statuses with which the server has refused the test: it was not sent. */
+/** HTTP statuses with which the server refuses a test without sending it. */
 const refusals = new Set([400, 401, 403, 404, 409, 429]);
 
-/** How long to wait after a refusal. */
+/** How long to wait after a refusal, in ms. */
 function pauseAfter(error: unknown): number {
   const asked = isRecord(error) ? error.retryAfterMs : undefined;
   if (typeof asked === "number" && Number.isFinite(asked)) return Math.min(Math.max(asked, 0), windowMs);
@@ -89,7 +89,10 @@ const newRecord = (owner: string, probeId: string, startedAt: number): ProbeReco
   outcome: "unknown",
 });
 
-/** A view of an earlier dialog, if its test can still matter to this account. What the phone has, it says again. */
+/**
+ * Restores the state of an earlier dialog if its test still matters to this account. The phone is asked again what
+ * it has received.
+ */
 function restore(view: ProbeView | null | undefined, owner: string, now: number): ProbeRecord | null {
   const { probeId, startedAt = Number.NaN, expiresAt = Number.NaN } = view ?? {};
   if (view?.owner !== owner || !isProbeId(probeId)) return null;
@@ -117,7 +120,7 @@ export function createNativeProbeController({
 
   const state = (): ProbeView => (record ? { ...record, busy: isBusy } : { busy: isBusy, received: false });
 
-  /** Whoever has closed the dialog waits for nothing any more. */
+  /** Drops the result when the dialog was closed meanwhile. */
   async function whileOpen<Result>(work: Promise<Result>): Promise<Result> {
     const [outcome] = await Promise.allSettled([work]);
     if (isDisposed) throw new Error("Проверка закрыта");
@@ -148,11 +151,11 @@ export function createNativeProbeController({
   }
 
   /** Answers whether the server has replied. */
-  async function send(test: ProbeRecord, token: string): Promise<boolean> {
+  async function sendTest(test: ProbeRecord, token: string): Promise<boolean> {
     const { owner, probeId } = test;
     try {
       const reply = await whileOpen(request({ action: "probe", token, probeId }, owner));
-      // who claims that the phone has it, or speaks of another test, isn't believed
+      // a reply about another test, or one that claims to know what the phone received, is ignored
       if (!isRecord(reply) || reply.probeId !== probeId || reply.deliveryConfirmed !== false) return true;
       test.accepted = reply.accepted === true;
       if (reply.outcome === "accepted") test.outcome = "accepted";
@@ -187,7 +190,7 @@ export function createNativeProbeController({
       const test = newRecord(owner, probeId, now());
       record = test;
       const contextChanged = "Контекст проверки изменился";
-      const hasReplied = await send(test, token);
+      const hasReplied = await sendTest(test, token);
       if (record !== test) throw new Error(contextChanged);
       await insistOnOwner(hasReplied ? contextChanged : "Аккаунт изменился. Проверка отменена");
     }
@@ -198,13 +201,13 @@ export function createNativeProbeController({
     supported,
     state,
 
-    /** Asks the phone whether it has the test. */
+    /** Asks the phone whether it has received the test. */
     async refresh(): Promise<ProbeView> {
       if (!isDisposed && supported) readReceipt(await takeOwner());
       return state();
     },
 
-    /** Sends a test, unless one is on its way. */
+    /** Sends a test, unless one is already on its way. */
     async start(): Promise<ProbeView> {
       if (isDisposed) throw new Error("Проверка закрыта");
       if (isBusy) return state();

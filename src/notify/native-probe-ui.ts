@@ -11,7 +11,7 @@ import {
 } from "./native-probe-controller";
 
 export interface ProbeMountOptions extends Omit<ProbeOptions, "device"> {
-  /** The menu that gets the entry. */
+  /** The menu to which the entry is added. */
   target: Element | null;
   device?: QuilbaDevice;
   document?: Document;
@@ -19,7 +19,7 @@ export interface ProbeMountOptions extends Omit<ProbeOptions, "device"> {
   now?: () => number;
 }
 
-/** The entry "Проверить уведомление на телефоне", where the shell keeps receipts, and its dialog. */
+/** Adds the menu entry "Проверить уведомление на телефоне" with its dialog, if the shell keeps receipts. */
 export function mountNativeProbe({
   target,
   device,
@@ -49,17 +49,17 @@ export function mountNativeProbe({
     let isActing = false;
     let failure = "";
 
-    function write(place: string, text: string): void {
-      // a screen reader says anew what is written anew
+    function writeText(place: string, text: string): void {
+      // writing the same text again would make a screen reader repeat it
       if (part(place).textContent !== text) part(place).textContent = text;
     }
 
-    function draw(): void {
+    function drawState(): void {
       const view = controller.state();
       const wait = Math.max(0, Math.ceil(((view.expiresAt ?? 0) - now()) / 1000));
       const isBusy = isActing || view.busy;
-      write("[role=status]", failure || nativeProbeMessage(view));
-      write("[data-wait]", wait > 0 ? `Повторный тест через ${wait} сек.` : "");
+      writeText("[role=status]", failure || nativeProbeMessage(view));
+      writeText("[data-wait]", wait > 0 ? `Повторный тест через ${wait} сек.` : "");
       send.disabled = isBusy || wait > 0;
       check.disabled = isBusy;
     }
@@ -68,14 +68,14 @@ export function mountNativeProbe({
       if (isActing || life.ended) return;
       isActing = true;
       failure = "";
-      draw();
+      drawState();
       try {
         await action();
       } catch (error) {
         failure = messageOf(error);
       }
       isActing = false;
-      if (!life.ended) draw();
+      if (!life.ended) drawState();
     }
 
     const refresh = () => act(controller.refresh);
@@ -86,7 +86,7 @@ export function mountNativeProbe({
       if (!page.hidden) void refresh();
     });
     const timer = setInterval(() => {
-      if (!page.hidden && !isActing) draw();
+      if (!page.hidden && !isActing) drawState();
     }, 1000);
     life.own(() => clearInterval(timer));
     life.own(() => {

@@ -20,7 +20,7 @@ const minute = 60_000;
 const accepted = { deliveryConfirmed: false, accepted: true, outcome: "accepted" };
 type Reply = Record<string, unknown> | Error;
 
-/** A server that answers the tests one after the other, and a clock that stands still until the test moves it. */
+/** A server that answers the tests one after the other, and a clock that only the test moves. */
 function setUp(replies: Reply[], options: Partial<ProbeControllerOptions> = {}) {
   const world = { owner: "anna", now: Date.now(), protocol: 1 };
   const sent: string[] = [];

@@ -21,7 +21,7 @@ const replies = {
 
 type Change = Partial<Record<keyof typeof replies, object>>;
 
-/** A server whose replies differ from the good ones in what `change` names. */
+/** A server with valid replies, except for the fields in `change`. */
 function serverWith(change: Change = {}) {
   const bodies: Record<string, unknown>[] = [];
   const fetcher: ConnectOptions["fetcher"] = async (url, options) => {

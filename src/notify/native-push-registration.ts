@@ -10,36 +10,37 @@ import { nativePushTokenError } from "./native-push-token-error";
 import { askServer } from "./server-word";
 
 /**
- * The phone's notifications of one account. The shell gives the phone's address for them, the token; the server keeps it
- * with the account, and in return gives the shell the right to renew it while the app is closed. The page keeps neither.
+ * Registers a phone for the notifications of one account. The shell provides the phone's push token. The server
+ * stores it with the account, and gives the shell the right to renew it while the app is closed. The page keeps
+ * neither.
  */
 
-/** What the server answers when asked how it notifies phones. */
+/** The server's answer about how it notifies phones. */
 export interface NativePushConfig {
-  /** Only true counts as on. */
+  /** Only `true` counts as enabled. */
   enabled?: unknown;
-  /** 1: it registers in two steps, so that nothing is sent before the shell is ready. */
+  /** 1: registration takes two steps, so that nothing is sent before the shell is ready. */
   bindingProtocol?: unknown;
-  /** 1: it reminds phones of groups. */
+  /** 1: the server sends reminders of groups to phones. */
   groupReminderProtocol?: unknown;
-  /** 1: it can send a test. */
+  /** 1: the server can send a test. */
   diagnosticProtocol?: unknown;
   /** Whether this phone is registered for the account. */
   subscribed?: unknown;
 }
 
-/** `diagnosticReady` stands there only when shell and server both know the delivery test. */
+/** `diagnosticReady` is set only when shell and server both support the delivery test. */
 export type NativePushResult =
   { enabled: false; registered?: false } | { enabled: true; registered: true; diagnosticReady?: boolean };
 
-/** Whether the registration of this account may go on. */
+/** Whether the registration for this account may continue. */
 export type CanSubscribe = (asked: { owner: string }) => boolean | Promise<boolean>;
 
 export interface TokenOptions {
   device?: QuilbaDevice;
   events?: EventTarget;
   timeoutMs?: number;
-  /** False: a registration can be removed while Android allows nothing. */
+  /** Set to false for removing a registration, which has to work without Android's permission. */
   checkPermission?: boolean;
 }
 
@@ -67,7 +68,7 @@ function googleStatus(device: QuilbaDevice): unknown {
   }
 }
 
-/** The phone's address for notifications. */
+/** Reads the phone's push token from the shell. */
 export async function readNativePushToken({
   device = window.QuilbaDevice,
   events = window,
@@ -96,7 +97,7 @@ export async function readNativePushToken({
 
   const requestId = uuid();
   const life = createLifetime();
-  const ask = () =>
+  const askShell = () =>
     new Promise<string>((resolve, reject) => {
       life.listen(events, "quilba-push-token", ({ detail }) => {
         if (!isRecord(detail) || detail.requestId !== requestId) return;
@@ -106,7 +107,7 @@ export async function readNativePushToken({
       device.requestPushToken?.(requestId);
     });
   try {
-    return await withDeadline(timeoutMs, ask, () => new Error("Не удалось связаться с сервисом уведомлений"));
+    return await withDeadline(timeoutMs, askShell, () => new Error("Не удалось связаться с сервисом уведомлений"));
   } finally {
     life.end();
   }
@@ -114,7 +115,7 @@ export async function readNativePushToken({
 
 const isToken = (token: string): boolean => /^[A-Za-z0-9_:-]{50,4096}$/.test(token);
 
-/** The network itself: what the page does to its own reads says nothing about a registration. */
+/** Bypasses the page's own `fetch` wrapper: a registration needs the answer of the network. */
 const network: Fetcher = (url, options) => fetch(url, options);
 
 /** Registers this phone for the signed-in account. */
@@ -133,10 +134,10 @@ export async function connectNativePush({
   const { id: owner } = await askServer("/api/me", words);
   insist(typeof owner === "string" && owner, "Войдите в аккаунт");
   insist(!expectedOwner || owner === expectedOwner, "Аккаунт изменился. Подключение уведомлений отменено");
-  const ask = (body?: object) => askServer("/api/native-push", { ...words, account: owner, body });
+  const askForPush = (body?: object) => askServer("/api/native-push", { ...words, account: owner, body });
   const insistOnOwner = async (text: string) => insist((await canSubscribe({ owner })) === true, text);
 
-  const server: NativePushConfig = await ask();
+  const server: NativePushConfig = await askForPush();
   if (server.enabled !== true) return { enabled: false };
   insist(readToken, "Обновите приложение для подключения уведомлений устройства");
 
@@ -152,7 +153,7 @@ export async function connectNativePush({
   const token = await readToken();
   insist(isToken(token), "Не удалось получить адрес уведомлений устройства");
   await insistOnOwner("Подключение уведомлений отменено");
-  const subscription = await ask({
+  const subscription = await askForPush({
     action: "subscribe",
     token,
     ...(isBound && { bindingProtocol: 1 }),
@@ -181,7 +182,7 @@ export async function connectNativePush({
       "Сервер не подтвердил этап настройки входящих",
     );
     await insistOnOwner("Аккаунт изменился перед включением входящих");
-    const reply = await ask({ action: "ready", token, bindingProtocol: 1, registrationId });
+    const reply = await askForPush({ action: "ready", token, bindingProtocol: 1, registrationId });
     insist(
       reply.ok === true &&
         reply.ready === true &&
@@ -199,7 +200,7 @@ export async function connectNativePush({
   };
 }
 
-/** Takes this phone off the signed-in account. Without a connection it stays there, but is not renewed any more. */
+/** Removes the registration of this phone. Without a connection it remains on the server, but is no longer renewed. */
 export async function disconnectNativePush({
   fetcher = network,
   readToken,

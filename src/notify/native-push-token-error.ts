@@ -1,4 +1,4 @@
-/** Why the phone has no address for notifications, and whether another try can help. */
+/** Why the phone has no push token, and whether another try can help. */
 const errors = {
   "firebase-not-initialized": {
     retry: false,

@@ -8,7 +8,7 @@ afterEach(() => {
   window.QuilbaDevice = device;
 });
 
-/** The Android shell, with one pressed notification. */
+/** An Android shell that keeps one pressed notification. */
 function holdInShell(target: string) {
   const shell = { target };
   window.QuilbaDevice = {

@@ -3,8 +3,8 @@ import { textOf } from "../kit/records";
 import { parseMessageNotificationRoute } from "../push/message-notification-route";
 
 /**
- * Where the notification leads that somebody has pressed, until it is open. The page was opened with it, its worker has
- * handed it over, or the Android shell keeps it.
+ * Keeps the target of a pressed notification until it has been opened. It comes from the page's address, from the
+ * service worker, or from the Android shell.
  */
 export function createPendingNotification(fragment = location.hash) {
   let held = "";
@@ -15,14 +15,14 @@ export function createPendingNotification(fragment = location.hash) {
       if (parseMessageNotificationRoute(target)) held = target;
     },
 
-    /** The newest comes from the shell: an older one is dropped for it. */
+    /** Returns the newest target. One from the shell replaces an older one. */
     peek(): string {
       const shown = peekDevice();
       if (shown) held = "";
       return shown || held;
     },
 
-    /** Answers an empty text when another one waits by now, or another window has taken it. */
+    /** Returns an empty text when another target is waiting by now, or another window has taken this one. */
     take(expected: string): string {
       if (peekDevice() === expected)
         return textOf(askDevice(window.QuilbaDevice, "consumeMessageNotification", expected));

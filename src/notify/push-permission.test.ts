@@ -15,7 +15,7 @@ test("whoever presses again while the browser still asks waits for the same ques
   };
   const request = createPushPermissionRequest(notification, { timeoutMs: 30 });
   const first = request();
-  // inside the press itself
+  // the question came during the press itself
   expect(questions).toBe(1);
   await expect(first).rejects.toThrow("Браузер не ответил на запрос уведомлений.");
   const second = request();

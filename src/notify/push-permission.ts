@@ -4,8 +4,8 @@ const unanswered =
   "Браузер не ответил на запрос уведомлений. Проверьте разрешение для этого сайта в настройках браузера.";
 
 /**
- * Asks for the permission to notify. The browser wants the question right in the press: call it before any wait. Whoever
- * presses again while the browser's question is still open waits for that one.
+ * Asks for the permission to show notifications. Call it directly in the press, before any wait, or the browser
+ * refuses. Further presses share the open question.
  */
 export function createPushPermissionRequest(
   notification: Pick<typeof Notification, "permission" | "requestPermission">,
@@ -13,7 +13,7 @@ export function createPushPermissionRequest(
 ): () => Promise<NotificationPermission> {
   let pending: Promise<NotificationPermission> | null = null;
 
-  async function ask(): Promise<NotificationPermission> {
+  async function askBrowser(): Promise<NotificationPermission> {
     try {
       return await notification.requestPermission();
     } finally {
@@ -23,7 +23,7 @@ export function createPushPermissionRequest(
 
   return async () => {
     if (notification.permission !== "default") return notification.permission;
-    pending ??= ask();
+    pending ??= askBrowser();
     const asked = pending;
     return withDeadline(
       timeoutMs,

@@ -5,7 +5,7 @@ export interface PushResultOptions {
   notice: (text: string, visibleMs: number) => void;
 }
 
-/** Tells how it ended: in the toast, and at the end of the menu, where it can still be read later. */
+/** Shows a result as a toast and at the end of the menu, where it can be read later. */
 export function reportPushResult(text: string, { document: page = document, notice }: PushResultOptions): void {
   const words = text || "Не удалось проверить уведомления";
   const menu = page.querySelector(".header-menu");

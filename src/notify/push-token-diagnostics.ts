@@ -1,7 +1,7 @@
 import { googleIsMissing, type IncomingCallDisplayStatus } from "./call-display-status";
 import type { NativePushConfig } from "./native-push-registration";
 
-/** What the shell and the server say of this phone's notifications, line by line, for whoever looks for the fault. */
+/** Describes, for finding faults, what the shell and the server know about notifications on this phone. */
 
 const stages = new Map<unknown, string>([
   ["requested", "Запрошен адрес фоновых уведомлений; получение ещё не подтверждено."],
@@ -16,7 +16,7 @@ const stages = new Map<unknown, string>([
 
 export const isMoment = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
-/** How far the phone has come in getting its address. */
+/** How far the phone has come in getting its push token. */
 export function pushTokenDiagnosticLines(
   { pushTokenStage, pushTokenStageAt: at }: IncomingCallDisplayStatus,
   now = Date.now(),
@@ -31,7 +31,7 @@ export function pushTokenDiagnosticLines(
   return lines;
 }
 
-/** What the server says, as far as the phone can make use of it. */
+/** Describes how the server notifies phones, as far as this phone supports it. */
 export function pushTransportLabel(
   server: NativePushConfig | null | undefined,
   { devicePushConfigured }: IncomingCallDisplayStatus,

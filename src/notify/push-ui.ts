@@ -1,30 +1,51 @@
 import type { App } from "../app/app";
 import { unheard } from "../kit/faults";
+import { readFresh } from "../kit/fresh-read";
 import { elementOf, html } from "../kit/html";
-import { messageOf } from "../kit/records";
+import { messageOf, recordsOf } from "../kit/records";
 import { mountNetworkCheck } from "../offline/network-check";
+import { shownNotifications } from "../push/forget-notifications";
+import type { MessageNotificationTarget } from "../push/message-notification-route";
 import { mountCallScreenSettings } from "./call-screen-settings";
 import { currentOwner } from "./current-owner";
 import { createNativeNotifications, nativePushProbeRequest, readTransport } from "./native-notifications";
 import { mountNativeProbe } from "./native-probe-ui";
 import { readNativePushToken } from "./native-push-registration";
-import { clearOldNews } from "./old-news";
 import { reportPushResult } from "./push-result";
 import { createWebNotifications } from "./web-notifications";
 
-/** How this device is told: by web push, or by the notifications of the Android shell. */
+/**
+ * Closes notifications whose conversation has nothing unread any more. They would otherwise keep showing a message
+ * that was read elsewhere, withdrawn by its sender, or blocked.
+ */
+async function clearOldNews(owner: string | null): Promise<void> {
+  const isHis = ({ target }: { target: MessageNotificationTarget | null }) =>
+    // notifications of groups contain no message, and may be reminders
+    owner !== null && target?.owner === owner && target.scope !== "group";
+  const shown = (await shownNotifications()).filter(isHis);
+  if (shown.length === 0) return;
+  // a copy on the device may be older than the message
+  const rows = recordsOf(await readFresh("inbox", owner));
+  const unread = new Set(rows.filter((row) => Number(row.unread) > 0).map(({ id }) => id));
+  for (const { target, close } of shown) if (!unread.has(target?.chat)) close();
+}
+
+/** The two ways to notify this device, web push and the notifications of the Android shell, behind one interface. */
 export interface Notifications {
-  /** The press on "Уведомления": it begins right inside the press. */
+  /** Runs after a press on "Уведомления". It has to be called directly in the press. */
   connect(): Promise<string | undefined>;
-  /** The press on "Отключить уведомления". Both answer how it ended, or nothing when a dialog tells that. */
+  /**
+   * Runs after a press on "Отключить уведомления". Both functions return the result as text, or nothing when a
+   * dialog shows it.
+   */
   disconnect(): Promise<string | undefined>;
 }
 
-/** What the parts of the menu share. */
+/** Shared by the notification entries of the menu. */
 export interface NotificationMenu {
-  /** Where the entries stand. */
+  /** The menu to which the entries are added. */
   target: Element | null;
-  /** One thing at a time, whoever began it: meanwhile both buttons rest. */
+  /** While one action runs, both buttons are disabled. */
   isBusy: () => boolean;
   setBusy: (isBusy: boolean) => void;
 }
@@ -34,7 +55,7 @@ const entry = (icon: string, text: string) =>
 
 const help = html`<small>После обновления нажмите «Уведомления», чтобы повторно подключить этот браузер к текущему аккаунту.</small>`;
 
-/** The notification entries of the header menu, in their order. */
+/** Adds the notification entries to the header menu. */
 export function openSection(app: App): object {
   const target = document.querySelector(".header-menu") ?? document.querySelector("header");
   const connect = entry("bell", "Уведомления");
@@ -50,7 +71,7 @@ export function openSection(app: App): object {
     },
   };
 
-  async function run(work: () => Promise<string | undefined>): Promise<void> {
+  async function runAction(work: () => Promise<string | undefined>): Promise<void> {
     if (busy) return;
     menu.setBusy(true);
     try {
@@ -66,8 +87,8 @@ export function openSection(app: App): object {
   const device = window.QuilbaDevice;
   const native = device && createNativeNotifications(device, menu);
   const notifications: Notifications = native ?? createWebNotifications();
-  connect.onclick = () => run(notifications.connect);
-  disconnect.onclick = () => run(notifications.disconnect);
+  connect.onclick = () => runAction(notifications.connect);
+  disconnect.onclick = () => runAction(notifications.disconnect);
   target?.append(connect, ...(native ? [] : [elementOf(help)]), disconnect);
   mountCallScreenSettings({ target, readTransport });
   native?.start();

@@ -4,16 +4,16 @@ import { ApiError, type Fetcher, requestJson } from "../kit/request-json";
 
 export interface Question {
   account?: string;
-  /** Posted as JSON. Without it the address is read. */
+  /** Sent as JSON with POST. Without a body, the request is a GET. */
   body?: object;
   fetcher?: Fetcher;
-  /** The sentence when nobody but the device answers. */
+  /** The error text when there is no answer from the server. */
   offline: string;
-  /** The sentence when the server refuses without one of its own. */
+  /** The error text when the server refuses without one of its own. */
   refused: string;
 }
 
-/** `retryAfterMs` is as sent: who waits for it checks it. */
+/** `retryAfterMs` isn't checked here. */
 export class Refusal extends ApiError {
   constructor(
     message: string,
@@ -24,7 +24,7 @@ export class Refusal extends ApiError {
   }
 }
 
-/** Asks the server about notifications. Only its own word counts: a copy from the device confirms nothing. */
+/** Sends a request about notifications. Only an answer of the server itself counts, never a copy from the device. */
 export async function askServer(
   url: string,
   { account, body, fetcher, offline, refused }: Question,
@@ -34,10 +34,10 @@ export async function askServer(
     ? { method: "POST", headers: { ...headers, "content-type": "application/json" }, body: JSON.stringify(body) }
     : { headers: { ...headers, ...networkFirst }, cache: "no-store" };
   const { response, data } = await requestJson(url, options, { fetcher }).catch((error: unknown) => {
-    // the browser's own word for a missing network
+    // `fetch` fails with a TypeError when there is no network
     throw error instanceof TypeError ? new Refusal(offline, 503) : error;
   });
-  // a device without a copy says 503, in words for messages
+  // 503 comes from the service worker when it has no copy, with a text about messages
   if (isSavedCopy(response) || response.status === 503) throw new Refusal(offline, 503);
   const reply = isRecord(data) ? data : {};
   if (response.ok) return reply;

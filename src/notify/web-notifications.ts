@@ -16,7 +16,7 @@ const bridgeMissing =
 const unavailable = "Сервер уведомлений пока недоступен";
 const unconfirmed = `Подписка не создана: браузер не подтвердил разрешение. Откройте настройки уведомлений для сайта ${siteHost} в браузере, затем вернитесь и повторите подключение. Нажатие «ОК» только закрывает это сообщение.`;
 
-/** Web push of this account: its settings, or with a body a change. */
+/** Reads the web push settings of this account, or changes them when there is a body. */
 const webPushRequest = (body: object | undefined, account: string) =>
   askServer("/api/push", { account, body, offline: needsInternet, refused: "Ошибка подключения" });
 
@@ -26,7 +26,7 @@ function readiness() {
   const { userAgent, platform, maxTouchPoints } = navigator;
   return webPushReadiness({
     secure: isSecureContext,
-    // an iPad says that it is a Mac, but no Mac can be touched
+    // an iPad pretends to be a Mac, but no Mac has a touch screen
     ios: /iPhone|iPad|iPod/.test(userAgent) || (platform === "MacIntel" && maxTouchPoints > 1),
     standalone:
       ("standalone" in navigator && navigator.standalone === true) || matchMedia("(display-mode: standalone)").matches,
@@ -40,13 +40,16 @@ function readiness() {
 const keyBytes = (publicKey: string) => fromBase64(publicKey.replaceAll("-", "+").replaceAll("_", "/"));
 
 function isMadeWith(key: Uint8Array, { options }: PushSubscription): boolean {
-  // an older browser doesn't tell
+  // older browsers don't reveal the key
   if (!options?.applicationServerKey) return true;
   const used = new Uint8Array(options.applicationServerKey);
   return used.length === key.length && used.every((byte, index) => byte === key[index]);
 }
 
-/** The browser's subscription. One that another key of the server has made would never bring anything. */
+/**
+ * Returns the browser's subscription. One that was made with another server key is replaced, because it would
+ * receive nothing.
+ */
 async function subscribe({ pushManager }: ServiceWorkerRegistration, publicKey: string): Promise<PushSubscription> {
   const key = keyBytes(publicKey);
   const existing = await pushManager.getSubscription();
@@ -55,10 +58,10 @@ async function subscribe({ pushManager }: ServiceWorkerRegistration, publicKey: 
   return pushManager.subscribe({ userVisibleOnly: true, applicationServerKey: key });
 }
 
-/** A browser that can't reach its push service refuses in its own language, or never answers. */
+/** A browser that can't reach its push service may never answer, or fail with an English text. */
 const subscribeMs = 15_000;
 
-/** Web push: this browser is told of what concerns the signed-in account. */
+/** Web push: notifications for the signed-in account in this browser. */
 export function createWebNotifications(): Notifications {
   const askPermission = "Notification" in window ? createPushPermissionRequest(Notification) : null;
 
@@ -72,8 +75,10 @@ export function createWebNotifications(): Notifications {
       const config = readWebPushConfig(await webPushRequest(undefined, owner));
       if (!config.enabled) throw new Error(unavailable);
       const registration = await activeDemoPushRegistration(navigator.serviceWorker);
-      const make = () => subscribe(registration, config.publicKey);
-      const subscription = await withDeadline(subscribeMs, make, () => new Error("too late")).catch(orElse(null));
+      const makeSubscription = () => subscribe(registration, config.publicKey);
+      const subscription = await withDeadline(subscribeMs, makeSubscription, () => new Error("too late")).catch(
+        orElse(null),
+      );
       if (!subscription) throw new Error(unavailable);
       const save = (body: object) => webPushRequest(body, owner);
       const saved = await subscribeWebPushWithReminderProtocol({ registration, subscription, config, save });

@@ -1,7 +1,7 @@
 export interface WebPushConditions {
   /** The page runs in a secure context. */
   secure: boolean;
-  /** An iPhone, iPad or iPod: they push only to an installed web app. */
+  /** An iPhone, iPad or iPod: these support push only for an installed web app. */
   ios: boolean;
   /** The page runs as an installed web app. */
   standalone: boolean;
@@ -30,7 +30,7 @@ function obstacle({ secure, ios, standalone, permission, ...offered }: WebPushCo
   return "";
 }
 
-/** What stands between this browser and web push, in words for its user. */
+/** Explains what prevents web push in this browser. */
 export function webPushReadiness(conditions: WebPushConditions): { ready: boolean; reason: string } {
   const reason = obstacle(conditions);
   return { ready: !reason, reason };

@@ -1,7 +1,10 @@
 import { askOverPort } from "../kit/ask-over-port";
 import { isRecord } from "../kit/records";
 
-/** Whether the push worker of this browser can show the reminders of a group: an old one may still be at work. */
+/**
+ * Asks whether the push worker of this browser can show reminders of groups, because an old worker may still be
+ * running.
+ */
 
 const type = "quilba-reminder-protocol";
 
@@ -16,7 +19,7 @@ export async function readWorkerReminderProtocol(
   return isAtWork() && isRecord(data) && data.type === type && data.protocol === 1 ? 1 : 0;
 }
 
-/** In the worker: answers the question. False for any other message. */
+/** Answers that question in the worker. Returns false for any other message. */
 export function replyWorkerReminderProtocol({ data, ports }: Pick<MessageEvent<unknown>, "data" | "ports">): boolean {
   const [port] = ports;
   if (!isRecord(data) || data.type !== type || !port) return false;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { readWorkerReminderProtocol, replyWorkerReminderProtocol } from "./web-reminder-protocol";
 import { subscribeWebPushWithReminderProtocol } from "./web-reminder-subscription";
 
-/** A push worker that answers the page as `answer` does. */
+/** A push worker that answers the page with `answer`. */
 function workerWith(answer: (message: { data: unknown; ports: MessagePort[] }) => unknown) {
   const active = {
     state: "activated",

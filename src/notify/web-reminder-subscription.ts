@@ -4,11 +4,11 @@ import { readWorkerReminderProtocol } from "./web-reminder-protocol";
 export interface WebPushConfig {
   enabled: boolean;
   publicKey: string;
-  /** 1: the server sends reminders to workers that know them. */
+  /** 1: the server sends reminders to workers that support them. */
   groupReminderProtocol: number;
 }
 
-/** The server's reply at the door. */
+/** Checks the server's reply. */
 export function readWebPushConfig(reply: unknown): WebPushConfig {
   const { enabled, publicKey, groupReminderProtocol } = isRecord(reply) ? reply : {};
   const key = typeof publicKey === "string" ? publicKey : "";
@@ -23,12 +23,12 @@ export interface WebReminderSubscription {
   registration: Pick<ServiceWorkerRegistration, "active">;
   subscription: Pick<PushSubscription, "toJSON">;
   config: Pick<WebPushConfig, "groupReminderProtocol">;
-  /** Sends the body to the server and answers its reply. */
+  /** Sends the body to the server and returns its reply. */
   save: (body: object) => Promise<unknown>;
   readProtocol?: typeof readWorkerReminderProtocol;
 }
 
-/** Gives the subscription to the server. Answers its reply, whose `ok` the caller judges. */
+/** Sends the browser's subscription to the server. Returns the reply; the caller checks its `ok`. */
 export async function subscribeWebPushWithReminderProtocol({
   registration,
   subscription,

@@ -1,4 +1,4 @@
-/** What the page finds in the browser that it runs in. An old one on a phone lacks some of it. */
+/** The parts of the browser that the page checks. An old browser on a phone lacks some of them. */
 export interface Platform {
   crypto?: Partial<Crypto>;
   indexedDB?: IDBFactory;

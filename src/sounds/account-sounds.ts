@@ -2,7 +2,7 @@ import { createQuilbaSounds } from "./notification-sounds";
 import { createNotificationToneStore } from "./notification-tone-store";
 import { createSectionSounds, type SectionSoundManager } from "./section-sounds";
 
-/** The sounds of the signed-in account on a page: as they were chosen, in whatever window. */
+/** The sounds that the signed-in account has chosen. Changes from other windows take effect at once. */
 export function createAccountSounds(events: Window = window): SectionSoundManager {
   const manager = createSectionSounds({
     storage: {

@@ -3,14 +3,14 @@ import { wakeSound } from "../media/wake-sound";
 
 export interface AudioOutputOptions {
   AudioContext?: new () => AudioContext;
-  /** Something is still to be heard. */
+  /** Whether a sound is playing. */
   isSounding: () => boolean;
   restAfterMs?: number;
 }
 
 /**
- * The audio context of one engine. A browser lets it run only after a press on the page. One that runs keeps the sound
- * system of a phone awake in silence too, so it rests while there is nothing to play; from then on it may wake by itself.
+ * The audio context of one engine. A browser allows it only after a press on the page. A running context keeps the
+ * phone's audio system awake even in silence, so it is suspended when nothing plays, and can later resume by itself.
  */
 export function createAudioOutput({
   AudioContext = window.AudioContext,
@@ -41,7 +41,7 @@ export function createAudioOutput({
   return {
     getContext,
 
-    /** Answers whether sound may be played now. Before the first press that can take until then. */
+    /** Answers whether sounds can be played. It may not settle before the first press. */
     async unlock(): Promise<boolean> {
       if (mayRun && context?.state !== "closed") return true;
       try {
@@ -58,7 +58,7 @@ export function createAudioOutput({
       }
     },
 
-    /** Before each sound: the context to play it on, if it may run. */
+    /** Call this before each sound. Returns the context, or null when it may not run. */
     wake(): AudioContext | null {
       if (!mayRun || !context || context.state === "closed") return null;
       if (context.state !== "running") context.resume().catch(unheard);

@@ -5,11 +5,11 @@ import { soundSectionOf } from "./sound-sections";
 export interface CallSectionSoundsOptions {
   manager: SectionSoundManager;
   getOwner: () => string | null | undefined;
-  /** The engine of the whole device: an outgoing call may still sound on it. */
+  /** The engine of the whole device, which may still play the tone of an outgoing call. */
   getLegacy: () => SoundEngine | undefined;
 }
 
-/** An incoming call rings as the signed-in account chose it for the section that the call comes from. */
+/** Lets an incoming call ring with the melody that the account has chosen for the section of the call. */
 export function createCallSectionSounds({ manager, getOwner, getLegacy }: CallSectionSoundsOptions) {
   function stop(): void {
     manager.stopRing();

@@ -9,15 +9,15 @@ import {
 } from "./notification-tone-store";
 
 export interface CustomTonePlayerOptions {
-  /** The engine's own; made when there is none. */
+  /** The audio context of the engine; it is created when there is none. */
   context: () => AudioContext;
   volume: (kind: MelodyKind) => number;
-  /** False once the engine has ended. */
+  /** Answers false once the engine has ended. */
   alive?: () => boolean;
   store?: NotificationToneStore;
 }
 
-/** `applied`: the result still counts, nobody has changed the kind meanwhile. */
+/** `applied` is false when the tone was changed again meanwhile. */
 export type Applied<Tone> = Tone & { applied: boolean };
 
 interface Playback {
@@ -26,13 +26,13 @@ interface Playback {
   gain: GainNode;
 }
 
-/** The own files of one engine, decoded once and kept while they are the stored ones. */
+/** Plays the user's own audio files for one engine. They are decoded once and kept until the stored file changes. */
 export function createCustomTonePlayer(options: CustomTonePlayerOptions) {
   const { context, volume, alive = () => true } = options;
   let store = options.store;
   const held = new Map<MelodyKind, { buffer: AudioBuffer; revision: string }>();
   const playing = new Map<AudioBufferSourceNode, Playback>();
-  /** What was begun before the latest change of a kind doesn't count any more. */
+  /** Counts the changes of each kind, so that older operations notice that they are outdated. */
   const generations = { message: 0, audio: 0, video: 0 };
 
   function getStore(): NotificationToneStore {
@@ -44,7 +44,7 @@ export function createCustomTonePlayer(options: CustomTonePlayerOptions) {
     if (!isMelodyKind(kind)) throw new Error("Неизвестный тип мелодии");
   }
 
-  /** Answers how to learn whether the kind is still as it was now. */
+  /** Returns a function that tells whether this kind has stayed the same since. */
   function watch(kind: MelodyKind): () => boolean {
     const generation = generations[kind];
     return () => generation === generations[kind];
@@ -141,7 +141,7 @@ export function createCustomTonePlayer(options: CustomTonePlayerOptions) {
     cancel,
     isSounding: () => playing.size > 0,
 
-    /** Answers whether the file sounds. One that still does is not played over itself. */
+    /** Answers whether the file is playing. It isn't started again while it still plays. */
     play(kind: MelodyKind, voice: Voice): boolean {
       const known = held.get(kind);
       const level = volume(kind);
@@ -156,7 +156,7 @@ export function createCustomTonePlayer(options: CustomTonePlayerOptions) {
       return true;
     },
 
-    /** All voices, if none is named. */
+    /** Without a voice, stops all of them. */
     stop: (voice?: Voice): void => stopWhere((playback) => voice === undefined || playback.voice === voice),
 
     destroy(): void {

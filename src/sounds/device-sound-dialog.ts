@@ -4,7 +4,7 @@ import { appendMelodySettings } from "./melody-settings";
 import type { SoundEngine } from "./notification-sounds";
 import { bindSoundControls } from "./sound-controls";
 
-/** The sounds of the whole device, for a page that has none for each account. */
+/** The sound settings of the whole device, for pages without settings for each account. */
 export function openDeviceSounds(engine: SoundEngine): HTMLDialogElement {
   const dialog = openDialog(html`<dialog class="sheet section-sounds" aria-label="Звуки QUILBA">
     <h2>Звуки QUILBA</h2>

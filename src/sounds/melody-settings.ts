@@ -7,7 +7,7 @@ import { inspectNotificationTone } from "./notification-tone-file";
 import type { StoredTone } from "./notification-tone-store";
 
 export interface MelodySettingsOptions {
-  /** False when the settings belong to nobody any more. */
+  /** Whether the account to which the settings belong is still signed in. */
   isActive?: () => boolean;
 }
 
@@ -19,7 +19,10 @@ const melodyFields = (
   <button class="text-button" type="button">Выбрать свой файл</button><button class="text-button" type="button">Убрать свой файл</button>
   <input type="file" accept="audio/*" aria-label="Свой файл: ${title}" hidden><p role="status"></p></div>`;
 
-/** Everything about the melody of one kind. One thing at a time: a file may take a while. */
+/**
+ * Connects the controls for the melody of one kind. They are disabled during an action, because a file may take a
+ * while.
+ */
 function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, life: Lifetime, isLive: () => boolean) {
   const find = <Part extends Element>(selector: string) => fields.querySelector(selector) as Part;
   const choice = find<HTMLSelectElement>("select");
@@ -30,10 +33,10 @@ function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, 
   const ending = new AbortController();
   const { signal } = ending;
   life.own(() => ending.abort());
-  /** Undefined: it couldn't be read, so nothing may take its place. */
+  /** Undefined when the stored tone couldn't be read. Then it can't be replaced either. */
   let tone: StoredTone | null | undefined;
 
-  function draw(isBusy: boolean): void {
+  function drawChoice(isBusy: boolean): void {
     const melody = engine.getMelody(kind);
     const isStored = Boolean(tone?.blob);
     choice.replaceChildren(...melodyOptions.map(({ id, title }) => new Option(title, id)));
@@ -48,15 +51,15 @@ function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, 
     remove.disabled = isBusy || !isStored;
   }
 
-  /** The work answers what the status tells afterwards. */
-  async function run(work: () => Promise<string>): Promise<void> {
+  /** Runs an action and shows the text that it returns. */
+  async function runAction(work: () => Promise<string>): Promise<void> {
     const { activeElement: focused } = document;
-    draw(true);
+    drawChoice(true);
     const text = await work().catch(messageOf);
     if (!isLive()) return;
     status.textContent = text;
-    draw(false);
-    // what is disabled loses the focus: it comes back, unless somebody has moved on meanwhile
+    drawChoice(false);
+    // disabling an element removes the focus, so it is restored unless the user has moved on
     const { activeElement: current, body } = document;
     const isLost = current === focused || current === body;
     if (!isLost || !(focused instanceof HTMLElement) || !fields.contains(focused)) return;
@@ -65,7 +68,7 @@ function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, 
 
   choice.onchange = () => {
     const id = choice.value as MelodyId;
-    return run(async () => {
+    return runAction(async () => {
       if (id === "custom") {
         tone = await engine.useCustomTone(kind, { signal });
         return "Выбран свой файл на этом устройстве";
@@ -79,31 +82,31 @@ function bindMelody(fields: HTMLElement, kind: MelodyKind, engine: SoundEngine, 
     const [file] = input.files ?? [];
     if (!file) return;
     status.textContent = "Проверяем аудиофайл…";
-    return run(async () => {
+    return runAction(async () => {
       try {
         const candidate = await inspectNotificationTone(file, { signal });
         await engine.saveCustomTone(kind, candidate, tone?.revision ?? null, { signal });
         tone = await engine.readCustomTone(kind);
         return `Сохранён свой файл: ${tone?.name}`;
       } finally {
-        // the same file can be chosen again
+        // allows the same file to be chosen again
         input.value = "";
       }
     });
   };
   remove.onclick = () =>
-    run(async () => {
+    runAction(async () => {
       tone = await engine.clearCustomTone(kind, tone?.revision ?? null);
       return "Свой файл убран. Выбрана классическая мелодия.";
     });
 
-  void run(async () => {
+  void runAction(async () => {
     tone = await engine.readCustomTone(kind);
     return tone?.blob ? `На устройстве: ${tone.name}` : "";
   });
 }
 
-/** The melodies of an engine, above the buttons that play them. They live until the container closes. */
+/** Inserts the choice of melodies above the preview buttons. It works until the container closes. */
 export function appendMelodySettings(
   container: HTMLElement,
   engine: SoundEngine,

@@ -1,12 +1,12 @@
 import type { InboxRow } from "../model/chat-records";
 import { type SoundSection, soundSectionOf } from "./sound-sections";
 
-/** As the server sends them. */
+/** Fields as the server sends them. */
 type SoundRow = Pick<InboxRow, "id" | "unread" | "mute_until" | "notification_section"> & { scope?: string };
 
 const keyOf = ({ scope = "chat", id }: SoundRow) => `${scope}:${id}`;
 
-/** The sections in which somebody has written meanwhile, muted conversations aside. What is on the screen never counts. */
+/** The sections with new messages. Muted conversations and the open one don't count. */
 export function changedMessageSoundSections(
   before: readonly SoundRow[],
   after: readonly SoundRow[],

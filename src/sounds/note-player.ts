@@ -1,27 +1,27 @@
 import type { Note } from "./notification-melodies";
 
-/** What sounds can be stopped by its reason. */
+/** The reason for a sound. Sounds can be stopped by reason. */
 export type Voice = "ring" | "message" | "busy" | "preview";
 
 export interface NoteStyle {
   voice: Voice;
-  /** 0 to 1 */
+  /** From 0 to 1. */
   volume: number;
-  /** A signal tone holds its level; a note of a melody fades over its whole length. */
+  /** A signal tone keeps its level, while a note of a melody fades out. */
   isSteady: boolean;
 }
 
-/** How loud the tone and its octave are. */
+/** The volume of the tone and of its octave. */
 const partials = [
   [1, 0.12],
   [2, 0.018],
 ] as const;
-/** An exponential ramp can't reach 0. */
+/** Stands for 0, which an exponential ramp can't reach. */
 const silence = 0.0001;
 const riseS = 0.045;
 const releaseS = 0.08;
 
-/** Plays lists of notes. Each one is made when it sounds, and let go when it has ended. */
+/** Plays lists of notes. The oscillator of each note is created when it begins and released at its end. */
 export function createNotePlayer() {
   const sounding = new Map<OscillatorNode, { gain: GainNode; voice: Voice }>();
 
@@ -53,7 +53,7 @@ export function createNotePlayer() {
 
     isSounding: () => sounding.size > 0,
 
-    /** All voices, if none is named. */
+    /** Without a voice, stops all of them. */
     stop(voice?: Voice): void {
       for (const [oscillator, note] of sounding)
         if (voice === undefined || note.voice === voice) {

@@ -1,10 +1,10 @@
-/** The built-in sounds as lists of notes. Nothing is downloaded: the device makes them. */
+/** The built-in sounds as lists of notes. The device generates them, so nothing is downloaded. */
 
 export type MelodyKind = "message" | "audio" | "video";
 export type SoundKind = MelodyKind | "ringback" | "busy";
 export type MelodyId = "classic" | "gentle" | "pulse" | "custom";
 
-/** Hz; the start from the start of the motif, and the length, both in seconds. */
+/** The frequency in Hz; then the start within the melody and the duration, both in seconds. */
 export type Note = readonly [frequency: number, start: number, duration: number];
 
 export const melodyKinds: readonly MelodyKind[] = ["message", "audio", "video"];
@@ -72,7 +72,7 @@ const melodies: Record<MelodyKind, Record<BuiltInMelody, readonly Note[]>> = {
   },
 };
 
-/** What nobody chooses: the tones of an outgoing call. */
+/** The tones of an outgoing call, which can't be changed. */
 export const soundMotifs: Record<Exclude<SoundKind, MelodyKind>, readonly Note[]> = {
   ringback: [[425, 0, 1]],
   busy: [
@@ -83,7 +83,7 @@ export const soundMotifs: Record<Exclude<SoundKind, MelodyKind>, readonly Note[]
   ],
 };
 
-/** Answers whether this kind has a built-in melody of this name. */
+/** Whether this kind has a built-in melody with this id. */
 export const validMelody = (kind: unknown, id: unknown): id is BuiltInMelody =>
   isMelodyKind(kind) && melodyOptions.some((option) => option.id === id);
 

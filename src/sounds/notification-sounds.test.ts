@@ -8,7 +8,7 @@ let stored: Map<string, string>;
 let recorder: ReturnType<typeof createRecorder>;
 let engine: SoundEngine;
 
-/** An engine whose sounds are recorded. Pressed: somebody has used the page already. */
+/** An engine whose sounds are recorded. `isPressed`: the user has already pressed something on the page. */
 async function open({ isPressed = true, databaseName = crypto.randomUUID() } = {}): Promise<void> {
   engine?.destroy();
   recorder = createRecorder({ isPressed });

@@ -26,13 +26,13 @@ export interface SoundEngineOptions {
   AudioContext?: new () => AudioContext;
   repeat?: (work: () => void, ms: number) => number;
   cancelRepeat?: (timer: number) => void;
-  /** Where the own files lie; by default those of the whole device. */
+  /** The store for the user's own files; by default the one for the whole device. */
   toneStore?: NotificationToneStore;
 }
 
 interface Ring {
   mode: RingMode;
-  /** The last try was heard: a ring from before the first press begins with that press. */
+  /** Whether the last attempt was audible. If not, the ringing becomes audible with the first press. */
   isHeard: boolean;
   timer: number;
 }
@@ -40,8 +40,8 @@ interface Ring {
 const ringEveryMs = 3400;
 
 /**
- * Every sound that the page makes by itself: the chime of a message, the ring of a call, the tones of an outgoing one.
- * Who asks for a sound that can't be heard now gets false, never an error.
+ * All sounds of the page: messages, ringing calls, and the tones of an outgoing call. A sound that can't be played
+ * now returns false and never fails.
  */
 export function createQuilbaSounds(options: SoundEngineOptions = {}) {
   const { events = window, toneStore } = options;
@@ -63,7 +63,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     store: toneStore,
   });
   let ring: Ring | null = null;
-  /** The own files that are chosen now, decoded: a ring can't wait for that. */
+  /** Settles when the chosen files are decoded, because a ringing call can't wait for that. */
   let prepared: Promise<unknown> | null = null;
 
   const mayPlay = () => preferences.isEnabled() && !life.ended;
@@ -102,14 +102,14 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     return true;
   }
 
-  /** As `unlock`, but what is chosen can be heard then even if it is an own file. */
+  /** Like `unlock`, but also waits for the chosen files. */
   async function prepare(): Promise<boolean> {
     if (!(await unlock())) return false;
     await prepareFiles();
     return mayPlay();
   }
 
-  /** Now, and from now on in its rhythm. */
+  /** Rings now, and repeats. */
   function soundRing(current: Ring): void {
     cancelRepeat(current.timer);
     const sound = () => {
@@ -178,7 +178,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
       else silence();
     },
 
-    /** Another window has changed the preferences. */
+    /** Takes over preferences that another window has changed. */
     followPreferences(): void {
       preferences.follow();
       prepared = null;
@@ -196,12 +196,12 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
     getMelody: preferences.getMelody,
     setMelody,
 
-    /** After a press on the page. Answers whether sounds can be heard now. */
+    /** Called after a press on the page. Answers whether sounds can be played. */
     unlock,
     prepare,
 
     startRing,
-    /** What the caller hears until somebody answers. */
+    /** The tone that the caller hears until somebody answers. */
     startRingback: (): void => startRing("ringback"),
     stopRing,
 
@@ -223,7 +223,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
 
     readCustomTone: files.read,
 
-    /** Chooses the file that is stored already. */
+    /** Chooses the file that is already stored. */
     async useCustomTone(kind: MelodyKind, { signal }: ToneSaving = {}): Promise<Applied<StoredTone>> {
       const tone = await files.load(kind);
       if (signal?.aborted || !tone?.applied || !files.ready(kind, tone.revision))
@@ -245,7 +245,7 @@ export function createQuilbaSounds(options: SoundEngineOptions = {}) {
       return tone;
     },
 
-    /** For good. */
+    /** Ends the engine; it can't be started again. */
     destroy: life.end,
   };
 }

@@ -1,11 +1,11 @@
 import { withDeadline } from "../kit/deadline";
 import { createLifetime } from "../kit/lifetime";
 
-/** A file that may become a sound, as it was chosen. */
+/** A chosen file that may become a sound. */
 export interface ToneCandidate {
   blob: Blob;
   name: string;
-  /** s */
+  /** In seconds. */
   duration: number;
 }
 
@@ -23,7 +23,7 @@ export interface InspectionOptions {
   signal?: AbortSignal;
 }
 
-/** Looks at a chosen file without reading its sound. */
+/** Checks a chosen file without decoding its sound. */
 export async function inspectNotificationTone(
   file: File,
   { timeoutMs = 8000, signal }: InspectionOptions = {},
@@ -40,7 +40,7 @@ export async function inspectNotificationTone(
   const audio = new Audio();
   audio.preload = "metadata";
   life.own(() => {
-    // lets the file go
+    // releases the file
     audio.removeAttribute("src");
     audio.load();
   });

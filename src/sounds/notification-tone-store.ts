@@ -15,8 +15,8 @@ import {
 } from "./notification-tone-file";
 
 /**
- * Own sounds of one engine: a preference of this device that never leaves it. They lie sealed in a database of their
- * own, together with a key that no script can read; with the database both are gone.
+ * The user's own audio files for one engine. They never leave the device. They lie encrypted in a database of their
+ * own, together with a key that scripts can't export, so deleting the database removes both.
  */
 
 type SealedTone = { version: 1; revision: string; iv: Uint8Array<ArrayBuffer>; cipher: Uint8Array<ArrayBuffer> };
@@ -29,12 +29,12 @@ interface ToneSchema extends DBSchema {
 }
 
 export interface StoredTone {
-  /** New with every change: who changes a tone names the one that he has seen. */
+  /** Changes with every write. A writer names the revision that it has seen. */
   revision: string;
   name: string;
-  /** s */
+  /** In seconds. */
   duration: number;
-  /** Null after it was taken away. */
+  /** Null after the tone was removed. */
   blob: Blob | null;
 }
 
@@ -43,7 +43,7 @@ export interface ToneSaving {
 }
 
 export interface NotificationToneStore {
-  /** Null: there never was one. */
+  /** Null when there never was a tone. */
   read(kind: MelodyKind): Promise<StoredTone | null>;
   save(
     kind: MelodyKind,
@@ -65,7 +65,7 @@ const cipherFor = (kind: MelodyKind, revision: string, iv: BufferSource): AesGcm
   additionalData: new TextEncoder().encode(`quilba-notification-tone-v1/${kind}/${revision}`),
 });
 
-/** The length of the details in four bytes, the details as JSON, the sound. */
+/** Four bytes with the length of the details, the details as JSON, and then the sound. */
 async function pack({ blob, name, duration }: ToneCandidate): Promise<ArrayBuffer> {
   const details = new TextEncoder().encode(JSON.stringify({ name, type: blob.type, duration }));
   const length = new DataView(new ArrayBuffer(4));
@@ -105,7 +105,7 @@ export function createNotificationToneStore({ databaseName = deviceToneDatabase 
     blocked: "Закройте другое окно настроек и повторите",
   });
 
-  /** Two windows may make one at the same time: the first that is stored counts for both. */
+  /** Two windows may create a key at the same time: the one that is stored first counts for both. */
   async function getKey(): Promise<CryptoKey> {
     const known = await (await connect()).get("config", "key");
     if (known) return known;
@@ -117,7 +117,7 @@ export function createNotificationToneStore({ databaseName = deviceToneDatabase 
     return faster ?? fresh;
   }
 
-  /** Nothing changes unless the tone is still the one that was seen. */
+  /** Writes only if the stored tone is still the one that the caller has seen. */
   async function commit(
     kind: MelodyKind,
     record: NotificationToneRecord,

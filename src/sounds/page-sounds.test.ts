@@ -5,7 +5,7 @@ import { createSectionSoundSettings } from "./section-sound-settings";
 import type { SectionSoundManager } from "./section-sounds";
 import { createRecorder, sineFile } from "./sound-testing";
 
-/** The speakers of the page, from now on. */
+/** Records what the page plays from now on. */
 function record() {
   const recorder = createRecorder();
   vi.stubGlobal("AudioContext", recorder.device.AudioContext);
@@ -29,7 +29,7 @@ test("the first message after a start is heard with the own file already, in one
   const detail = { before: [], after: [{ id: "anna", unread: 1 }] };
   const heard = await recorder.listen({
     async 0() {
-      // each window of the device learns of it
+      // every window of the device gets this event
       for (const _ of [1, 2]) window.dispatchEvent(new CustomEvent("quilba-inbox-changed", { detail }));
       await expect.poll(() => chime.mock.calls.length).toBe(1);
     },

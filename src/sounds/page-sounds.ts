@@ -8,10 +8,10 @@ import { installQuilbaSounds } from "./quilba-sounds-bootstrap";
 import { createSectionSoundSettings } from "./section-sound-settings";
 import type { SoundSection } from "./sound-sections";
 
-/** All windows of a device have learned of a message by then. */
+/** Within this time, all windows of a device have learned of a message. */
 const sameNewsMs = 60_000;
 
-/** Whether no other window of this device has sounded for the same news. */
+/** Whether this window is the first on the device to play a sound for this message. */
 const isFirstToSound = (news: string): Promise<boolean> =>
   new Promise((resolve) => {
     const hold = (lock: Lock | null) => {
@@ -21,7 +21,7 @@ const isFirstToSound = (news: string): Promise<boolean> =>
     navigator.locks.request(`quilba-chime-${news}`, { ifAvailable: true }, hold).catch(() => resolve(true));
   });
 
-/** The sounds of the app page: a chime for new messages, and the menu's way to the settings. */
+/** The sounds of the app page: a chime for new messages, and the settings in the menu. */
 export function openSection({ getOwner, notice }: App): void {
   const device = installQuilbaSounds();
   const { manager, open } = createSectionSoundSettings({ getOwner });
@@ -30,19 +30,19 @@ export function openSection({ getOwner, notice }: App): void {
   function followAccount(): void {
     const owner = getOwner();
     manager.setOwner(owner);
-    // it listens for the first press on the page
+    // created early, because the engine waits for the first press on the page
     if (owner) manager.forSection("chats");
   }
 
-  /** `newest`: when the last unread message came. */
+  /** `newest` is the time of the latest unread message. */
   async function playSound(section: SoundSection, newest: number): Promise<void> {
     const owner = getOwner();
     if (!owner || device.ringing || isCallInProgress()) return;
     manager.setOwner(owner);
-    // a window that nobody has pressed in is silent anyway
+    // a window without any press can't play sounds, so it leaves them to another one
     if (navigator.userActivation?.hasBeenActive) {
       if (!(await isFirstToSound(`${owner}-${newest}`))) return;
-      // the section may sound for the first time, long after the first press
+      // the first sound of this section may come long after the first press
       await manager.forSection(section).prepare();
     }
     if (getOwner() === owner && !device.ringing && !isCallInProgress()) manager.message(owner, section);
@@ -70,7 +70,7 @@ export function openSection({ getOwner, notice }: App): void {
     const newest = after.reduce((time, { unread, updated }) => (unread > 0 ? Math.max(time, updated) : time), 0);
     if (section) void playSound(section, newest);
   });
-  // another window has changed the account of the device: nothing of this one is to be heard any more
+  // another window has signed in another account, so this one must fall silent
   new BroadcastChannel("quilba-offline-owner").onmessage = ({ data }: MessageEvent<unknown>) => {
     if (data !== getOwner()) manager.setOwner(null);
   };

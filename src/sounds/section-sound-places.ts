@@ -1,7 +1,7 @@
 import { deleteDB } from "idb";
 import { type SoundSection, soundSections } from "./sound-sections";
 
-/** Where the device keeps the sounds of an account: apart for each section, and apart from the messages. */
+/** Where the device stores the sounds of an account, separately for each section. */
 
 const storagePrefix = "quilba-section-sounds-v1:";
 const databasePrefix = "quilba-section-tones-v1:";
@@ -12,13 +12,13 @@ export const soundStoragePrefix = (owner: string, section: SoundSection): string
 export const toneDatabaseName = (owner: string, section: SoundSection): string =>
   `${databasePrefix}${encodeURIComponent(owner)}:${section}`;
 
-/** A window that still has it open gives it up in a moment, and then it goes: nobody waits for that. */
+/** Doesn't wait until the database is deleted: another window may keep it open for a moment. */
 const deleteDatabase = (name: string): Promise<void> =>
   new Promise((resolve, reject) => {
     deleteDB(name, { blocked: () => resolve() }).then(resolve, reject);
   });
 
-/** Somebody leaves the device for good: his own files go. */
+/** Deletes the audio files of an account that leaves this device. */
 export async function forgetTones(owner: string): Promise<void> {
   await Promise.all(soundSections.map((section) => deleteDatabase(toneDatabaseName(owner, section))));
 }

@@ -33,7 +33,7 @@ const dialogOf = (
   }</p>
   <button type="button" data-close aria-label="Закрыть">Закрыть</button></dialog>`;
 
-/** The sounds of the signed-in account, and the dialog in which it chooses them. */
+/** The sounds of the signed-in account, and the dialog in which the user chooses them. */
 export function createSectionSoundSettings({ events = window, getOwner }: SectionSoundSettingsOptions) {
   const manager = createAccountSounds(events);
   let shown: HTMLDialogElement | null = null;
@@ -50,7 +50,7 @@ export function createSectionSoundSettings({ events = window, getOwner }: Sectio
       manager.stopPreviews();
     }
 
-    function draw(): void {
+    function drawSection(): void {
       endPanel();
       const section = choice.value as SoundSection;
       const engine = manager.forSection(section);
@@ -66,7 +66,7 @@ export function createSectionSoundSettings({ events = window, getOwner }: Sectio
         };
     }
 
-    // before any control: the account may have changed since the dialog was opened
+    // runs before any control, because the account may have changed since the dialog was opened
     for (const type of ["click", "input", "change"])
       dialog.addEventListener(
         type,
@@ -80,8 +80,8 @@ export function createSectionSoundSettings({ events = window, getOwner }: Sectio
         { capture: true },
       );
     dialog.addEventListener("close", endPanel);
-    choice.onchange = draw;
-    draw();
+    choice.onchange = drawSection;
+    drawSection();
     return dialog;
   }
 

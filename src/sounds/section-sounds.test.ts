@@ -5,7 +5,7 @@ import { createNotificationToneStore } from "./notification-tone-store";
 import { createSectionSounds, type SectionSoundManager } from "./section-sounds";
 import { createRecorder } from "./sound-testing";
 
-/** One ear for all sections: it hears which of them sounds by the melody that was chosen there. */
+/** Records all sections together. The chosen melody shows which section has played. */
 let recorders: ReturnType<typeof createRecorder>[];
 let manager: SectionSoundManager;
 let device: SoundEngine;

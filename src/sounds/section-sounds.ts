@@ -11,8 +11,8 @@ export interface SectionSoundsOptions {
 }
 
 /**
- * The sounds of the signed-in account, an engine for each section. Whoever wants a sound names the account that he means:
- * what was decided for another one stays silent. At most one section rings.
+ * The sounds of the signed-in account, with one engine for each section. Every call names the account that it is
+ * meant for, so a sound for an earlier account stays silent. Only one section rings at a time.
  */
 export function createSectionSounds({ storage, createEngine, createToneStore }: SectionSoundsOptions) {
   const engines = new Map<SoundSection, SoundEngine>();
@@ -79,7 +79,7 @@ export function createSectionSounds({ storage, createEngine, createToneStore }: 
     },
     stopRing,
 
-    /** Another window has written this key: what was chosen there holds here, too. */
+    /** Takes over a setting that another window has stored under this key. */
     followStorage(key: string | null): void {
       for (const [section, engine] of engines)
         if (owner !== null && key?.startsWith(soundStoragePrefix(owner, section))) engine.followPreferences();

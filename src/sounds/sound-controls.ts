@@ -2,7 +2,10 @@ import type { MelodyKind } from "./notification-melodies";
 import type { SoundEngine } from "./notification-sounds";
 import type { VolumeGroup } from "./sound-preferences";
 
-/** The controls that every sound dialog has: the box `data-enabled`, the sliders `data-volume`, the buttons `data-preview`. */
+/**
+ * Connects the controls of every sound dialog: the box `data-enabled`, the sliders `data-volume` and the buttons
+ * `data-preview`.
+ */
 export function bindSoundControls(root: Element, engine: SoundEngine): void {
   for (const box of root.querySelectorAll<HTMLInputElement>("[data-enabled]")) {
     box.checked = engine.enabled;

@@ -9,9 +9,9 @@ const volumeGroupOf = (kind: SoundKind | "call"): VolumeGroup => (kind === "mess
 
 const isVolume = (value: number): boolean => value >= 0 && value <= 1;
 
-/** What somebody chose for his sounds. Without a storage that works it holds as long as the page. */
+/** The user's sound preferences. If the storage doesn't work, they last as long as the page. */
 export function createSoundPreferences(getStorage: () => PreferenceStorage) {
-  function read(name: string): string | null {
+  function readItem(name: string): string | null {
     try {
       return getStorage().getItem(`quilba-${name}`);
     } catch (error) {
@@ -20,27 +20,27 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
     }
   }
 
-  function write(name: string, value: string): void {
+  function writeItem(name: string, value: string): void {
     try {
       getStorage().setItem(`quilba-${name}`, value);
     } catch (error) {
       reportFault(error);
-      // a browser may refuse, or be full
+      // the browser may forbid storage, or it may be full
     }
   }
 
   function readVolume(group: VolumeGroup, usual: number): number {
-    const text = read(`volume-${group}`)?.trim();
+    const text = readItem(`volume-${group}`)?.trim();
     return text && isVolume(Number(text)) ? Number(text) : usual;
   }
 
   function readMelody(kind: MelodyKind, usual: MelodyId): MelodyId {
-    const id = read(`melody-${kind}`);
+    const id = readItem(`melody-${kind}`);
     return id === "custom" || validMelody(kind, id) ? id : usual;
   }
 
   const readAll = () => ({
-    enabled: read("sounds-enabled") !== "off",
+    enabled: readItem("sounds-enabled") !== "off",
     volumes: { message: readVolume("message", 0.7), call: readVolume("call", 0.8) },
     melodies: {
       message: readMelody("message", "classic"),
@@ -51,7 +51,7 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
   let chosen = readAll();
 
   return {
-    /** Another window has changed them. */
+    /** Reads preferences that another window has changed. */
     follow(): void {
       chosen = readAll();
     },
@@ -59,14 +59,14 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
     isEnabled: () => chosen.enabled,
     setEnabled(value: boolean): void {
       chosen.enabled = value;
-      write("sounds-enabled", value ? "on" : "off");
+      writeItem("sounds-enabled", value ? "on" : "off");
     },
 
     getVolume: (kind: SoundKind | "call"): number => chosen.volumes[volumeGroupOf(kind)],
     setVolume(group: VolumeGroup, value: number): void {
       if (!Object.hasOwn(chosen.volumes, group) || !isVolume(value)) throw new Error("Громкость от 0 до 1");
       chosen.volumes[group] = value;
-      write(`volume-${group}`, String(value));
+      writeItem(`volume-${group}`, String(value));
     },
 
     getMelody(kind: MelodyKind): MelodyId {
@@ -75,7 +75,7 @@ export function createSoundPreferences(getStorage: () => PreferenceStorage) {
     },
     setMelody(kind: MelodyKind, id: MelodyId): void {
       chosen.melodies[kind] = id;
-      write(`melody-${kind}`, id);
+      writeItem(`melody-${kind}`, id);
     },
   };
 }

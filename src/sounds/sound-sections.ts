@@ -1,4 +1,4 @@
-/** The parts of the service that have sounds and notifications of their own, in the order of their choices. */
+/** The sections with sounds and notifications of their own, in the order in which the settings show them. */
 export const soundSections = ["chats", "dating", "market", "beauty"] as const;
 
 export type SoundSection = (typeof soundSections)[number];
@@ -13,6 +13,6 @@ export const soundSectionLabels: Record<SoundSection, string> = {
 export const isSoundSection = (value: unknown): value is SoundSection =>
   soundSections.some((section) => section === value);
 
-/** The server names the section; what it doesn't name is a chat. */
+/** The section that the server names; "chats" when it names none. */
 export const soundSectionOf = ({ notification_section: section }: { notification_section?: unknown }): SoundSection =>
   isSoundSection(section) ? section : "chats";

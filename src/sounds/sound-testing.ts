@@ -2,7 +2,7 @@ const rate = 8000;
 const stepS = 0.1;
 const windowS = 0.02;
 
-/** Something that was heard without a break, in s, and the height of its first tone in Hz. */
+/** A sound without a break: its start and length in seconds, and the pitch of its first tone in Hz. */
 export interface Heard {
   from: number;
   length: number;
@@ -11,7 +11,7 @@ export interface Heard {
 
 const loudness = (samples: Float32Array): number => Math.hypot(...samples) / Math.sqrt(samples.length);
 
-/** From the moments at which the wave rises through zero. */
+/** Measures the pitch by the points at which the wave rises through zero. */
 function heightOf(samples: Float32Array): number {
   const rises: number[] = [];
   samples.forEach((value, at) => {
@@ -38,8 +38,8 @@ function findTones(samples: Float32Array): Heard[] {
 }
 
 /**
- * The sound system of a device that really plays, into a recording. Its time passes in the recording alone: the steps of
- * the test and the repeats of the engine happen at their place in it.
+ * The audio system of a device, which plays into a recording. Time passes only in the recording: steps of the test
+ * and repeats of the engine happen at their time in it.
  */
 export function createRecorder({ isPressed = true } = {}) {
   const repeats = new Map<number, { work: () => void; ms: number; next: number }>();
@@ -63,7 +63,7 @@ export function createRecorder({ isPressed = true } = {}) {
     override get state(): AudioContextState {
       return isAllowed ? "running" : "suspended";
     }
-    /** As a browser does it: not before somebody has pressed. */
+    /** Like a browser, it starts only after a press. */
     override resume = () => pressed;
     override suspend = async () => undefined;
     close = async () => undefined;
@@ -84,7 +84,7 @@ export function createRecorder({ isPressed = true } = {}) {
 
   return {
     press,
-    /** For the engine. */
+    /** The options for the engine. */
     device: {
       AudioContext: Recording as unknown as new () => AudioContext,
       repeat(work: () => void, ms: number): number {
@@ -95,7 +95,7 @@ export function createRecorder({ isPressed = true } = {}) {
       cancelRepeat: (id: number) => void repeats.delete(id),
     },
 
-    /** What is heard in 12 s when these steps are done at their time. */
+    /** Returns what is heard within 12 s when these steps are done at their times. */
     async listen(steps: Record<number, () => unknown>): Promise<Heard[]> {
       await steps[0]?.();
       while (!context) await new Promise((resolve) => setTimeout(resolve));
@@ -113,7 +113,7 @@ export function createRecorder({ isPressed = true } = {}) {
   };
 }
 
-/** A WAV file with one tone. */
+/** A WAV file with a single tone. */
 export function sineFile({ hz = 600, seconds = 1, name = "tone.wav" } = {}): File {
   const count = rate * seconds;
   const head = new DataView(new ArrayBuffer(44));

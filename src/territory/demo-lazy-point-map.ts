@@ -1,8 +1,8 @@
 import { isMapRadius, type PointMap, type PointMapOptions, pointMap } from "./point-map";
 
-/** A map that nobody has opened yet: it knows what it will show, and costs nothing. */
+/** A map that is created only when it is opened. Until then it just remembers what to show. */
 export interface LazyPointMap extends PointMap {
-  /** Null: the map can't be built. Undefined: its place is no longer in the page. */
+  /** Null when the map can't be created; undefined when its place is no longer on the page. */
   open(): PointMap | null | undefined;
 }
 
@@ -15,7 +15,7 @@ export function lazyPointMap(
   const latest = {
     ...options,
     onError(error?: unknown) {
-      // whoever opens it again gets another one
+      // the next call creates a new map
       map = undefined;
       options.onError(error);
     },

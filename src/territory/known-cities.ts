@@ -1,6 +1,6 @@
 import type { CountryCode } from "./location-countries";
 
-/** Cities that can be chosen without the map and without a network, by their countries. */
+/** Cities that can be chosen without a map or a network, by country. */
 const cities: Partial<Record<CountryCode, string>> = {
   ru: "Москва, Санкт-Петербург, Казань, Екатеринбург, Новосибирск, Краснодар, Сочи, Уфа, Самара, Нижний Новгород, Ростов-на-Дону, Пермь",
   by: "Минск",
@@ -24,10 +24,10 @@ const knownCities = new Map(
 
 const lower = (text: string) => text.toLocaleLowerCase("ru");
 
-/** The known cities that begin so. */
+/** The known cities whose names begin with this text. */
 export const cityPrefixes = (text: string): string[] =>
   [...knownCities.keys()].filter((name) => lower(name).startsWith(lower(text.trim())));
 
-/** The code of the country in which a known city lies. */
+/** The code of the country of a known city. */
 export const countryOfCity = (name: string): string =>
   [...knownCities].find(([known]) => lower(known) === lower(name.trim()))?.[1] ?? "";

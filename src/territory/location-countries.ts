@@ -1,4 +1,4 @@
-/** The countries that place fields offer, by their codes. Any other one can be written. */
+/** The countries that place fields suggest, by their codes. Any other country can be typed. */
 const countries = {
   ru: "Россия",
   by: "Беларусь",
@@ -30,7 +30,7 @@ export type CountryCode = keyof typeof countries;
 
 export const countryNames: readonly string[] = Object.values(countries);
 
-/** Names are the same whatever their case, and with "е" for "ё". */
+/** A name for comparison: case doesn't matter, and "ё" equals "е". */
 export const plainName = (name: unknown): string =>
   (typeof name === "string" ? name : "").trim().toLocaleLowerCase("ru").replaceAll("ё", "е");
 
@@ -44,17 +44,17 @@ const codes = new Map([
   ] as const),
 ]);
 
-/** The code of a country that one knows by this name; "" for all others. */
+/** The code of a country by its name, or "" when it is unknown. */
 export const countryCode = (name: unknown): string => codes.get(plainName(name)) ?? "";
 
 const namesInRussian = new Intl.DisplayNames("ru", { type: "region", fallback: "none" });
 
-/** How the fields write a country, whatever it calls itself: so a search for it finds all that is there. */
+/** The name that the fields use for a country. Everybody stores the same name, so a search finds all entries. */
 export function countryName(code: string, itsOwn = ""): string {
   const known = code.toLowerCase();
   if (known in countries) return countries[known as CountryCode];
   return (/^[a-z]{2}$/.test(known) && namesInRussian.of(known.toUpperCase())) || itsOwn;
 }
 
-/** The whole world is no country: it limits nothing. */
+/** The country that limits a search; "весь мир" limits nothing. */
 export const limitingCountry = (country: string): string => (plainName(country) === "весь мир" ? "" : country.trim());

@@ -4,7 +4,7 @@ import { countryNames, plainName } from "./location-countries";
 import { activeTerritories, type ProfileTerritory, territoryCity } from "./profile-territories";
 import { bindTerritory } from "./territory";
 
-/** Where something is: a place in words, and if one likes a point on the earth. */
+/** The fields for a place: names, and optionally a point on the map. */
 
 const nameOf = (territory: ProfileTerritory): string =>
   [territoryCity(territory) || territory.country || "Весь мир", territory.districts.join(", ")]
@@ -12,9 +12,9 @@ const nameOf = (territory: ProfileTerritory): string =>
     .join(" · ");
 
 export interface LocationFieldsOptions {
-  /** What the fields begin with. */
+  /** The initial values of the fields. */
   place?: Partial<Pick<OwnProfile, "country" | "city" | "district" | "lat" | "lng">> | null;
-  /** Stands at the end of the fieldset. */
+  /** Added at the end of the fieldset. */
   more?: Markup;
 }
 
@@ -35,7 +35,7 @@ export function locationFields(profile: OwnProfile | null, { place, more }: Loca
 
 const fieldOf = (form: HTMLFormElement, name: string) => form.elements.namedItem(name) as HTMLInputElement;
 
-/** Whoever keeps the form as a draft hears of what is filled in for him, and so does the map. */
+/** Fills the fields and sends their events, so that the form's draft and the map notice the change. */
 function fillPlace(form: HTMLFormElement, values: Record<string, string>): void {
   for (const [name, value] of Object.entries(values)) fieldOf(form, name).value = value;
   const lat = fieldOf(form, "lat");
@@ -43,7 +43,7 @@ function fillPlace(form: HTMLFormElement, values: Record<string, string>): void 
     lat.dispatchEvent(new Event(event, { bubbles: true }));
 }
 
-/** Call it before the form is bound to its draft: what it adds is nobody's edit. */
+/** Call it before the form is bound to its draft, because the values that it adds aren't edits of the user. */
 export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pick<App, "state" | "notice">): void {
   bindTerritory(fieldOf(form, "city").closest("fieldset") ?? form);
 
@@ -57,7 +57,7 @@ export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pic
     fillPlace(form, { country, city, district: districts[0] ?? "", lat: point[0] ?? "", lng: point[1] ?? "" });
   });
 
-  // who writes another city doesn't mean the point that his profile has for the first one
+  // the point in the profile belongs to the city in the profile, not to another one
   const city = fieldOf(form, "city");
   city.addEventListener("change", () => {
     const [lat, lng] = [fieldOf(form, "lat").value, fieldOf(form, "lng").value];
@@ -74,7 +74,7 @@ export function bindLocationFields(form: HTMLFormElement, { state, notice }: Pic
     navigator.geolocation.getCurrentPosition(
       ({ coords }) => {
         button.disabled = false;
-        // a point that was chosen meanwhile counts more
+        // the user has chosen a point meanwhile
         if (!form.isConnected || fieldOf(form, "lat").value !== before) return;
         fillPlace(form, { lat: coords.latitude.toFixed(5), lng: coords.longitude.toFixed(5) });
         notice("Точка определена. Город и район укажите отдельно.");

@@ -8,8 +8,8 @@ const modes: Record<LocationMode, string> = {
 };
 
 /**
- * At the end of a place: whether the app may know where somebody is. That belongs to the device and holds at once, so it
- * is no part of the form around it: nothing to be saved there, or lost.
+ * Adds the choice whether the app may use the position of the device. The choice belongs to the device and takes
+ * effect at once, so the form around it neither saves nor resets it.
  */
 export function placeNearbyChoice(box: HTMLElement): { refresh(): void } {
   const parts = elementsOf(

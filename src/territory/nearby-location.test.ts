@@ -82,7 +82,7 @@ test("a position that comes after «don't use it» leaves no trace, in whichever
   localStorage.setItem(key, JSON.stringify({ mode: "always" }));
   window.dispatchEvent(new StorageEvent("storage", { key, oldValue: null, newValue: localStorage.getItem(key) }));
   expect(watched).toEqual(new Set([2]));
-  // the other window has only moved
+  // the other window has only stored a new position
   window.dispatchEvent(new StorageEvent("storage", { key, oldValue: before, newValue: localStorage.getItem(key) }));
   expect(watched).toEqual(new Set([2]));
 });
@@ -97,7 +97,7 @@ test("a late position replaces no newer one, one that stays isn't written again,
   expect(saved().updated).toBe(now - 3000);
   keepPosition(position(55.801, now));
   expect(nearbyPoint()?.lat).toBe(55.801);
-  // the phone had been ahead of the time
+  // stored while the clock of the phone was ahead
   localStorage.setItem(key, JSON.stringify({ ...saved(), updated: now + 24 * 3_600_000 }));
   expect(nearbyPoint()).toBeNull();
   keepPosition(position(55.9, now));

@@ -2,8 +2,8 @@ import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
 /**
- * Where the user is now, as far as he lets the app know. Each account chooses that on each device, and without a choice
- * nobody is asked: the position is taken only while the page is looked at.
+ * The position of the device, as far as the user allows its use. Each account chooses that on each device, and
+ * nobody is asked without that choice. The position is read only while the page is visible.
  */
 
 export type LocationMode = "off" | "once" | "always";
@@ -12,9 +12,9 @@ interface LocationPreference {
   mode: LocationMode;
   lat?: number;
   lng?: number;
-  /** Metres. */
+  /** In metres. */
   accuracy?: number;
-  /** When the position was taken. */
+  /** When the position was read, in ms. */
   updated?: number;
 }
 
@@ -23,9 +23,12 @@ export interface NearbyPoint {
   lng: number;
 }
 
-/** Later it is where somebody was, not where he is. */
+/** An older position no longer says where the user is. */
 const freshMs = 12 * 3_600_000;
-/** A phone on a desk sees itself elsewhere every second. That isn't written, a walk is: about 50 metres, or a minute. */
+/**
+ * A phone that lies on a desk reports small changes every second. A position is stored only after about 50 metres or
+ * a minute.
+ */
 const sameMs = 60_000;
 const sameDegrees = 0.0005;
 
@@ -37,18 +40,18 @@ function parse(text: string | null): LocationPreference {
   try {
     const saved: unknown = JSON.parse(text ?? "null");
     if (isRecord(saved) && (saved.mode === "once" || saved.mode === "always")) {
-      // taken before the clock was set back: nobody knows how long ago
+      // the clock was set back since, so the age of this position is unknown
       const isAhead = Number(saved.updated) > Date.now() + sameMs;
       return isAhead ? { mode: saved.mode } : (saved as unknown as LocationPreference);
     }
   } catch (error) {
     reportFault(error);
-    // nothing that can be read, nothing that was chosen
+    // an unreadable record counts as no choice
   }
   return { mode: "off" };
 }
 
-function read(owner: string | null): LocationPreference {
+function readPreference(owner: string | null): LocationPreference {
   try {
     return parse(owner && localStorage.getItem(keyOf(owner)));
   } catch (error) {
@@ -57,34 +60,34 @@ function read(owner: string | null): LocationPreference {
   }
 }
 
-function write(owner: string, preference: LocationPreference): void {
+function writePreference(owner: string, preference: LocationPreference): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify(preference));
   } catch (error) {
     reportFault(error);
-    // a browser that keeps nothing asks again next time
+    // without storage, the user is asked again next time
   }
 }
 
-export const locationMode = (): LocationMode => read(getOwner()).mode;
+export const locationMode = (): LocationMode => readPreference(getOwner()).mode;
 
 export function nearbyPoint(): NearbyPoint | null {
-  const { lat, lng, updated = 0 } = read(getOwner());
+  const { lat, lng, updated = 0 } = readPreference(getOwner());
   const isKnown = Number.isFinite(lat) && Number.isFinite(lng) && Date.now() - updated < freshMs;
   return isKnown ? { lat: lat as number, lng: lng as number } : null;
 }
 
-/** Meanwhile somebody may have chosen, in any window, not to be located: then nothing is kept. */
+/** Stores the position, unless the user has switched that off meanwhile in any window. */
 export function keepPosition({ coords, timestamp }: GeolocationPosition): void {
   const owner = getOwner();
-  const saved = read(owner);
+  const saved = readPreference(owner);
   if (!owner || saved.mode === "off") return;
   const { latitude: lat, longitude: lng, accuracy } = coords;
   const age = timestamp - (saved.updated ?? 0);
   const isNear = (one: number, other = Number.POSITIVE_INFINITY) => Math.abs(one - other) < sameDegrees;
   const isSame = isNear(lat, saved.lat) && isNear(lng, saved.lng);
   if (age < 0 || (isSame && age < sameMs)) return;
-  write(owner, { mode: saved.mode, lat, lng, accuracy, updated: timestamp });
+  writePreference(owner, { mode: saved.mode, lat, lng, accuracy, updated: timestamp });
 }
 
 export function stopLocation(): void {
@@ -92,10 +95,10 @@ export function stopLocation(): void {
   watch = undefined;
 }
 
-/** Takes the position as it was chosen; `reporter` tells how it went, as long as it is in the page. */
+/** Reads the position in the way that the user has chosen. `reporter` shows the result while it is on the page. */
 export function startLocation(reporter?: HTMLElement): void {
   stopLocation();
-  const { mode } = read(getOwner());
+  const { mode } = readPreference(getOwner());
   if (mode === "off" || document.hidden) return;
   const tell = (text: string) => {
     if (reporter?.isConnected) reporter.textContent = text;
@@ -116,20 +119,20 @@ export function startLocation(reporter?: HTMLElement): void {
   else navigator.geolocation.getCurrentPosition(onPosition, onFailure, wishes);
 }
 
-/** Whoever doesn't want to be located any more leaves no position behind. */
+/** Stores the choice. Switching it off also deletes the stored position. */
 export function chooseLocationMode(mode: LocationMode, reporter?: HTMLElement): void {
   const owner = getOwner();
   if (!owner) return;
-  write(owner, mode === "off" ? { mode } : { ...read(owner), mode });
+  writePreference(owner, mode === "off" ? { mode } : { ...readPreference(owner), mode });
   startLocation(reporter);
 }
 
-/** The page has its account from now on; it says with `startLocation` when it has time for a position. */
+/** Tells this module the account of the page. Reading the position begins only with `startLocation`. */
 export function setupNearbyLocation(owner: () => string | null): void {
   getOwner = owner;
   document.addEventListener("visibilitychange", () => (document.hidden ? stopLocation() : startLocation()));
   window.addEventListener("pagehide", stopLocation);
-  // another window has chosen anew. A position alone wakes nobody: two windows would wake each other for ever
+  // reacts only to another choice: if a new position also counted, two windows would wake each other forever
   window.addEventListener("storage", ({ key, oldValue, newValue }) => {
     const id = getOwner();
     if (id && key === keyOf(id) && parse(oldValue).mode !== parse(newValue).mode) startLocation();

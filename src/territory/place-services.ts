@@ -1,15 +1,15 @@
 import { isRecord, textOf } from "../kit/records";
 import { readFailed, requestJson } from "../kit/request-json";
 
-/** Services from outside that know places. Which ones says the installation. */
+/** External services for places. The installation decides which ones are used. */
 export interface PlaceServices {
-  /** Finds places by their names, under `/api/`. */
+  /** The address of the geocoder; requests go to its path `/api/`. */
   geocoder: string;
-  /** The address of one piece of the map, with `{z}`, `{x}` and `{y}` in it. */
+  /** The address of one map tile, with the placeholders `{z}`, `{x}` and `{y}`. */
   tiles: string;
 }
 
-async function read(): Promise<PlaceServices> {
+async function readServices(): Promise<PlaceServices> {
   const { response, data } = await requestJson("/api/integrations");
   if (!response.ok || !isRecord(data) || !data.geocoder || !data.map_tiles) throw new Error(readFailed);
   return { geocoder: textOf(data.geocoder), tiles: textOf(data.map_tiles) };
@@ -17,9 +17,9 @@ async function read(): Promise<PlaceServices> {
 
 let services: Promise<PlaceServices> | undefined;
 
-/** The page asks for them once, when the first place is looked for. */
+/** Reads the addresses once, when they are first needed. */
 export function placeServices(): Promise<PlaceServices> {
-  services ??= read().catch((error: unknown) => {
+  services ??= readServices().catch((error: unknown) => {
     services = undefined;
     throw error;
   });

@@ -5,7 +5,7 @@ import { type PointMapOptions, pointMap } from "./point-map";
 
 const tile = "data:image/gif;base64,R0lGODlhAQABAAAAACw=#{z}/{x}/{y}";
 
-/** The maps as their library has them: what they show is asked there. */
+/** The maps as objects of their library, to check what they show. */
 const maps: leaflet.Map[] = [];
 leaflet.Map.addInitHook(function (this: leaflet.Map) {
   maps.push(this);
@@ -50,7 +50,7 @@ test("a press chooses the point, also on a copy of the world beside it", async (
   map.fire("click", { latlng: leaflet.latLng(55.75, 397.62) });
   expect(onPoint).toHaveBeenCalledWith(37.62, 55.75);
   expect(view).toEqual([3, 55]);
-  // there it also stands
+  // the point is shown there, too
   expect(shapes()).toEqual([
     [397.62, 55.75, 5000],
     [397.62, 55.75, 7],

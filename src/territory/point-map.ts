@@ -4,7 +4,7 @@ import { loadScript } from "../kit/load-script";
 import { loadStyle } from "../kit/load-style";
 import { placeServices } from "./place-services";
 
-/** A map on which one chooses a point. Coordinates come longitude first. */
+/** A map on which the user chooses a point. Coordinates begin with the longitude. */
 
 type Leaflet = typeof import("leaflet");
 
@@ -17,7 +17,7 @@ declare global {
 export interface PointMapOptions {
   lat?: number | null;
   lng?: number | null;
-  /** Kilometres around the point. */
+  /** In kilometres around the point. */
   radius?: number;
   onPoint: (lng: number, lat: number) => void;
   onError: (error?: unknown) => void;
@@ -25,21 +25,21 @@ export interface PointMapOptions {
 
 export interface PointMap {
   clearPoint(): void;
-  /** Goes there, unless `isFocused` is false. */
+  /** Also moves the map there, unless `isFocused` is false. */
   setPoint(lng: number, lat: number, isFocused?: boolean): void;
-  /** Goes to the point, as near as its streets and houses. */
+  /** Moves the map to the point and zooms in to streets and houses. */
   focus(): void;
   setRadius(kilometres: number): void;
 }
 
 const longestWait = 20_000;
 const defaultRadius = 5;
-/** What a click chooses is as exact as a step. */
+/** Decimal places of a chosen point, which is about a step. */
 const digits = 6;
 
 export const isMapRadius = (kilometres: number): boolean => kilometres >= 0.1 && kilometres <= 40_000;
 
-/** While one movement goes on, the next one would be lost. */
+/** Without animation, because a new movement is lost while an old one is animated. */
 const atOnce = { animate: false };
 
 let loading: Promise<void> | undefined;
@@ -64,7 +64,7 @@ const attribution =
   '<a href="https://www.openstreetmap.org/copyright" target="_blank" rel="noopener noreferrer">© OpenStreetMap</a>';
 
 function openMap({ map: create, control, tileLayer }: Leaflet, container: HTMLElement, tiles: string): LeafletMap {
-  // a long form is scrolled with the wheel
+  // the mouse wheel keeps scrolling the form
   const map = create(container, { scrollWheelZoom: false, zoomControl: false, trackResize: false });
   map.attributionControl.setPrefix(false);
   control.zoom({ zoomInTitle: "Приблизить", zoomOutTitle: "Отдалить" }).addTo(map);
@@ -72,13 +72,16 @@ function openMap({ map: create, control, tileLayer }: Leaflet, container: HTMLEl
   return map;
 }
 
-/** One observer for all maps holds none of them: a map goes with its container, and returns with it. */
+/**
+ * Creates each map when its container becomes visible. All maps share one observer, and the weak map lets removed
+ * containers go.
+ */
 const whenSeen = new WeakMap<Element, () => void>();
 const sizes = new ResizeObserver((entries) => {
   for (const { target } of entries) if (target.clientHeight > 0) whenSeen.get(target)?.();
 });
 
-/** Opens a map in the container, as soon as that is to be seen. */
+/** Creates a map in the container as soon as that is visible. */
 export function pointMap(
   container: HTMLElement,
   { lat, lng, radius = defaultRadius, ...events }: PointMapOptions,
@@ -88,13 +91,13 @@ export function pointMap(
   let isLoading = false;
   let drawn: { map: LeafletMap; circle: Circle; marker: CircleMarker } | undefined;
 
-  /** The world goes on beside itself: the point stands where one is just looking. */
+  /** The map repeats the world sideways. This returns the point in the copy that the user is looking at. */
   function placeOn(map: LeafletMap): [lat: number, lng: number] {
     const { lat, lng } = point ?? { lat: 0, lng: 0 };
     return [lat, lng + 360 * Math.round((map.getCenter().lng - lng) / 360)];
   }
 
-  function draw(isFitted = false): void {
+  function drawPoint(isFitted = false): void {
     if (!drawn) return;
     const { map, circle, marker } = drawn;
     for (const shape of [circle, marker]) {
@@ -105,9 +108,9 @@ export function pointMap(
     if (point && isFitted) map.fitBounds(circle.getBounds(), { padding: [15, 15], maxZoom: 15, ...atOnce });
   }
 
-  const look = (zoom: number) => point && drawn?.map.setView(placeOn(drawn.map), zoom, atOnce);
+  const moveToPoint = (zoom: number) => point && drawn?.map.setView(placeOn(drawn.map), zoom, atOnce);
 
-  function show(leaflet: Leaflet, tiles: string): void {
+  function createMap(leaflet: Leaflet, tiles: string): void {
     const map = openMap(leaflet, container, tiles);
     map.setView(point ?? [55, 40], point ? 11 : 3);
     const circle = leaflet.circle([0, 0], { radius: 0, fillOpacity: 0.12, interactive: false });
@@ -116,20 +119,20 @@ export function pointMap(
     map.on("click", ({ latlng }) => {
       const { lat, lng } = latlng.wrap();
       point = { lat: Number(lat.toFixed(digits)), lng: Number(lng.toFixed(digits)) };
-      draw();
+      drawPoint();
       events.onPoint(point.lng, point.lat);
     });
-    draw(true);
+    drawPoint(true);
   }
 
-  async function open(): Promise<void> {
+  async function loadMap(): Promise<void> {
     if (isLoading) return;
     isLoading = true;
     try {
       const [leaflet, { tiles }] = await Promise.all([loadLeaflet(), placeServices()]);
-      if (container.isConnected && container.clientHeight > 0) show(leaflet, tiles);
+      if (container.isConnected && container.clientHeight > 0) createMap(leaflet, tiles);
     } catch (error) {
-      // the next map that is built here tries again
+      // the next call for this container tries again
       sizes.unobserve(container);
       events.onError(error);
     } finally {
@@ -139,27 +142,27 @@ export function pointMap(
 
   whenSeen.set(container, () => {
     if (drawn) drawn.map.invalidateSize();
-    else void open();
+    else void loadMap();
   });
   sizes.observe(container);
 
   return {
     clearPoint() {
       point = null;
-      draw();
+      drawPoint();
     },
     setPoint(lng, lat, isFocused = true) {
       point = { lat, lng };
-      draw();
-      if (isFocused) look(16);
+      drawPoint();
+      if (isFocused) moveToPoint(16);
     },
     focus() {
-      look(17);
+      moveToPoint(17);
     },
     setRadius(next) {
       if (!isMapRadius(next)) return;
       kilometres = next;
-      draw(true);
+      drawPoint(true);
     },
   };
 }

@@ -1,17 +1,17 @@
 import type { OwnProfile } from "../app/app";
 import { isRecord, readList, textOf } from "../kit/records";
 
-/** Where somebody works, as his profile says it. */
+/** A place where a person works, as it is stored in the profile. */
 
 export interface ProfileTerritory {
-  /** Empty country and city mean the whole world, an empty city the whole country. */
+  /** Without country and city it means the whole world, without a city the whole country. */
   country: string;
   city: string;
-  /** None means the whole city. */
+  /** No districts means the whole city. */
   districts: string[];
   lat: number | null;
   lng: number | null;
-  /** Kilometres around the point. */
+  /** In kilometres around the point. */
   radius: number;
   active: boolean;
 }
@@ -27,7 +27,7 @@ export const emptyTerritory: ProfileTerritory = {
   active: true,
 };
 
-/** Stored cities may carry their country in front, even several times. */
+/** The name of the city. Stored ones may begin with their country, even several times. */
 export function territoryCity({ country, city }: Pick<ProfileTerritory, "country" | "city">): string {
   if (city === "Весь мир") return "";
   const prefix = `${country} · `;
@@ -54,7 +54,7 @@ function readTerritory(value: unknown): ProfileTerritory[] {
   ];
 }
 
-/** A profile from before the list of territories has one place, in fields of its own. */
+/** Reads the list of territories. Older profiles have only one place, in separate fields. */
 export function readTerritories({ territories, district, ...place }: Partial<OwnProfile>): ProfileTerritory[] {
   const list = readList(territories).flatMap(readTerritory);
   if (list.length > 0) return list;
@@ -62,12 +62,12 @@ export function readTerritories({ territories, district, ...place }: Partial<Own
   return readTerritory({ ...place, districts: district ? [district] : [], active });
 }
 
-/** The first active territory, in the fields of its own that it also has in the profile. */
+/** The first active territory as separate fields, which the profile also stores. */
 export function primaryPlace(territories: ProfileTerritory[]) {
   const { country, city, districts, lat, lng, radius } = territories.find(({ active }) => active) ?? emptyTerritory;
   return { country, city, district: districts[0] ?? "", lat, lng, radius };
 }
 
-/** Those where he works now: searches and forms offer them. */
+/** The territories in which the person works now; searches and forms offer them. */
 export const activeTerritories = (profile: Partial<OwnProfile> | null): ProfileTerritory[] =>
   profile ? readTerritories(profile).filter(({ active }) => active) : [];

@@ -7,20 +7,20 @@ import { type SearchFilter, savePreference } from "./search-preferences";
 import { hasRadius, pointOfArea, searchPoint } from "./search-query";
 import { bindTerritory } from "./territory";
 
-/** The form above a list: words, a place, and how far around it. */
+/** The form above a list with search words, a place and a radius. */
 
 export interface FilterFormOptions {
   /** The route of the list. */
   scope: string;
   filter: SearchFilter;
   profile: OwnProfile | null;
-  /** More to choose from, beside the words and the place. */
+  /** Further fields beside the words and the place. */
   choices?: Markup | undefined;
 }
 
 const placeNames = ["country", "city", "district", "area", "lat", "lng"] as const;
 
-/** More than names limits the list: then the way back to the whole world is there, too. */
+/** Whether the list is limited by an area or radius; then the button that resets the territory is visible, too. */
 const isPlaced = ({ area, radius }: SearchFilter) => Boolean(area || radius);
 
 const nameOf = ({ districts, ...territory }: ProfileTerritory): string =>
@@ -30,10 +30,10 @@ const nameOf = ({ districts, ...territory }: ProfileTerritory): string =>
 
 function areas({ scope, filter, profile }: FilterFormOptions): Markup | false {
   const territories = activeTerritories(profile);
-  // where one is now has no name to search by
+  // the position of the device has no name, so only searches with a radius can use it
   const here = hasRadius(scope) ? [["current", "Моя текущая локация"] as const] : [];
   const own = territories.map((territory, index) => [String(index), nameOf(territory)] as const);
-  // a position that was kept isn't the present one
+  // a stored position may be too old to count as the current one
   const chosen = filter.area === "current" && !pointOfArea("current", profile) ? "" : filter.area;
   return (
     territories.length > 0 &&
@@ -69,7 +69,7 @@ export function filterForm(options: FilterFormOptions): Markup {
     }</form>`;
 }
 
-/** What is looked for now is what the form is drawn with: only what was typed since waits for a press. */
+/** Makes the current values the default ones, so that only later changes count as unsent. Returns them. */
 function settle(form: HTMLFormElement): SearchFilter {
   for (const field of form.elements) {
     if (field instanceof HTMLInputElement) field.defaultValue = field.value;
@@ -79,7 +79,10 @@ function settle(form: HTMLFormElement): SearchFilter {
   return Object.fromEntries([...new FormData(form)].map(([name, value]) => [name, String(value).trim()]));
 }
 
-/** A point is kept only where the list is searched by it, and the profile doesn't have it: there it may still move. */
+/**
+ * Leaves the point out of the stored filter unless the list is searched by it. A point that belongs to a territory
+ * is left out as well, because the profile may change it.
+ */
 function withoutPoint({ lat, lng, ...filter }: SearchFilter, scope: string, profile: OwnProfile | null): SearchFilter {
   const own = filter.area === "current" ? null : pointOfArea(filter.area ?? "", profile);
   const isOwn = own && Number(lat) === own.lat && Number(lng) === own.lng;
@@ -91,35 +94,38 @@ export interface BindSearchOptions {
   scope: string;
   owner: string;
   life: Lifetime;
-  /** Shows what is found now. Its failure is told, and the form stays as it is; so it does with `false`. */
+  /**
+   * Shows the results. If it fails, the error is shown and the form stays open; if it returns false, the form stays
+   * open, too.
+   */
   redraw: (filter: SearchFilter) => Promise<unknown>;
 }
 
 export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, redraw }: BindSearchOptions): void {
   const fieldOf = (name: string) => form.elements.namedItem(name) as HTMLInputElement | HTMLSelectElement | null;
-  const write = (name: string, value: unknown = "") => {
+  const writeField = (name: string, value: unknown = "") => {
     const field = fieldOf(name);
     if (field) field.value = String(value ?? "");
   };
   const profile = () => app.state.me?.profile ?? null;
 
-  /** The phone, or the territory in the profile, may have moved since it was chosen: the map shows what is sent. */
-  function follow(): void {
+  /** Updates the point of the chosen area, which may have moved since, so that the map shows what is sent. */
+  function updatePoint(): void {
     const point = area?.value ? pointOfArea(area.value, profile()) : null;
     if (!point || (fieldOf("lat")?.value === String(point.lat) && fieldOf("lng")?.value === String(point.lng))) return;
-    write("lat", point.lat);
-    write("lng", point.lng);
+    writeField("lat", point.lat);
+    writeField("lng", point.lng);
     fieldOf("lat")?.dispatchEvent(new Event("change", { bubbles: true }));
   }
 
   async function search(): Promise<void> {
-    follow();
+    updatePoint();
     const filter = withoutPoint(settle(form), scope, profile());
     savePreference(owner, scope, filter);
     form.toggleAttribute("data-placed", isPlaced(filter));
     try {
       const isShown = await redraw(filter);
-      // what was found is to be seen
+      // closes the map to show the results
       if (panel && isShown !== false) panel.open = false;
     } catch (error) {
       if (!life.ended) app.notice(messageOf(error));
@@ -129,20 +135,20 @@ export function bindSearch(form: HTMLFormElement, { app, scope, owner, life, red
   const area = fieldOf("area");
   area?.addEventListener("change", () => {
     const point = pointOfArea(area.value, profile());
-    write("lat", point?.lat);
-    write("lng", point?.lng);
+    writeField("lat", point?.lat);
+    writeField("lng", point?.lng);
     if (point) form.dispatchEvent(new CustomEvent("territory-point", { detail: point }));
     else form.dispatchEvent(new Event("territory-clear-point"));
     const mode = fieldOf("geo_mode");
     if (point || area.value !== "current" || !mode) return;
-    // the search then says that the phone's position is missing
+    // with a radius, the search says that the position of the device is missing
     mode.value = "radius";
     mode.dispatchEvent(new Event("change", { bubbles: true }));
   });
 
   (form.querySelector("#worldSearch") as HTMLButtonElement).onclick = () => {
-    for (const name of placeNames) write(name);
-    write("radius", defaultRadius);
+    for (const name of placeNames) writeField(name);
+    writeField("radius", defaultRadius);
     form.dispatchEvent(new Event("territory-clear-point"));
     form.requestSubmit();
   };

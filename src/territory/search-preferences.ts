@@ -1,7 +1,10 @@
 import { reportFault } from "../kit/faults";
 import { isRecord } from "../kit/records";
 
-/** What each list was last searched for: one record for an account on this device, in which several windows write. */
+/**
+ * The last search of each list. All are in one record for each account on this device, and several windows write to
+ * it.
+ */
 
 export type SearchFilter = Record<string, string>;
 
@@ -18,7 +21,10 @@ function readAll(key: string): Record<string, unknown> | null {
   }
 }
 
-/** The account has just signed in. What an older version kept for the whole device belongs to the first one that comes. */
+/**
+ * Reads the searches after the sign-in. Older versions stored them without an account: they go to the first account
+ * that signs in.
+ */
 export function loadSearchPreferences(owner: string): void {
   const old = readAll(deviceKey);
   if (!old || readAll(keyOf(owner))) return;
@@ -27,17 +33,17 @@ export function loadSearchPreferences(owner: string): void {
     localStorage.removeItem(deviceKey);
   } catch (error) {
     reportFault(error);
-    // there is no room: it stays for the next start
+    // the storage is full: the old searches are taken over at the next start
   }
 }
 
-/** All that writes here changes only what is its own, in the record as it is now. */
+/** Changes one entry in the current record, because other windows write there, too. */
 export function savePreference(owner: string, name: string, value: unknown): void {
   try {
     localStorage.setItem(keyOf(owner), JSON.stringify({ ...readAll(keyOf(owner)), [name]: value }));
   } catch (error) {
     reportFault(error);
-    // a browser that keeps nothing: it holds as long as the screen
+    // without storage, the search lasts as long as the screen
   }
 }
 

@@ -36,7 +36,7 @@ test.each([
   ],
   ["both", "people", { ...place, geo_mode: "combined", radius: "12", ...point }, { ...place, ...around(43.6, 39.7) }],
   ["round the profile's point", "people", { geo_mode: "radius", radius: "12" }, around(55.8, 49.1)],
-  // where the territory is now goes before what was searched then
+  // the current point of the territory counts, not the one of the last search
   [
     "round a territory",
     "people",

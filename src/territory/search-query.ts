@@ -4,33 +4,33 @@ import { nearbyPoint } from "./nearby-location";
 import { activeTerritories } from "./profile-territories";
 import type { SearchFilter } from "./search-preferences";
 
-/** What a list is asked for, from what its form was sent with. */
+/** Turns the values of a search form into the query for its list. */
 
 export interface Point {
   lat: number;
   lng: number;
 }
 
-/** Communities and publications are searched by the names of places alone. */
+/** Lists that are searched only by the names of places. */
 const withoutRadius = new Set(["groups", "feed", "stories", "vb", "saved", "reels", "myposts"]);
 export const hasRadius = (scope: string): boolean => !withoutRadius.has(scope);
 
-/** Where the chosen territory is now: that of the phone, one of the profile, or the profile's first. */
+/** The current point of an area: the position of the device, a territory of the profile, or the first one. */
 export function pointOfArea(area: string, profile: OwnProfile | null): Point | null {
   if (area === "current") return nearbyPoint();
   const { lat = null, lng = null } = (area ? activeTerritories(profile)[Number(area)] : profile) ?? {};
   return lat === null || lng === null ? null : { lat, lng };
 }
 
-/** A territory that has a name is where it is now, whatever was searched before. */
+/** The point for a search. A named area uses its current point, whatever was stored with the search. */
 export function searchPoint({ area = "", lat, lng }: SearchFilter, profile: OwnProfile | null): Point | null {
   const chosen = lat && lng ? { lat: Number(lat), lng: Number(lng) } : null;
   const named = pointOfArea(area, profile);
-  // what was to be near the phone isn't near the profile
+  // if the position of the device is missing, the profile's place must not replace it
   return area ? (named ?? chosen) : (chosen ?? named);
 }
 
-/** Fails when a radius has no point to go round. */
+/** Fails when there is a radius but no point. */
 export function query(scope: string, filter: SearchFilter, profile: OwnProfile | null): URLSearchParams {
   const { geo_mode: mode, radius } = filter;
   const isRound = hasRadius(scope) && mode !== "territory" && Boolean(radius);

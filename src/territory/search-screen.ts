@@ -11,23 +11,26 @@ import { bindSearch, filterForm } from "./search-form";
 import { readFilter, type SearchFilter } from "./search-preferences";
 import { query as queryOf } from "./search-query";
 
-/** A screen that finds something by words and place: people, communities. */
+/** A screen that searches by words and place, such as people and communities. */
 export interface SearchScreenOptions<Item extends { id: string }> {
   route: string;
-  /** What stands above the form. */
+  /** Drawn above the form. */
   head: () => Markup;
-  /** More to choose from, beside the words and the place. */
+  /** Further fields beside the words and the place. */
   choices?: (filter: SearchFilter) => Markup;
-  /** The list of the service that is searched, */
+  /** The API path of the list. */
   path: string;
-  /** and what is asked of it whatever the form says. */
+  /** Parameters that every request contains. */
   always?: Record<string, string>;
   read: (reply: unknown) => readonly Item[];
-  /** It comes in pages of this many: the next one begins `after` an id. */
+  /**
+   * The number of items for each request; the next request continues `after` the last id. Without it, all items come
+   * at once.
+   */
   pageSize?: number;
-  /** Of the list as a whole. */
+  /** The class of the list. */
   className: string;
-  /** Carries the id of a card. */
+  /** The attribute with the id of a card. */
   attribute: string;
   card: (item: Item, owner: string) => Markup;
   nothing: Markup;
@@ -35,7 +38,7 @@ export interface SearchScreenOptions<Item extends { id: string }> {
 
 interface Found<Item> {
   query: string;
-  /** The first page. */
+  /** The reply with the first items. */
   reply: unknown;
   items: readonly Item[];
   isWhole: boolean;
@@ -50,47 +53,47 @@ export function createSearchScreen<Item extends { id: string }>(
   const searches = createTickets();
   const nothing: Found<Item> = { query: "", reply: null, items: [], isWhole: true };
   let found = nothing;
-  /** The list that is just being continued. */
+  /** The list for which further items are being read. */
   let continued: readonly Item[] | null = null;
 
-  const ask = (query: string) => api(query ? `${path}?${query}` : path);
+  const requestList = (query: string) => api(query ? `${path}?${query}` : path);
   const without = (items: readonly Item[], known: readonly Item[]) => {
     const ids = new Set(known.map(({ id }) => id));
     return items.filter(({ id }) => !ids.has(id));
   };
 
-  /** Null: somebody has gone on, or looks for something else by now. */
-  async function find(filter: SearchFilter, isCurrent: () => boolean): Promise<readonly Item[] | null> {
+  /** Returns null when the user has left the screen or searches for something else. */
+  async function findItems(filter: SearchFilter, isCurrent: () => boolean): Promise<readonly Item[] | null> {
     const ticket = searches.take();
     const fields = queryOf(route, filter, state.me?.profile ?? null);
     const query = String(new URLSearchParams([...fields, ...Object.entries(options.always ?? {})]));
-    const reply = await ask(query);
+    const reply = await requestList(query);
     if (!isCurrent() || !ticket.isCurrent()) return null;
-    // the same answer comes as the same object, and gives the same list
+    // an unchanged reply is the same object, so the list stays the same, too
     if (reply === found.reply && query === found.query) return found.items;
     const first = options.read(reply);
-    // whoever comes back to the same search finds the place again that he had come to
+    // for the same search, the items that were read further down stay in the list
     const rest = first.length >= pageSize && query === found.query ? without(found.items, first) : [];
     const isWhole = rest.length > 0 ? found.isWhole : first.length < pageSize;
     found = { query, reply, items: rest.length > 0 ? [...first, ...rest] : first, isWhole };
     return found.items;
   }
 
-  /** The end of what was read is near. */
+  /** Reads the next items when the end of the list is near. */
   async function readOn(): Promise<void> {
     const { query, items, isWhole } = found;
     const last = items.at(-1);
     if (continued === items || isWhole || !last) return;
     continued = items;
     try {
-      const next = await ask(`${query}${query && "&"}after=${encodeURIComponent(last.id)}`);
+      const next = await requestList(`${query}${query && "&"}after=${encodeURIComponent(last.id)}`);
       if (found.items !== items) return;
       const more = without(options.read(next), items);
       found = { ...found, items: [...items, ...more], isWhole: more.length < pageSize };
       pages.current()?.show(found.items);
     } catch (error) {
       reportFault(error);
-      // the next step down tries again
+      // scrolling further down tries again
       continued = null;
     }
   }
@@ -119,7 +122,7 @@ export function createSearchScreen<Item extends { id: string }>(
       loading: loading(),
       isCurrent,
       async read() {
-        const items = await find(filter, isCurrent);
+        const items = await findItems(filter, isCurrent);
         if (items) show(items);
       },
     });
@@ -146,7 +149,7 @@ export function createSearchScreen<Item extends { id: string }>(
   }
 
   const pages = createStandingScreens(app, { open, placeOf: () => ({ found, top: main.scrollTop }) });
-  /** Something else on the same route has taken its place. */
+  /** The list while another view uses its route. */
   let aside: { page: ReturnType<typeof open>; top: number } | null = null;
 
   return {
@@ -161,7 +164,7 @@ export function createSearchScreen<Item extends { id: string }>(
       await pages.screen(route)(life, isReturn);
     },
 
-    /** Something else takes the screen for this visit; `draw` brings the list back to where it was. */
+    /** Lets another view use the screen during this visit. `draw` then restores the list and its scroll position. */
     leave(life: Lifetime): void {
       const page = pages.current();
       if (page) aside = { page, top: main.scrollTop };

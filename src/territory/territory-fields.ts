@@ -1,14 +1,14 @@
 import { elementOf, html } from "../kit/html";
 import { defaultRadius } from "./profile-territories";
 
-/** The fields of a place, and what is drawn around them. */
+/** The fields of a place, and the elements around them. */
 
 export type Role = "country" | "city" | "district" | "lat" | "lng" | "radius";
 
 export const selectorOf = (role: Role) => `.territory-${role}, [name="${role}"]`;
 export const fieldOf = (box: HTMLElement, role: Role) => box.querySelector<HTMLInputElement>(selectorOf(role));
 
-/** A point of the earth, or null for what is half-written or empty. */
+/** The point in the fields; null when it is incomplete or invalid. */
 export function readPoint(box: HTMLElement): { lat: number; lng: number } | null {
   const [lat, lng] = (["lat", "lng"] as const).map((role) => fieldOf(box, role)?.value || Number.NaN).map(Number);
   if (lat === undefined || lng === undefined) return null;
@@ -29,7 +29,7 @@ export const mapPanel =
   <button class="text-button" type="button" hidden>Использовать выбранное место как рабочую точку</button>
   <button class="text-button" type="button" data-icon="locate"><span><span class="glyph">📍 </span>Определить мою локацию</span></button></details>`;
 
-/** The field for the radius, in its label before the map. A form that has none gets one for the circle alone. */
+/** Moves the field for the radius above the map. A form without one gets a field that only changes the circle. */
 export function placeRadius(box: HTMLElement, panel: HTMLElement): HTMLInputElement {
   const radius =
     fieldOf(box, "radius") ??
@@ -56,7 +56,7 @@ const searchModes = {
 
 type SearchMode = keyof typeof searchModes;
 
-/** In a search one also says whether the names count, or the circle, or both. A radius that doesn't count isn't sent. */
+/** Adds the choice whether a search uses the names, the radius, or both. An unused radius isn't sent. */
 export function placeSearchMode(form: HTMLElement, panel: HTMLElement, radius: HTMLInputElement) {
   const label = elementOf(
     html`<label>Как искать по территории<select name="geo_mode" autocomplete="off" aria-label="Как искать по территории">${Object.entries(

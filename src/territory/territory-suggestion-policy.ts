@@ -1,16 +1,16 @@
 import { isRecord, textOf } from "../kit/records";
 import { countryCode, plainName } from "./location-countries";
 
-/** A place as the geocoder tells of it. */
+/** A place in the geocoder's reply. */
 export interface TerritoryFeature {
   properties: Partial<Record<"name" | "city" | "county" | "state" | "country" | "countrycode", unknown>>;
   geometry: { coordinates: [lng: number, lat: number] };
 }
 
 export interface TerritoryWanted {
-  /** As its field has it. Empty, or unknown here: any country will do. */
+  /** The value of the country field. If it is empty or unknown, places in any country match. */
   country?: string;
-  /** Of a district. */
+  /** The city around a district. */
   city?: string;
   type?: "city" | "district";
 }
@@ -24,7 +24,7 @@ function isFeature(value: unknown): value is TerritoryFeature {
 const countryOf = ({ countrycode, country }: TerritoryFeature["properties"]): string =>
   textOf(countrycode).toLowerCase() || countryCode(country);
 
-/** Which of the found places are meant by the typed text, and in which order: the same name first. */
+/** Selects the places that match the typed text and sorts them: those with the same name come first. */
 export function rankTerritoryFeatures(
   features: unknown,
   text: string,

@@ -1,18 +1,52 @@
+import { withDeadline } from "../kit/deadline";
 import { reportFault } from "../kit/faults";
 import { elementOf, html } from "../kit/html";
-import { textOf } from "../kit/records";
+import { RecentMap } from "../kit/recent-map";
+import { isRecord, textOf } from "../kit/records";
 import { createTickets, type Ticket } from "../kit/ticket";
 import { cityPrefixes, countryOfCity } from "./known-cities";
 import { countryCode, countryName, limitingCountry } from "./location-countries";
-import { findPlaces } from "./place-search";
+import { placeServices } from "./place-services";
 import { rankTerritoryFeatures, type TerritoryFeature } from "./territory-suggestion-policy";
 
-/** The list of places that opens below a field for a city or a district. What is typed may always stay as it is. */
+const mostAnswers = 100;
+const longestWait = 8000;
+
+/** Answers of the geocoder by address, so that each request is sent only once while the page is open. */
+const answers = new RecentMap<unknown[]>(mostAnswers);
+
+const layers = { city: ["city"], district: ["district", "locality", "county"] };
+
+const late = () => new Error("the geocoder is silent");
+
+/** Returns the places that the geocoder finds. `names` go from the smallest place to its country. */
+async function findPlaces(names: readonly string[], kind: keyof typeof layers, stop: AbortSignal): Promise<unknown[]> {
+  return withDeadline(
+    longestWait,
+    async (deadline) => {
+      const { geocoder } = await placeServices();
+      const query = new URLSearchParams({ q: names.filter(Boolean).join(", "), limit: "7", lang: "default" });
+      for (const layer of layers[kind]) query.append("layer", layer);
+      const address = `${geocoder}/api/?${query}`;
+      const known = answers.get(address);
+      if (known) return known;
+      const response = await fetch(address, { credentials: "omit", signal: AbortSignal.any([stop, deadline]) });
+      if (!response.ok) throw new Error(`the geocoder answered ${response.status}`);
+      const reply: unknown = await response.json();
+      const features = isRecord(reply) && Array.isArray(reply.features) ? reply.features : [];
+      answers.set(address, features);
+      return features;
+    },
+    late,
+  );
+}
+
+/** The suggestions below a field for a city or district. Users may always keep what they have typed. */
 export interface SuggestionsOptions {
   kind: "city" | "district";
   country: HTMLInputElement;
   city: HTMLInputElement;
-  /** A city that was chosen by its name alone: there is no point to it. */
+  /** Called for a city that was chosen by name, which has no point. */
   onCity: () => void;
   onPlace: (label: string, lng: number, lat: number) => void;
 }
@@ -30,45 +64,45 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
   if (attached.has(field)) return;
   attached.add(field);
   const { kind, country, city, onCity, onPlace } = options;
-  // the browser would lay a list of its own over this one
+  // otherwise the browser's own list would cover this one
   field.removeAttribute("list");
-  // a search hides its hints with the map; this line belongs to the field
+  // a status line of its own, because a search hides the hints together with the map
   const status = elementOf(html`<p class="tag" role="status"></p>`);
   const list = elementOf(
     html`<div class="suggestions" role="group" aria-label="${kind === "city" ? "Подсказки городов" : "Подсказки районов"}"></div>`,
   );
   (field.closest("label") ?? field).after(status, list);
-  // the field would be left between press and release: what moves then takes the button away from under the finger
+  // keeps the focus in the field: losing it could move the list away before the button is released
   list.onmousedown = (event) => event.preventDefault();
 
   const searches = createTickets();
   let pause: ReturnType<typeof setTimeout> | undefined;
   let request: AbortController | undefined;
-  /** What the choice itself reports is no typing. */
+  /** The event that a choice sends itself, which must not start a new search. */
   let ownEvent: Event | undefined;
 
-  /** Whatever was asked before is over. */
-  function begin(): Ticket {
+  /** Ends the search before. */
+  function endSearch(): Ticket {
     clearTimeout(pause);
     request?.abort();
     list.replaceChildren();
     return searches.take();
   }
 
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     status.textContent = text;
   };
 
   function offer(label: string, choose: () => void): void {
     const button = elementOf(html`<button type="button">${label}</button>`);
     button.onclick = ({ detail }) => {
-      begin();
+      endSearch();
       choose();
-      // a draft hears of it, and whoever waits for a finished change
+      // notifies the form's draft, and listeners that wait for "change"
       ownEvent = new Event("input", { bubbles: true });
       field.dispatchEvent(ownEvent);
       field.dispatchEvent(new Event("change", { bubbles: true }));
-      // pressed with a key: the button is gone, and the way through the form goes on from here
+      // chosen with the keyboard: the button has disappeared, so the focus returns to the field
       if (detail === 0) field.focus();
       else field.blur();
     };
@@ -80,7 +114,7 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
     const code = countryOfCity(name);
     if (limitingCountry(country.value) && countryCode(country.value) !== code) country.value = countryName(code);
     onCity();
-    tell(
+    showStatus(
       `${[name, limitingCountry(country.value)].filter(Boolean).join(" · ")} — город выбран; карта и координаты необязательны.`,
     );
   }
@@ -93,12 +127,12 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
       textOf(properties.country),
     );
     if (kind === "city" && itsCountry) country.value = itsCountry;
-    tell(labelOf(place));
+    showStatus(labelOf(place));
     onPlace(labelOf(place), ...geometry.coordinates);
   }
 
   async function search(text: string, ticket: Ticket): Promise<void> {
-    // a draft or an own territory may have taken the place of what was typed
+    // a draft or a territory may have replaced the typed text
     const isCurrent = () => ticket.isCurrent() && field.isConnected && field.value.trim() === text;
     if (!isCurrent()) return;
     request = new AbortController();
@@ -107,7 +141,7 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
       const found = await findPlaces([text, ...around, limitingCountry(country.value)], kind, request.signal);
       if (!isCurrent()) return;
       const places = rankTerritoryFeatures(found, text, { country: country.value, city: city.value, type: kind });
-      tell(
+      showStatus(
         places.length > 0
           ? "Выберите место из списка или оставьте своё название."
           : "Не найдено. Можно сохранить название вручную.",
@@ -115,23 +149,23 @@ export function attachSuggestions(field: HTMLInputElement, options: SuggestionsO
       for (const place of places) offer(labelOf(place), () => choosePlace(place));
     } catch (error) {
       reportFault(error);
-      if (isCurrent()) tell("Подсказки временно недоступны. Введите город или район вручную.");
+      if (isCurrent()) showStatus("Подсказки временно недоступны. Введите город или район вручную.");
     }
   }
 
-  // whoever sends the form has what he wants: a search shows its findings here
+  // the results of a submitted search appear here, so the suggestions have to go
   field.form?.addEventListener("submit", () => {
-    begin();
-    tell("");
+    endSearch();
+    showStatus("");
   });
   field.addEventListener("input", (event) => {
     if (event === ownEvent) return;
-    const ticket = begin();
+    const ticket = endSearch();
     const text = field.value.trim();
-    if (!text) return tell("Можно оставить пустым или ввести вручную.");
+    if (!text) return showStatus("Можно оставить пустым или ввести вручную.");
     if (kind === "city")
       for (const name of cityPrefixes(text)) offer(`${name} · выбрать без карты`, () => chooseCity(name));
-    tell("Ищу место…");
+    showStatus("Ищу место…");
     pause = setTimeout(search, pauseMs, text, ticket);
   });
 }

@@ -4,7 +4,7 @@ import { elementOf, html, type Markup } from "../kit/html";
 import { keepPosition, nearbyPoint, setupNearbyLocation } from "./nearby-location";
 import { bindTerritory, mapUrl } from "./territory";
 
-/** What the geocoder answers to a text; it fails for all others. */
+/** The geocoder's answers by text; it fails for any other text. */
 let places: Record<string, () => Promise<object[]>> = {};
 let asked: URL[] = [];
 
@@ -128,7 +128,7 @@ test("only the answer to the last text counts, and a silent geocoder keeps nobod
   type("city", "Тверь");
   const failure = "Подсказки временно недоступны. Введите город или район вручную.";
   await expect.poll(() => form.textContent).toContain(failure);
-  // a failure is not remembered, an answer is
+  // an answer is remembered, a failure isn't
   places.Тверь = async () => [];
   type("city", "Тверь");
   await expect.poll(() => form.textContent).toContain("Не найдено. Можно сохранить название вручную.");
@@ -147,12 +147,12 @@ test("in a search the point goes with the way of searching", async () => {
   expect(values("geo_mode", "area", "lat")).toEqual(["radius", "", "43.6"]);
   expect(field("radius").disabled).toBe(false);
 
-  // an own territory stays chosen while the map goes there
+  // a chosen territory stays selected while the map moves there
   field("area").value = "0";
   box.dispatchEvent(new CustomEvent("territory-point", { detail: { lat: 55.8, lng: 49.1 } }));
   expect(values("area", "lat", "lng")).toEqual(["0", "55.8", "49.1"]);
 
-  // else people around the old point would be found
+  // otherwise the search would use the old point
   type("city", "Моск");
   await press("Москва · выбрать без карты");
   expect(values("geo_mode", "area", "lat")).toEqual(["territory", "", ""]);

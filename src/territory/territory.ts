@@ -18,11 +18,12 @@ import {
 import { attachSuggestions } from "./territory-suggestions";
 
 /**
- * What helps to say where something is, in every form that asks for it: suggestions, a map, the phone's position. The
- * form's own fields stay the only truth. They go by class (`territory-city`) where a form has several places, else by name.
+ * Helps to fill in a place, in every form that has one: with suggestions, a map and the position of the device. The
+ * form's own fields hold the values. They are found by class (`territory-city`) in forms with several places, else
+ * by name.
  */
 
-/** Gives a fieldset or form with a country and a city all that helps to fill it. Once; called again it does nothing. */
+/** Adds the suggestions and the map to a fieldset or form with a country and a city. Further calls do nothing. */
 export function bindTerritory(box: HTMLElement): void {
   if (box.dataset.mapBound) return;
   box.dataset.mapBound = "1";
@@ -41,19 +42,19 @@ export function bindTerritory(box: HTMLElement): void {
     HTMLButtonElement,
     HTMLButtonElement,
   ];
-  const tell = (text: string) => {
+  const showStatus = (text: string) => {
     line.textContent = text;
   };
   const map = lazyPointMap(panel.querySelector(".map-area") as HTMLElement, {
     ...readPoint(box),
     radius: Number(radius.value) || defaultRadius,
     onPoint: (lng, lat) => setPoint(lng, lat, false),
-    onError: () => tell(mapFailed),
+    onError: () => showStatus(mapFailed),
   });
-  /** Whoever waits for the phone's position may have chosen another point meanwhile. */
+  /** Expires when the user chooses another point while the position is being read. */
   const choices = createTickets();
 
-  function write(role: "lat" | "lng", value: number): HTMLInputElement {
+  function writeCoordinate(role: "lat" | "lng", value: number): HTMLInputElement {
     let field = fieldOf(box, role);
     if (!field) {
       field = elementOf(html`<input type="hidden" name="${role}">`) as HTMLInputElement;
@@ -68,10 +69,10 @@ export function bindTerritory(box: HTMLElement): void {
     box.classList.toggle("has-point", point !== null);
     if (point) map.setPoint(point.lng, point.lat, isFocused);
     else map.clearPoint();
-    tell(point ? pointChosen : mapHelp);
+    showStatus(point ? pointChosen : mapHelp);
   }
 
-  /** Which of the own territories a search has chosen. Not every search offers the place of the phone. */
+  /** Selects an area in a search form. Not every search offers the position of the device. */
   function chooseArea(area: string): void {
     const areas = box.querySelector<HTMLSelectElement>('[name="area"]');
     if (!areas) return;
@@ -82,11 +83,11 @@ export function bindTerritory(box: HTMLElement): void {
   function setPoint(lng: number, lat: number, isFocused = true, area = ""): void {
     choices.expire();
     chooseArea(area);
-    const field = write("lat", lat);
-    write("lng", lng);
+    const field = writeCoordinate("lat", lat);
+    writeCoordinate("lng", lng);
     showPoint(isFocused);
     if (searchMode && searchMode.get() !== "combined") searchMode.set("radius");
-    // a draft hears of it
+    // notifies the form's draft
     field.dispatchEvent(new Event("input", { bubbles: true }));
   }
 
@@ -95,12 +96,12 @@ export function bindTerritory(box: HTMLElement): void {
     showPoint(false);
     usePlace.hidden = true;
     searchMode?.set("territory");
-    tell("Точка не выбрана. Ограничение по радиусу выключено.");
+    showStatus("Точка не выбрана. Ограничение по радиусу выключено.");
   }
 
   function findMe(): void {
     if (!("geolocation" in navigator)) {
-      tell("Геолокация недоступна. Выберите место в подсказках.");
+      showStatus("Геолокация недоступна. Выберите место в подсказках.");
       return;
     }
     const choice = choices.take();
@@ -114,16 +115,16 @@ export function bindTerritory(box: HTMLElement): void {
       },
       () => {
         locate.disabled = false;
-        if (choice.isCurrent()) tell("Локация не получена. Можно выбрать рабочую точку из подсказок.");
+        if (choice.isCurrent()) showStatus("Локация не получена. Можно выбрать рабочую точку из подсказок.");
       },
       { timeout: 12_000, enableHighAccuracy: true, maximumAge: 0 },
     );
   }
 
   function showPlace(label: string, lng: number, lat: number): void {
-    // a community keeps to the name until somebody wants a point
+    // a community is found by its name, so it gets a point only on request
     if (box.closest("form")?.id !== "groupForm") setPoint(lng, lat);
-    tell(`На карте: ${label}. Для поиска по километрам выберите рабочую точку.`);
+    showStatus(`На карте: ${label}. Для поиска по километрам выберите рабочую точку.`);
     usePlace.hidden = false;
     usePlace.onclick = () => setPoint(lng, lat);
   }
@@ -148,23 +149,23 @@ export function bindTerritory(box: HTMLElement): void {
   box.classList.toggle("has-point", readPoint(box) !== null);
   panel.addEventListener("toggle", () => {
     if (!panel.open) return;
-    // it may come this time
-    if (line.textContent === mapFailed) tell(mapHelp);
+    // opening the map again makes a new attempt
+    if (line.textContent === mapFailed) showStatus(mapHelp);
     map.open();
-    // each place of a profile has this choice
+    // a profile with several places shows this choice several times
     nearbyChoice.refresh();
   });
   nearer.onclick = () => map.focus();
   locate.onclick = findMe;
   radius.addEventListener("input", () => map.setRadius(Number(radius.value)));
-  // a closed map hides the field that keeps the form from being sent
+  // the browser can't show an invalid field inside a closed map
   radius.addEventListener("invalid", () => {
     panel.open = true;
   });
   box.addEventListener("change", ({ target }) => {
     if (target !== fieldOf(box, "lat") && target !== fieldOf(box, "lng")) return;
     const isWritten = fieldOf(box, "lat")?.value && fieldOf(box, "lng")?.value;
-    // what is no point of the earth moves nothing
+    // incomplete or invalid coordinates don't move the map
     if (!isWritten || readPoint(box)) showPoint(true);
   });
   box.addEventListener("territory-restored", () => {
@@ -177,7 +178,7 @@ export function bindTerritory(box: HTMLElement): void {
   });
 
   bindNames();
-  // a profile may have many districts in one city
+  // a profile can have several districts in one city
   const rows = box.querySelector(".district-rows") ?? box;
   const watch = new MutationObserver(() => (box.isConnected ? bindNames() : watch.disconnect()));
   watch.observe(rows, { childList: true });
@@ -185,7 +186,7 @@ export function bindTerritory(box: HTMLElement): void {
 
 const mapPage = "https://www.openstreetmap.org/export/embed.html";
 
-/** The address of a map that can stand in a page of its own; `span` is how much of the earth it shows, in degrees. */
+/** The address of an embeddable map. `span` says how much of the earth it shows, in degrees. */
 export function mapUrl(lng = 0, lat = 20, span = 80): string {
   const within = (value: number, most: number) => Math.max(-most, Math.min(most, value));
   const bounds = [within(lng - span, 180), within(lat - span, 85), within(lng + span, 180), within(lat + span, 85)];
