@@ -11,17 +11,20 @@ export interface AccountEntryOptions {
   call: AuthCall;
   fetcher?: Fetcher;
   view: LoginView;
-  /** The code has done its work. */
+  /** Removes the code that has been used. */
   dropCode: () => void;
   openRecovery: () => void;
-  /** The contact was confirmed to register, not to sign in. */
+  /** Whether the contact was confirmed for a registration and not for signing in. */
   isRegistration: () => boolean;
-  /** The contact that a reserve address must differ from. */
+  /** The confirmed contact; the reserve address must be a different one. */
   getContact: () => string;
   leave: (address: string) => void;
 }
 
-/** The way from a confirmed contact into the app: which account, its PIN, and the offer of a reserve address. */
+/**
+ * The steps between a confirmed contact and the app: the choice of the account, its PIN, and the offer of a reserve
+ * address.
+ */
 export function createAccountEntry(options: AccountEntryOptions) {
   const { call, fetcher, view, dropCode, openRecovery, isRegistration, getContact, leave } = options;
   const pinCode = part<HTMLInputElement>("pinCode");
@@ -44,7 +47,7 @@ export function createAccountEntry(options: AccountEntryOptions) {
     leave("/app");
   }
 
-  /** A telephone number alone opens no account that was there before. */
+  /** Lets the user choose when the phone number already has an account, because a number alone must not open it. */
   async function chooseAccount(result: AuthVerifyResult): Promise<AuthVerifyResult | null> {
     dropCode();
     view.clearLines();
@@ -61,7 +64,7 @@ export function createAccountEntry(options: AccountEntryOptions) {
 
   return {
     pin,
-    /** Into the app, or to the step that is still missing. */
+    /** Opens the app, or the step that is still missing. */
     async goOn(result: AuthVerifyResult): Promise<void> {
       const answer = result.accountChoiceRequired ? await chooseAccount(result) : result;
       if (!answer) return;

@@ -24,22 +24,21 @@ import { createAuthRetryStorage } from "./auth-retry-storage";
 import { showPage } from "./sign-in-testing";
 
 /**
- * Anna is in use, Boris is saved. Both have records on this device, and Anna a message that can't be sent, a chosen photo,
- * one that made room for it, recordings that were interrupted, a publication that never went out, an unfinished
- * listing, a write-off that nobody has confirmed, a client of her salon that she hasn't saved, a note, and an event that she
- * was still writing, as well as a message without a network. An emptied form is no loss, nor a message that the server has.
+ * Anna is in use and Boris is saved, and both have records on this device. Anna also has every kind of unsent work:
+ * messages, recordings, drafts, an unsaved client and an unconfirmed write-off. An empty form and a message that the
+ * server has don't count as a loss.
  */
 
 const savedId = (owner: string) => (owner === "anna" ? "a" : "b").repeat(64);
 const find = <Kind extends HTMLElement = HTMLElement>(selector: string) => document.querySelector(selector) as Kind;
 
-/** Signed in on this browser, as the server sees it. */
+/** The accounts that are signed in on this browser according to the server. */
 let signedIn: string[];
 let left: string[];
-/** What becomes of the answer to an exit. */
+/** Changes or drops the server's answer to an exit. */
 let answer: (reply: Response) => Response;
 
-/** False: the line breaks while the question is asked. */
+/** False when the connection breaks while the question is open. */
 let isReachable: boolean;
 
 const refuse = (status: number) => Response.json({ error: `отказ ${status}` }, { status });

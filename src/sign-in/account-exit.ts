@@ -12,9 +12,8 @@ import { loadSavedAccounts } from "./saved-accounts";
 import { type UnsentKind, unsentKinds } from "./unsent-work";
 
 /**
- * Leaving an account on purpose: afterwards this device has nothing of it, neither its records nor their key, nor what
- * lies beside them. A session
- * that ends by itself only closes them.
+ * Signs an account out at the user's wish. Afterwards the device keeps nothing of it: no records, no key, and no
+ * other data. When a session ends by itself, the data are only locked.
  */
 
 export interface AccountExitOptions {
@@ -25,8 +24,8 @@ export interface AccountExitOptions {
 }
 
 /**
- * What the browser itself keeps under his name, whoever has put it there, and the questions that were asked of the fortune
- * box. A phone that shall not ring for him stays silent when he comes back.
+ * Removes what localStorage has under the account's id, and the last question to the fortune box. The choice to get
+ * no calls on this phone stays, for a later sign-in.
  */
 function forgetMarks(owner: string): void {
   const isHis = (key: string) => key.includes(owner) && !key.startsWith("quilba-native-push-optout:");
@@ -46,21 +45,24 @@ export function createAccountExit({
 }: AccountExitOptions) {
   const uncounted = `Неотправленные ${join(kinds.map(({ plural }) => plural))} тоже будут удалены.`;
 
-  /** What the exit would cost. Before, all that still can be sent is sent. */
+  /** Describes what the exit would destroy, after sending everything that can still be sent. */
   async function readLoss(owner: string): Promise<string> {
-    // what belongs to another account is closed to everybody
+    // the device store is in use by another account, so nothing can be counted
     if ((await store.offlineOwner()) !== owner) return uncounted;
     const works = await Promise.all(kinds.map(async ({ forms, open }) => ({ forms, work: await open() })));
     const count = () => Promise.all(works.map(({ work }) => work.count(owner)));
     if ((await count()).every((number) => number === 0)) return nothing;
-    const send = () => Promise.allSettled(works.map(({ work }) => work.send?.(owner)));
-    await withDeadline(sendingMs, send, () => new Error("too late")).catch(unheard);
+    const sendAll = () => Promise.allSettled(works.map(({ work }) => work.send?.(owner)));
+    await withDeadline(sendingMs, sendAll, () => new Error("too late")).catch(unheard);
     const left = await count();
     const parts = works.flatMap(({ forms }, index) => (left[index] ? [counted(left[index], forms)] : []));
     return parts.length > 0 ? `Не отправлено и будет потеряно: ${join(parts)}.` : nothing;
   }
 
-  /** With the exit the server ends what the person shares of his place. Until it learns of that, the others see him there. */
+  /**
+   * Warns when a shared live position would stay visible. The server ends it with the exit, but it can't do that
+   * while it is unreachable.
+   */
   async function readLastPlace(owner: string): Promise<string> {
     const record = await store.loadSnapshot(owner, liveSessionsPath);
     const running = readLiveSessions(record?.value).filter((session) => isUnfinished(session, Date.now()));
@@ -84,21 +86,21 @@ export function createAccountExit({
       return confirmAccountExit({ message, finding: { waiting: "Проверяем, всё ли отправлено…", text } });
     },
 
-    /** `exit` asks the server. Fails while the account is still signed in here. */
+    /** `exit` sends the request to the server. This fails if the account is still signed in afterwards. */
     async leave(owner: string, exit: () => Promise<unknown>): Promise<void> {
       const kept = [store.forgetOfflineOwner, forgetTones, forgetNotifications, forgetMarks];
       const forget = () => Promise.allSettled(kept.map(async (forgetOwn) => forgetOwn(owner)));
-      // first: a lost answer or a closed page must leave nothing behind
+      // deletes first, so that a lost answer or a closed page leaves nothing behind
       await forget();
       try {
         await exit();
       } catch (error) {
-        // the answer may have got lost, and the session may have ended before: the list of accounts knows
+        // only the answer may have been lost, or the session had ended before: the list of accounts shows it
         if (!(await isSignedIn(owner).catch(orElse(true)))) return;
         const status = statusOf(error);
         throw status >= 400 && status < 500 ? error : new Error(unconfirmed);
       } finally {
-        // another window may have read anew meanwhile
+        // another window may have stored something again meanwhile
         await forget();
       }
     },

@@ -20,7 +20,7 @@ afterEach(() => {
 const refuse = (status: number, error: string, more: object = {}) => Response.json({ error, ...more }, { status });
 const codeSent = { challenge: "c", codeLength: 8 };
 
-/** The page over a server of these replies. */
+/** Opens the page with a server that gives these replies. */
 async function openPage(path: string, replies: Record<string, Reply> = {}, fillEarly = () => {}) {
   showPage(path.startsWith("/login") ? loginMarkup : accountMarkup);
   fillEarly();

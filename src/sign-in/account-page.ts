@@ -22,7 +22,7 @@ export interface AccountPageOptions {
   fetcher?: Fetcher;
   storage?: AuthRetryStorage;
   leavePage?: (address: string) => void;
-  /** Puts another page in the place of this one. */
+  /** Like `leavePage`, but without an entry in the history. */
   replacePage?: (address: string) => void;
   reload?: () => void;
 }
@@ -36,12 +36,15 @@ type Mode = keyof typeof modes;
 
 const noServer = "Не удалось связаться с сервером";
 
-/** A call is what a registration starts with, where it is offered. */
+/** Selects confirmation by a call for a registration, if that is offered. */
 function preferCall(form: ContactForm): void {
   if (part("start").dataset.authMode === "register" && form.isOffered("callcheck")) form.choose("callcheck");
 }
 
-/** Sign-in, registration and recovery on one page: the tabs choose between them. Gives the section of old contacts. */
+/**
+ * Prepares the page for signing in, registration and recovery, which the user chooses with tabs. Returns the section
+ * with earlier contacts.
+ */
 function openSignIn(flow: ContactFlow, isNew: boolean): HTMLElement {
   const { form } = flow;
   const start = part<HTMLFormElement>("start");
@@ -82,7 +85,7 @@ const addAccount = () => html`<section class="add-account" aria-label="Пере�
   <a href="/login?switch=1">Войти в другой аккаунт</a><a href="/login?new=1">Создать новый аккаунт</a>
   <p class="hint">Для добавления другого аккаунта подтвердите его номер или почту один раз. Затем выбирайте сохранённый профиль выше без повторного кода.</p></section>`;
 
-/** After a registration the account's page is nothing but the offer of a PIN. False when that didn't come. */
+/** After a registration, the account page shows only the offer of a PIN. Answers false when that couldn't be loaded. */
 async function offerPin(call: AuthCall): Promise<boolean> {
   say("title", "Добавить защиту PIN?");
   document.body.classList.add("pin-offer-screen");
@@ -96,7 +99,7 @@ async function offerPin(call: AuthCall): Promise<boolean> {
   }
 }
 
-/** Drives the server's pages "/login" and "/account". */
+/** Runs the server's pages "/login" and "/account". */
 export async function startAccountPage({
   address = new URL(location.href),
   fetcher = createAccountRequest(),
@@ -113,11 +116,11 @@ export async function startAccountPage({
   const leave = (next: string) => leavePage(wayOn(address, next));
 
   const flow = createContactFlow({ call, readOwner: () => readOwner(fetcher), storage, leavePage: leave });
-  // a slow line brings the channels late: until then the form can be filled, or a saved account chosen
+  // created before the channels are known, so that the form is usable on a slow line
   const contacts = isSignIn ? openSignIn(flow, address.searchParams.has("new")) : null;
 
   async function showAccounts(): Promise<void> {
-    // without the list the page still does its work
+    // the page also works without the list of accounts
     const list = await showSavedAccounts({ start, call, report, fetcher, navigate: leave }).catch(orElse(null));
     if (contacts && list) contacts.hidden = true;
   }
@@ -129,7 +132,7 @@ export async function startAccountPage({
     if (!flow.form.isTouched) preferCall(flow.form);
   }
 
-  /** The server answers again: the sign-in goes on with what was typed meanwhile. */
+  /** Continues when the server can be reached again, with everything that was typed meanwhile. */
   async function goOn(): Promise<void> {
     await loadChannels();
     if (part("error").textContent === noServer) say("error", "");
@@ -143,7 +146,7 @@ export async function startAccountPage({
     flow.form.setChannels(null);
     const life = createLifetime();
     endWithPage(life);
-    // all that the account's own page shows comes from the server
+    // the account page shows only data from the server, so it is loaded again
     whenReachable(life, isSignIn ? goOn : reload, { fetcher });
   }
 

@@ -11,7 +11,7 @@ export interface AccountRequestOptions {
   hasWorker?: () => boolean;
 }
 
-/** The server knows nobody here: it refuses, or none of the saved accounts is in use. */
+/** Whether the server considers nobody signed in: it refuses the request, or none of the saved accounts is in use. */
 async function isSignedOut(url: URL, response: Response): Promise<boolean> {
   if (!response.ok || url.pathname !== "/auth/accounts") return response.status === 401;
   const reply: unknown = await response.clone().json();
@@ -20,8 +20,9 @@ async function isSignedOut(url: URL, response: Response): Promise<boolean> {
 }
 
 /**
- * The requests of the pages on which people sign in, switch and leave. The device follows each answer about who is
- * there: after reads here, since the service worker sees none of them, and after writes where no worker does it.
+ * Sends the requests of the pages for signing in, switching and leaving, and updates the device's record of the
+ * signed-in account. Reads are always followed here, because the service worker doesn't see them; writes only when
+ * there is no worker.
  */
 export function createAccountRequest({
   fetcher = demoOfflineRequest,
@@ -32,19 +33,19 @@ export function createAccountRequest({
 
   return async (address, options) => {
     const isRead = options?.method !== "POST";
-    // a device that refuses its store has nothing saved
+    // without a device store, there is nothing to update
     const identity = isRead || !hasWorker() ? await store.offlineIdentity().catch(orElse(null)) : null;
     const response = await fetcher(address, options);
     if (!identity) return response;
     const { owner, epoch } = identity;
     const url = new URL(address, location.href);
-    const follow = async () => {
+    const followAccount = async () => {
       if (!isRead) await followWrittenAccount(store, url, response, identity, network);
-      // the session has ended by itself: nobody may read on without a network, and nothing is lost
+      // the session has ended by itself: the data are locked, but nothing is deleted
       else if (owner && (await isSignedOut(url, response))) await store.suspendSnapshots(epoch);
     };
-    // the reply counts, whatever the device makes of it
-    await follow().catch(unheard);
+    // the reply is valid even if the device can't follow it
+    await followAccount().catch(unheard);
     return response;
   };
 }

@@ -8,12 +8,12 @@ import { loadSavedAccounts } from "./saved-accounts";
 import { type SessionBoundExitOptions, sessionBoundExit } from "./session-bound-exit";
 
 export interface ActiveSessionsOptions {
-  /** The button that signs out everywhere; the list stands before it. */
+  /** The button that signs out everywhere. The list is inserted before it. */
   logout: HTMLButtonElement;
   call: AuthCall;
-  /** Writes the page's error line; an empty text clears it. */
+  /** Writes the error line of the page; an empty text clears it. */
   report: (message: string) => void;
-  /** Puts another page in the place of this one. */
+  /** Opens another page without an entry in the history. */
   leavePage: (address: string) => void;
 }
 
@@ -27,20 +27,20 @@ const sessionRow = ({ id, current, expires }: AuthSession): Markup => html`<div 
   <p>${current ? "Текущий сеанс" : "Другой сеанс"} · ${until(expires)}</p>
   <button class="secondary" type="button" data-session="${id}">${current ? "Выйти здесь" : "Завершить сеанс"}</button></div>`;
 
-/** Where the account is signed in, with an exit for each place and one for all of them. */
+/** Lists the sessions of the account, with a button to end each one and one to end all. */
 export function mountActiveSessions({ logout, call, report, leavePage }: ActiveSessionsOptions) {
   const section = elementOf(frame());
   const refresh = section.querySelector("button") as HTMLButtonElement;
   const rows = section.querySelector("div") as HTMLElement;
   const exit = createAccountExit({ call });
   let sessions: AuthSession[] = [];
-  /** Whose sessions they are. */
+  /** The account to which the sessions belong. */
   let owner = "";
   logout.before(section);
 
   const readSessions = async () => readAuthSessions(await call("sessions"));
 
-  /** False when nobody is signed in: the page is left. */
+  /** Answers false when nobody is signed in; then the page is being left. */
   async function load(): Promise<boolean> {
     refresh.disabled = true;
     report("");
@@ -59,8 +59,8 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     return true;
   }
 
-  /** True when it is done; the button stays disabled then. */
-  async function run(
+  /** Answers true when the action has succeeded; the button then stays disabled. */
+  async function runAction(
     button: HTMLButtonElement,
     steps: Pick<SessionBoundExitOptions, "confirm" | "perform">,
   ): Promise<boolean> {
@@ -79,9 +79,9 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
     return false;
   }
 
-  /** Out of this account on this device, and wherever else the action reaches. */
+  /** Signs the account out on this device. The action may also end other sessions. */
   async function leave(button: HTMLButtonElement, message: string, action: string, body: object): Promise<void> {
-    const isDone = await run(button, {
+    const isDone = await runAction(button, {
       confirm: () => exit.confirm(owner, message),
       perform: (expectedSession) => exit.leave(owner, () => call(action, { ...body, expectedSession })),
     });
@@ -90,7 +90,7 @@ export function mountActiveSessions({ logout, call, report, leavePage }: ActiveS
 
   async function endElsewhere(button: HTMLButtonElement, id: string): Promise<void> {
     const message = "Вы действительно хотите завершить выбранный сеанс на другом устройстве?";
-    const isDone = await run(button, {
+    const isDone = await runAction(button, {
       confirm: () => confirmAccountExit({ message }),
       perform: (expectedSession) => call("session-revoke", { id, expectedSession }),
     });

@@ -1,11 +1,11 @@
 import { longestPauseMs } from "./server-pause";
 
 export interface PauseSnapshot {
-  /** null while no pause is known. */
+  /** Null while no pause is known. */
   remainingMs: number | null;
-  /** The clocks of the device can no longer tell: only the server can. */
+  /** The clocks of the device have become unreliable, so the server has to be asked. */
   requiresServerCheck: boolean;
-  /** A pause is known and trusted. */
+  /** A pause is known, and the clocks are reliable. */
   confirmed: boolean;
 }
 
@@ -18,7 +18,10 @@ export interface PauseClockOptions {
 export const isPauseLength = (ms: unknown): ms is number =>
   Number.isInteger(ms) && Number(ms) >= 0 && Number(ms) <= longestPauseMs;
 
-/** A deadline that knows when it can no longer be trusted: a set clock, a sleeping device. */
+/**
+ * Counts down to a deadline, and notices when it can't be trusted any more because the clock was set or the device
+ * has slept.
+ */
 export function createAuthPauseClock({
   wall = Date.now,
   monotonic = () => performance.now(),
@@ -29,7 +32,7 @@ export function createAuthPauseClock({
   let anchor = { wall: wall(), monotonic: monotonic() };
   let lastMonotonic = anchor.monotonic;
 
-  /** Looks at both clocks; the answer is the monotonic time. */
+  /** Compares both clocks; returns the monotonic time. */
   function sample(): number {
     const time = monotonic();
     const drift = wall() - anchor.wall - (time - anchor.monotonic);
@@ -52,7 +55,7 @@ export function createAuthPauseClock({
     invalidate(): void {
       trusted = false;
     },
-    /** Starts again from what the server has just said. */
+    /** Restarts with the time that the server has just confirmed. */
     reconcile(remainingMs: number): PauseSnapshot {
       if (!isPauseLength(remainingMs)) throw new Error("Invalid server pause");
       anchor = { wall: wall(), monotonic: monotonic() };

@@ -16,7 +16,10 @@ export interface AuthPauseControllerOptions {
 
 const driftMs = 2_000;
 
-/** The pause of one challenge, kept in step with the server. A check that was overtaken changes nothing. */
+/**
+ * The pause that belongs to one challenge, kept in step with the server. The result of an outdated request is
+ * ignored.
+ */
 export function createAuthPauseController({
   readStatus,
   wall = Date.now,
@@ -39,7 +42,7 @@ export function createAuthPauseController({
     running = null;
   }
 
-  async function check(challenge: string): Promise<boolean> {
+  async function checkPause(challenge: string): Promise<boolean> {
     const started = generation;
     const start = { wall: wall(), monotonic: monotonic() };
     clock.invalidate();
@@ -57,7 +60,7 @@ export function createAuthPauseController({
       return true;
     } catch (error) {
       reportFault(error);
-      // the pause stays unconfirmed, and the page offers to check again
+      // the pause stays unconfirmed, and the page offers another check
       if (started === generation) {
         clock.invalidate();
         emit();
@@ -75,17 +78,17 @@ export function createAuthPauseController({
       clock.invalidate();
       emit();
     },
-    /** Asks the server, once at a time; true when its answer was taken. Never fails. */
+    /** Asks the server, with one request at a time. Answers whether the reply was used. Never fails. */
     async reconcile(): Promise<boolean> {
       if (disposed || !selected) return false;
       if (running) return running;
-      const run = check(selected.challenge).finally(() => {
+      const run = checkPause(selected.challenge).finally(() => {
         if (running === run) running = null;
       });
       running = run;
       return run;
     },
-    /** A pause that the server has just named. */
+    /** Takes over a pause that the server has just named. */
     acceptRemaining(ms: number): boolean {
       if (disposed || !selected) return false;
       startGeneration();

@@ -4,7 +4,10 @@ import { isRecord, messageOf } from "../kit/records";
 import type { AuthCall } from "./auth-request";
 import { createDemoPinEntry } from "./demo-pin-entry";
 
-/** The voluntary PIN of an account: the step of a sign-in that asks for it, and its settings. It stays in the page. */
+/**
+ * The optional PIN of an account: its step during the sign-in, and its settings. The PIN never leaves the memory of
+ * the page, except in requests.
+ */
 
 const isPin = (text: string) => /^[0-9]{4}$/.test(text);
 
@@ -22,14 +25,14 @@ const step = (): Markup => html`<form class="pin-step" method="post" action="/de
 export interface LoginPinOptions {
   ticket: string;
   call: AuthCall;
-  /** The confirmation form: hidden during the step, which stands right behind it. */
+  /** The confirmation form. It is hidden during the PIN step, which is inserted after it. */
   verify: HTMLElement;
   error: HTMLElement;
   status: HTMLElement;
   onBack: () => void;
 }
 
-/** Gives the server's reply to the right PIN; null when the user went back or the page was left. */
+/** Returns the server's reply to the correct PIN, or null when the user went back or left the page. */
 export async function requestLoginPin({
   ticket,
   call,
@@ -66,7 +69,7 @@ export async function requestLoginPin({
         submit.disabled = pending || seconds > 0;
         pin.disabled = submit.disabled;
         back.disabled = pending;
-        // a screen reader would say every second
+        // otherwise a screen reader would announce every second
         line.ariaLive = seconds > 0 ? "off" : "polite";
         if (line.textContent !== message) line.textContent = message;
       },
@@ -93,7 +96,7 @@ export async function requestLoginPin({
     back.onclick = () => {
       if (entry.reset()) leave();
     };
-    // Back can revive the page: it must not come without a form
+    // Back may revive the page, which must then show a form again
     life.listen(window, "pagehide", leave);
     life.listen(window, "focus", entry.refresh);
     life.listen(window, "pageshow", entry.refresh);
@@ -115,7 +118,7 @@ const settings = (): Markup => html`<section class="pin-settings" data-pin-setti
     <button class="secondary" type="button">Отключить PIN</button></form>
   <a href="/"></a></section>`;
 
-/** Fails with the error of the first read. */
+/** Fails when the first read fails. */
 export async function mountPinSettings({
   before,
   call,
@@ -138,7 +141,7 @@ export async function mountPinSettings({
   const submit = part<HTMLButtonElement>('[type="submit"]');
   const remove = part<HTMLButtonElement>(".secondary");
 
-  function draw(): void {
+  function drawSettings(): void {
     current.required = isEnabled;
     for (const element of [current.parentElement, remove]) element?.toggleAttribute("hidden", !isEnabled);
     submit.textContent = isEnabled ? "Изменить PIN" : "Включить PIN";
@@ -151,8 +154,8 @@ export async function mountPinSettings({
     return "Введите новый PIN из четырёх цифр и повторите его";
   }
 
-  /** Null turns the PIN off. */
-  async function save(newPin: string | null): Promise<void> {
+  /** Null switches the PIN off. */
+  async function savePin(newPin: string | null): Promise<void> {
     if (isSaving) return;
     error.textContent = missing(newPin);
     if (error.textContent) return;
@@ -162,7 +165,7 @@ export async function mountPinSettings({
     try {
       const saved = await call("pin", { account, currentPin: isEnabled ? current.value : "", newPin });
       isEnabled = isRecord(saved) && saved.enabled === true;
-      draw();
+      drawSettings();
       part(".hint").textContent = isEnabled
         ? "PIN включён. При новом входе потребуется подтверждение контакта и ваш PIN."
         : "PIN отключён. Вход подтверждается телефоном или почтой.";
@@ -177,10 +180,10 @@ export async function mountPinSettings({
 
   part<HTMLFormElement>("form").onsubmit = (event) => {
     event.preventDefault();
-    void save(fresh.value);
+    void savePin(fresh.value);
   };
-  remove.onclick = () => save(null);
-  draw();
+  remove.onclick = () => savePin(null);
+  drawSettings();
   before.before(section);
   return section;
 }

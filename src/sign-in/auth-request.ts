@@ -3,8 +3,8 @@ import { isRecord } from "../kit/records";
 import { type Fetcher, readFailed, requestJson, writeUnconfirmed } from "../kit/request-json";
 
 /**
- * Every exchange about signing in, sessions and saved accounts. The session itself is a cookie that no script sees.
- * A request goes out once: whether a lost write is repeated is for the user to decide.
+ * Sends all requests about signing in, sessions and saved accounts. The session is a cookie that scripts can't read.
+ * Each request is sent only once: the user decides whether to repeat a write whose answer was lost.
  */
 
 const reads = new Set(["config", "sessions", "accounts", "pin"]);
@@ -24,7 +24,7 @@ const writes = new Set([
 ]);
 const leavesAccount = new Set(["logout", "account-switch", "account-forget"]);
 
-/** A refusal of the server. The two waits are as sent: who counts them down checks them. */
+/** A refusal of the server. The two waiting times aren't checked here. */
 export class AuthRequestError extends Error {
   constructor(
     message: string,
@@ -37,7 +37,7 @@ export class AuthRequestError extends Error {
   }
 }
 
-/** What the sign-in components need of `authRequest`. */
+/** A function like `authRequest`, which the components of the sign-in receive. */
 export type AuthCall = (action: string, data?: unknown) => Promise<unknown>;
 
 export interface AuthRequestOptions {
@@ -46,7 +46,7 @@ export interface AuthRequestOptions {
   monotonicNow?: () => number;
 }
 
-/** Reads `/auth/` plus the action; with `data`, null too, posts it. */
+/** Reads `/auth/` plus the action, or posts `data`. `null` is posted, too. */
 export async function authRequest(
   action: string,
   data?: unknown,
@@ -64,7 +64,7 @@ export async function authRequest(
     fetcher,
     timeoutMs: timeoutMs ?? (isWrite ? 20_000 : 8_000),
   }).catch((error: unknown) => {
-    // a connection that breaks speaks the browser's language
+    // the browser's own text for a broken connection isn't meant for users
     throw error instanceof TypeError ? new Error(isWrite ? writeUnconfirmed : readFailed) : error;
   });
 
@@ -75,7 +75,7 @@ export async function authRequest(
   }
   if (action !== "request" || !isRecord(reply) || !reply.challenge || !Number.isInteger(reply.issuedAt)) return reply;
 
-  // the code has aged on its way here: its window must not outlive the server's
+  // the code was valid while it was on its way, so its time counts from the request on
   const receivedAtMonotonic = monotonicNow();
   const elapsed = receivedAtMonotonic - started;
   if (!(elapsed >= 0 && elapsed < Infinity)) throw new Error("Не удалось проверить время запроса.");

@@ -6,14 +6,14 @@ export { browserAuthRetryStorage, createAuthRetryStorage } from "./auth-retry-st
 
 export interface AuthRetryCountdownOptions extends TimerOptions {
   now?: () => number;
-  /** The whole seconds left of the contact on display, at the moment when they change. */
+  /** Called whenever the whole seconds of the shown contact change. */
   onTick?: (seconds: number) => void;
-  /** Without it, or without a key, the countdowns end with the page. */
+  /** Without storage or key, the countdowns end with the page. */
   storage?: PauseStore;
   storageKey?: string;
 }
 
-/** The pauses that the server has asked for, one for each contact; one of them is on display. */
+/** The pauses that the server has asked for, one for each contact. One of them is shown. */
 export function createAuthRetryCountdown({
   now = Date.now,
   schedule = scheduleTimer,
@@ -29,7 +29,7 @@ export function createAuthRetryCountdown({
   let timer: number | null = null;
   let disposed = false;
 
-  /** A full or forbidden store loses the pause at the next start; the server still keeps it. */
+  /** If the storage is full or forbidden, the pause is forgotten at the next start. The server still enforces it. */
   function attempt<Result>(work: () => Result): Result | undefined {
     try {
       return work();
@@ -39,7 +39,7 @@ export function createAuthRetryCountdown({
     }
   }
 
-  function save(): void {
+  function savePauses(): void {
     if (!store) return;
     const rows = [...deadlines].filter(([key, deadline]) => key.length <= 254 && countsAt(key, deadline) !== null);
     attempt(() => {
@@ -55,7 +55,7 @@ export function createAuthRetryCountdown({
 
   const remaining = (key: string): number => Math.max(0, Math.ceil(((deadlines.get(key) ?? 0) - now()) / 1000));
 
-  /** Puts this contact on display. */
+  /** Shows the pause of this contact. */
   function refresh(key = shown): void {
     if (disposed) return;
     stopTimer();
@@ -65,19 +65,22 @@ export function createAuthRetryCountdown({
     if (seconds > 0 && deadline !== undefined) {
       const untilDrop = deadline - now() - (seconds - 1) * 1000;
       timer = schedule(() => refresh(key), Math.min(1000, Math.max(1, untilDrop)));
-    } else if (deadlines.delete(key)) save();
+    } else if (deadlines.delete(key)) savePauses();
     onTick(seconds);
   }
 
   return {
     remaining,
     refresh,
-    /** Takes the pause out of a refusal; false when there is none, so that its text is to be shown. */
+    /**
+     * Takes over the pause that a refusal names. Answers false when there is none; then the caller shows the text of
+     * the refusal.
+     */
     block(key: string, error: unknown): boolean {
       const pause = serverPauseMs(error);
       if (disposed || !key || pause === null) return false;
       deadlines.set(key, Math.max(deadlines.get(key) ?? 0, now() + pause));
-      save();
+      savePauses();
       refresh(key);
       return true;
     },
@@ -85,7 +88,7 @@ export function createAuthRetryCountdown({
       if (disposed) return;
       deadlines.delete(key);
       if (store?.deleteEntry) attempt(() => store.deleteEntry?.(storageKey, key));
-      save();
+      savePauses();
     },
     dispose(): void {
       disposed = true;

@@ -2,8 +2,8 @@ import { reportFault } from "../kit/faults";
 import { longestPauseMs } from "./server-pause";
 
 /**
- * Running pauses on the device, shared by all tabs: JSON lists of [contact, value] in both stores of the browser.
- * Whatever is written is merged with what is there, so no tab can erase a pause that another one has seen.
+ * Stores running pauses on the device for all tabs, as JSON lists of [contact, value] in localStorage and
+ * sessionStorage. A write is merged with what is stored, so that no tab deletes the pause of another one.
  */
 
 export interface KeyValueStore {
@@ -13,12 +13,12 @@ export interface KeyValueStore {
 }
 
 export interface PauseStore extends KeyValueStore {
-  /** Drops the row of one contact. */
+  /** Deletes the row of one contact. */
   deleteEntry?(key: string, contact: string): void;
 }
 
 export interface AuthRetryStorage extends Required<PauseStore> {
-  /** The challenges that pauses belong to. */
+  /** The challenges to which the pauses belong. */
   pauseContexts: Required<PauseStore>;
 }
 
@@ -28,13 +28,13 @@ type RowReader<Value> = (contact: string, value: unknown) => Value | null;
 const mostRows = 20;
 const isContact = (value: unknown): value is string => typeof value === "string" && value.length <= 254;
 
-/** The last rows of a stored list that still count. */
+/** Reads the last valid rows of a stored list. */
 export function readPauseRows<Value>(text: string | null, read: RowReader<Value>): PauseRow<Value>[] {
   let list: unknown = null;
   try {
     list = JSON.parse(text ?? "null");
   } catch {
-    // a broken list is an empty one
+    // an unreadable list counts as empty
   }
   const rows: PauseRow<Value>[] = [];
   for (const row of Array.isArray(list) ? list.slice(-mostRows) : []) {
@@ -45,7 +45,7 @@ export function readPauseRows<Value>(text: string | null, read: RowReader<Value>
   return rows;
 }
 
-/** A deadline counts while it lies ahead, at most a day. */
+/** A deadline is valid if it lies in the future, but no more than a day ahead. */
 export const deadlineReader =
   (now: () => number): RowReader<number> =>
   (_, deadline) =>
@@ -56,14 +56,14 @@ export const deadlineReader =
 export const challengeReader: RowReader<string> = (contact, challenge) =>
   contact && typeof challenge === "string" && /^[A-Za-z0-9_-]{1,128}$/.test(challenge) ? challenge : null;
 
-/** Of several deadlines of a contact the latest holds. */
+/** Keeps the latest deadline of each contact. */
 function mergeDeadlines(rows: PauseRow<number>[]): PauseRow<number>[] {
   const latest = new Map<string, number>();
   for (const [contact, deadline] of rows) latest.set(contact, Math.max(deadline, latest.get(contact) ?? 0));
   return [...latest];
 }
 
-/** Of several challenges of a contact the newest holds, and it counts as the newest row. */
+/** Keeps the newest challenge of each contact, and moves it to the end of the list. */
 export function mergeChallenges(rows: PauseRow<string>[]): PauseRow<string>[] {
   const newest = new Map<string, string>();
   for (const [contact, challenge] of rows) {
@@ -73,7 +73,7 @@ export function mergeChallenges(rows: PauseRow<string>[]): PauseRow<string>[] {
   return [...newest];
 }
 
-/** Sign-in works without any storage: a store that is missing, full or forbidden counts as empty. */
+/** Signing in has to work without storage: one that is missing, full or forbidden counts as empty. */
 function attempt<Result>(work: () => Result): Result | null {
   try {
     return work();
@@ -92,7 +92,7 @@ function mergedStore<Value>(
     const texts = [...stores.map((store) => attempt(() => store.getItem(key))), added];
     return merge(texts.flatMap((text) => readPauseRows(text, read))).slice(-mostRows);
   }
-  function write(key: string, rows: PauseRow<Value>[]): string | null {
+  function writeRows(key: string, rows: PauseRow<Value>[]): string | null {
     const text = rows.length > 0 ? JSON.stringify(rows) : null;
     for (const store of stores)
       attempt(() => {
@@ -103,11 +103,11 @@ function mergedStore<Value>(
     return text;
   }
   return {
-    getItem: (key) => write(key, readMerged(key)),
-    setItem: (key, value) => void write(key, readMerged(key, value)),
-    removeItem: (key) => void write(key, readMerged(key)),
+    getItem: (key) => writeRows(key, readMerged(key)),
+    setItem: (key, value) => void writeRows(key, readMerged(key, value)),
+    removeItem: (key) => void writeRows(key, readMerged(key)),
     deleteEntry: (key, contact) =>
-      void write(
+      void writeRows(
         key,
         readMerged(key).filter(([name]) => name !== contact),
       ),
@@ -139,7 +139,7 @@ export function createAuthRetryStorage({
   };
 }
 
-/** Over the two stores of the page's window; reading either may be forbidden. */
+/** Uses localStorage and sessionStorage. A browser may forbid access to either. */
 export const browserAuthRetryStorage = (page: Window = window): AuthRetryStorage =>
   createAuthRetryStorage({
     persistent: attempt(() => page.localStorage),

@@ -2,11 +2,11 @@ import { readFresh } from "../kit/fresh-read";
 import { isRecord } from "../kit/records";
 import type { Fetcher } from "../kit/request-json";
 
-/** A sign-in of the current account, in this browser or another one. */
+/** A session of the current account, in this browser or another one. */
 export interface AuthSession {
   id: string;
   current: boolean;
-  /** Milliseconds since 1970; 0: until the sign-out. */
+  /** In ms since 1970; 0 means that it lasts until the sign-out. */
   expires: number;
 }
 
@@ -19,11 +19,11 @@ export function readAuthSessions(value: unknown): AuthSession[] {
   }));
 }
 
-/** The session that this browser works in; undefined when it has none. */
+/** The session of this browser; undefined when it has none. */
 export const currentSessionId = (sessions: AuthSession[]): string | undefined =>
   sessions.find(({ current }) => current)?.id;
 
-/** The account that the cookie opens now: another tab may have switched it. */
+/** Reads the account of the current cookie, because another tab may have switched it. */
 export async function readOwner(fetcher?: Fetcher): Promise<string> {
   const account = await readFresh("me", null, { fetcher });
   if (!isRecord(account) || typeof account.id !== "string") throw new Error("Не удалось проверить аккаунт.");

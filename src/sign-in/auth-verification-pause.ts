@@ -3,12 +3,12 @@ import { exactPauseMs, wrongCodePause } from "./server-pause";
 
 /** The pause after too many wrong codes, as a page shows it. */
 export interface VerificationPauseState {
-  /** Whole seconds left; null until the server has confirmed them. */
+  /** The whole seconds left; null until the server has confirmed them. */
   seconds: number | null;
   confirmed: boolean;
-  /** No code may be entered. */
+  /** Whether entering a code is blocked. */
   blocked: boolean;
-  /** The server can be asked. */
+  /** Whether the server can be asked about the pause. */
   canCheck: boolean;
   message: string;
 }
@@ -44,13 +44,13 @@ export function createAuthVerificationPause({ onState, ...options }: AuthVerific
   const canAsk = () => known && controller.snapshot().hasChallenge;
 
   return {
-    /** `savedPause`: a pause of this contact is known from before. */
+    /** `savedPause` tells that an earlier page has stored a pause for this contact. */
     select(key: string | null, challenge: string | null, { savedPause = false } = {}): void {
       selectedKey = key;
       known = savedPause;
       controller.select(key, challenge);
     },
-    /** Takes the pause out of a refusal for the selected contact; false when it names none. */
+    /** Takes over the pause in a refusal for the selected contact. Answers false when there is none. */
     block(key: string, error: unknown): boolean {
       const pause = exactPauseMs(error);
       if (key !== selectedKey || pause === null) return false;
@@ -64,7 +64,7 @@ export function createAuthVerificationPause({ onState, ...options }: AuthVerific
     invalidate(): void {
       if (known) controller.invalidate();
     },
-    /** After a time in which the clocks may have stood still. */
+    /** Call this after a time in which the device may have slept. */
     async resume(): Promise<boolean> {
       if (!known) return false;
       controller.invalidate();

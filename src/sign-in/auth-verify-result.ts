@@ -1,26 +1,26 @@
 import { isRecord } from "../kit/records";
 
-/** The answer to a confirmed contact: signed in, or the step that is still missing. */
+/** The server's reply to a confirmed contact: the user is signed in, or a further step is needed. */
 export interface AuthVerifyResult {
-  /** Signed in: the session is there already. */
+  /** The user is signed in, and the session exists already. */
   ok: boolean;
   newAccount: boolean;
-  /** To be shown before going on. */
+  /** A text to show before going on. */
   warning: string;
-  /** The account has a PIN; `pinTicket` goes with it. */
+  /** The account has a PIN; the request for it needs `pinTicket`. */
   pinRequired: boolean;
   pinTicket: string;
-  /** The telephone number belongs to an account already. */
+  /** The phone number already belongs to an account, so the user has to choose. */
   accountChoiceRequired: boolean;
   choiceTicket: string;
   existingWithPin: boolean;
-  /** Only for a call: it has not come yet. */
+  /** Only for confirmation by a call: the call hasn't arrived yet. */
   pending: boolean;
 }
 
 export const notConfirmed = "Вход не подтверждён сервером.";
 
-/** Anything unknown reads as "nothing confirmed". */
+/** Anything unknown counts as not confirmed. */
 export function readVerifyResult(value: unknown): AuthVerifyResult {
   const reply = isRecord(value) ? value : {};
   const text = (name: string) => {

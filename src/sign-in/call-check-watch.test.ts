@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { AuthRequestError } from "./auth-request";
 import { callTimeUp, createCallCheckWatch } from "./call-check-watch";
 
-/** A watch over scripted answers; a pause moves the clock by itself. The last answer repeats. */
+/** A watch that gets these answers one after the other; the last one repeats. Every pause moves the clock. */
 function watchOver(answers: (object | Error)[], { withStep = true } = {}) {
   const log: string[] = [];
   let time = 0;

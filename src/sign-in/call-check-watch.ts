@@ -3,10 +3,10 @@ import { createTickets } from "../kit/ticket";
 import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
 
 export interface CallCheckWatchOptions {
-  /** Asks the server whether the call has come. */
+  /** Asks the server whether the call has arrived. */
   check: (challenge: string) => Promise<unknown>;
   onConfirmed: (result: AuthVerifyResult) => void | Promise<void>;
-  /** The call has come, but a PIN or the choice of an account is still missing. */
+  /** Called when the call has arrived, but a PIN or the choice of an account is still missing. */
   onStep?: (result: AuthVerifyResult) => void | Promise<void>;
   onPending?: () => void;
   onError: (error: unknown) => void;
@@ -18,11 +18,11 @@ export interface CallCheckWatchOptions {
 
 export const callTimeUp = "Время подтверждения истекло. Запросите новый номер.";
 
-/** 4xx says no for good; too many questions, a crash or silence may pass. */
+/** Most 4xx statuses are final, while too many requests, a server error or no answer can be temporary. */
 const isFinal = (error: unknown): boolean =>
   isRecord(error) && typeof error.status === "number" && error.status < 500 && error.status !== 429;
 
-/** After the user was given a number to call: asks until the call is registered. Only the server's word confirms it. */
+/** Asks the server again and again until it has registered the user's call. Only the server's answer confirms it. */
 export function createCallCheckWatch({
   check,
   onConfirmed,
@@ -36,8 +36,8 @@ export function createCallCheckWatch({
 }: CallCheckWatchOptions) {
   const watches = createTickets();
 
-  /** Hands the answer to whoever waits for it. */
-  async function take(result: AuthVerifyResult): Promise<"confirmed" | "waiting" | "ended"> {
+  /** Passes the answer on to the matching callback. */
+  async function passOn(result: AuthVerifyResult): Promise<"confirmed" | "waiting" | "ended"> {
     const needsStep = result.pinRequired || result.accountChoiceRequired;
     if (result.pending) {
       onPending();
@@ -56,7 +56,7 @@ export function createCallCheckWatch({
   }
 
   return {
-    /** True when the call was confirmed. `remainingMs` tells what is left of the code window. */
+    /** Answers true when the call was confirmed. `remainingMs` returns how long the challenge is still valid. */
     async start(challenge: string, { remainingMs = () => Infinity }: { remainingMs?: () => number } = {}) {
       if (!challenge) throw new Error("Нет запроса подтверждения");
       const watch = watches.take();
@@ -67,7 +67,7 @@ export function createCallCheckWatch({
           const result = readVerifyResult(await check(challenge));
           if (!watch.isCurrent()) return false;
           if (left() === 0) break;
-          const outcome = await take(result);
+          const outcome = await passOn(result);
           if (outcome !== "waiting") return outcome === "confirmed";
         } catch (error) {
           if (!watch.isCurrent()) return false;

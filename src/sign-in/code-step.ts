@@ -5,16 +5,16 @@ import { part, say } from "./login-view";
 import { createOtpWindow, type OtpWindowState } from "./otp-window";
 
 export interface CodeStepOptions {
-  /** What the page asks a code for. */
+  /** The contact for which a code is being requested. */
   getContact: () => { channel: string; contact: string };
   tell: (text: string) => void;
 }
 
-/** The code or the call that the login page waits for: its field or number, and how long it is good. */
+/** The step in which the login page waits for a code or a call. It shows the field or the number, and the time left. */
 export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   const code = part<HTMLInputElement>("code");
   const dial = part<HTMLAnchorElement>("dial");
-  const otp = createOtpWindow({ onState: draw });
+  const otp = createOtpWindow({ onState: drawTimeLeft });
 
   const sms = createSmsCodeFill({
     getContext: () => ({ ...getContact(), challenge: otp.challenge }),
@@ -30,7 +30,7 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
     },
   });
 
-  function draw({ active, expired, seconds }: OtpWindowState): void {
+  function drawTimeLeft({ active, expired, seconds }: OtpWindowState): void {
     const describe = (left: string, over: string) =>
       active ? (expired ? over : `${left} действует ещё ${seconds} сек.`) : "";
     say("codeExpiry", describe("Код", "Код истёк. Вернитесь и запросите новый."));
@@ -57,7 +57,7 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
     get code() {
       return code.value;
     },
-    /** Opens the field for the code that the reply announces; answers how many digits it has. */
+    /** Opens the field for the announced code, and returns its number of digits. */
     begin,
     /** Shows the number to call. */
     beginCall(reply: Record<string, unknown>): void {
@@ -79,14 +79,14 @@ export function createCodeStep({ getContact, tell }: CodeStepOptions) {
   };
 }
 
-/** The reply to a request for a code. */
+/** Checks the reply to a request for a code. */
 export function readChallenge(reply: unknown): Record<string, unknown> & { challenge: string } {
   if (!isRecord(reply) || typeof reply.challenge !== "string" || !reply.challenge)
     throw new Error("Сервер не подтвердил запрос входа.");
   return { ...reply, challenge: reply.challenge };
 }
 
-/** The number to call. It comes from outside and becomes a link: only a telephone number may. */
+/** Checks the number to call. It becomes a link, so anything that isn't a phone number is refused. */
 export function readCallPhone({ callPhone }: Record<string, unknown>): string {
   if (!isPhoneNumber(callPhone)) throw new Error("Сервис не выдал номер для подтверждения.");
   return callPhone;

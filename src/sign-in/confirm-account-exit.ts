@@ -1,6 +1,6 @@
 import { ask, type Question } from "../kit/dialogs";
 
-/** Asks before an exit. */
+/** Asks for a confirmation before signing out. */
 export const confirmAccountExit = ({
   message = "Вы действительно хотите выйти из аккаунта?",
   finding,

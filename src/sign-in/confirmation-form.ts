@@ -3,7 +3,7 @@ import { readCallPhone, readChallenge } from "./code-step";
 import { part, say } from "./login-view";
 import { createOtpWindow } from "./otp-window";
 
-/** The form on the server's pages that takes the code, or waits for the user's own call. */
+/** The form on the server's pages that takes the code, or waits for the user's call. */
 export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean }) {
   const form = part<HTMLFormElement>("verify");
   const label = form.querySelector("label") as HTMLLabelElement;
@@ -20,7 +20,7 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
   });
   const isExpired = () => otp.refresh().expired;
 
-  function show(): void {
+  function showTimeLeft(): void {
     part("start").hidden = true;
     form.hidden = false;
   }
@@ -30,7 +30,7 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     label.hidden = true;
     code.required = false;
     submit.textContent = "Я позвонил(а) — проверить";
-    show();
+    showTimeLeft();
     part("status").replaceChildren(
       "Позвоните с указанного вами номера до окончания указанного срока. Код вводить не нужно.",
       link,
@@ -43,12 +43,12 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     const length = isCall ? 4 : 8;
     label.hidden = false;
     code.required = true;
-    // as attributes: the properties refuse a maximum below the old minimum
+    // set as attributes, because the properties refuse a maximum below the old minimum
     for (const name of ["minlength", "maxlength"]) code.setAttribute(name, String(length));
     code.pattern = `\\d{${length}}`;
     say("codeLabel", isCall ? "Последние 4 цифры входящего номера" : "Код из сообщения");
     submit.textContent = "Подтвердить";
-    show();
+    showTimeLeft();
     say(
       "status",
       isCall
@@ -58,7 +58,7 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     code.focus();
   }
 
-  /** The code has done its work. */
+  /** Removes the code that has been used. */
   function drop(): void {
     otp.reset();
     code.value = "";
@@ -76,7 +76,7 @@ export function createConfirmationForm({ isBlocked }: { isBlocked: () => boolean
     get code() {
       return code.value;
     },
-    /** Takes the reply to a request for a code of this channel. */
+    /** Takes the reply to a request for a code that goes through this channel. */
     begin(value: unknown, channel: string): void {
       const reply = readChallenge(value);
       const callPhone = channel === "callcheck" ? readCallPhone(reply) : null;

@@ -14,16 +14,16 @@ import { offerReserveEmail } from "./reserve-email-link";
 
 export interface ContactFlowOptions {
   call: AuthCall;
-  /** The account that the cookie opens now. */
+  /** Reads the account of the current cookie. */
   readOwner: () => Promise<string>;
   storage: AuthRetryStorage;
   leavePage: (address: string) => void;
 }
 
-/** The tabs and the old contacts: both change the form. */
+/** The tabs and the earlier contacts; both change the form. */
 const choices = () => document.querySelectorAll<HTMLButtonElement>("button[data-auth-mode], button[data-choose]");
 
-/** From a contact to its confirmation, and on through whatever the account still asks for. */
+/** Confirms a contact, and leads through the further steps that the account needs. */
 export function createContactFlow({ call, readOwner, storage, leavePage }: ContactFlowOptions) {
   let isConfirming = false;
 
@@ -77,14 +77,14 @@ export function createContactFlow({ call, readOwner, storage, leavePage }: Conta
   }
 
   function recover(): void {
-    disableChoices(false); // a disabled tab cannot be pressed
+    disableChoices(false); // `click` does nothing on a disabled tab
     document.querySelector<HTMLButtonElement>('button[data-auth-mode="recover"]')?.click();
     form.choose("email");
     form.focusContact();
     say("status", "Введите ранее подтверждённую резервную почту.");
   }
 
-  /** The choice of the account and its PIN; null when the user went back. */
+  /** Lets the user choose the account and enter its PIN. Null when the user went back. */
   async function passSteps(confirmed: AuthVerifyResult): Promise<AuthVerifyResult | null> {
     let result = confirmed;
     if (result.accountChoiceRequired) {

@@ -5,9 +5,9 @@ import { authRetryKey } from "./login-choice";
 import { part, say } from "./login-view";
 
 export interface ContactFormOptions {
-  /** This contact has to wait for its next code. */
+  /** Whether this contact has to wait for its next code. */
   isPaused: (key: string) => boolean;
-  /** Another contact may have other pauses. */
+  /** Called after a change of the contact, which may have other pauses. */
   onContact: () => void;
 }
 
@@ -18,14 +18,14 @@ const submitTexts: Record<string, string> = {
   call: "Запросить входящий звонок",
 };
 
-/** What the contact field is for an address, and for a number. */
+/** The attributes of the field for an e-mail address and for a number. */
 const fieldKinds = {
   email: { type: "email", autocomplete: "email", placeholder: "anna@example.ru", maxLength: 254 },
   phone: { type: "tel", autocomplete: "tel", placeholder: "+7 900 000-00-00", maxLength: 30 },
 } as const;
 const kindOf = (channel: string) => (channel === "email" ? "email" : "phone");
 
-/** The form on the server's pages that asks which contact to confirm, and how. */
+/** The form on the server's pages for the contact and the way to confirm it. */
 export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const form = part<HTMLFormElement>("start");
   const field = <Kind extends Element>(name: string) => form.querySelector(`[name="${name}"]`) as Kind;
@@ -34,10 +34,13 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
   const purpose = field<HTMLSelectElement>("purpose");
   const submit = form.querySelector('[type="submit"]') as HTMLButtonElement;
   const typed = { email: "", phone: "" };
-  /** null until the server has said what it offers. */
+  /** Null until the server has said which channels it offers. */
   let channels: Record<string, unknown> | null = null;
   let shownChannel = channel.value;
-  /** Somebody has begun to fill the form, maybe before this code had come: it keeps the channel that it has. */
+  /**
+   * Set when the user has begun to fill the form, perhaps before this code had loaded. Then the channel isn't
+   * changed.
+   */
   let isTouched = contact.value !== "";
   let isPending = false;
 
@@ -59,7 +62,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
     submit.textContent = submitTexts[channel.value] ?? "Получить код";
   }
 
-  /** Each kind of contact keeps what was typed for it. */
+  /** Switches the field to another kind of contact, and keeps what was typed for each kind. */
   function followChannel(): void {
     const before = kindOf(shownChannel);
     const now = kindOf(channel.value);
@@ -111,7 +114,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
       }
       update();
     },
-    /** Selects a channel as its user would; `value` takes the place of what was typed. */
+    /** Selects a channel as the user would. `value` replaces the typed contact. */
     choose(name: string, value?: string): void {
       channel.value = name;
       followChannel();
@@ -126,7 +129,7 @@ export function createContactForm({ isPaused, onContact }: ContactFormOptions) {
       contact.readOnly = pending;
       update();
     },
-    /** What goes to the server. A number is written back as it will be known there. */
+    /** Returns the values for the server. A phone number is also normalised in the field. */
     read() {
       if (channel.value !== "email") contact.value = readFullPhone(contact.value);
       const consents = consentRecord(

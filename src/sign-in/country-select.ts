@@ -11,7 +11,10 @@ function readCountryCode(row: unknown): CountryCode {
   return { region: row.region, code: row.code };
 }
 
-/** Replaces the one country of the markup by all of them, in Russian order. Fails when the list does not come in time. */
+/**
+ * Replaces the single country in the markup by all countries, sorted in Russian. Fails when the list doesn't arrive
+ * in time.
+ */
 export async function fillCountrySelect(
   select: HTMLSelectElement,
   { fetcher, timeoutMs = 8_000 }: { fetcher?: Fetcher; timeoutMs?: number } = {},
@@ -24,7 +27,7 @@ export async function fillCountrySelect(
     .map(readCountryCode)
     .map(({ region, code }) => ({ region, code, name: names.of(region) ?? region }))
     .sort((a, b) => compare(a.name, b.name));
-  // several countries share a code
+  // several countries share a code, and Russia is preferred
   const chosen =
     rows.find(({ region, code }) => region === "RU" && code === select.value) ??
     rows.find(({ code }) => code === select.value) ??

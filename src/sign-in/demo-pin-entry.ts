@@ -6,10 +6,10 @@ import { type AuthVerifyResult, notConfirmed, readVerifyResult } from "./auth-ve
 import { type TimerOptions, wrongCodePause } from "./server-pause";
 
 export interface PinEntryState {
-  /** There is a PIN to enter. */
+  /** Whether a PIN has to be entered. */
   visible: boolean;
   pending: boolean;
-  /** Whole seconds left of the pause after wrong PINs. */
+  /** The whole seconds left of the pause after wrong PINs. */
   seconds: number;
   message: string;
 }
@@ -17,14 +17,14 @@ export interface PinEntryState {
 export interface PinEntryOptions extends TimerOptions {
   call: AuthCall;
   onState: (state: PinEntryState) => void;
-  /** The PIN was right: the account is signed in. */
+  /** Called after the correct PIN: the user is signed in. */
   onComplete: () => Promise<void>;
   now?: () => number;
 }
 
 const pauseKey = "pin";
 
-/** The PIN after a confirmed contact. PIN and ticket stay in this page's memory. */
+/** Checks the PIN after a contact was confirmed. PIN and ticket stay in the memory of the page. */
 export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinEntryOptions) {
   const checks = createTickets();
   let ticket = "";
@@ -51,7 +51,7 @@ export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinE
     emit();
   }
 
-  async function check(pin: string): Promise<boolean> {
+  async function checkPin(pin: string): Promise<boolean> {
     const run = checks.take();
     pending = true;
     say("Проверяем PIN…");
@@ -87,11 +87,11 @@ export function createDemoPinEntry({ call, onState, onComplete, ...clock }: PinE
     },
     async submit(pin: string): Promise<boolean> {
       if (!ticket || pending || pause.remaining(pauseKey) > 0) return false;
-      if (/^\d{4}$/.test(pin)) return check(pin);
+      if (/^\d{4}$/.test(pin)) return checkPin(pin);
       say("PIN должен состоять из четырёх цифр.");
       return false;
     },
-    /** Drops the ticket; refused while a PIN is being checked. */
+    /** Drops the ticket. Answers false while a PIN is being checked. */
     reset(): boolean {
       if (pending) return false;
       ticket = "";

@@ -11,8 +11,8 @@ export interface RecoveryRequest {
 }
 
 /**
- * Asks for a code to a confirmed reserve address. Every address gets a challenge, so that nobody learns which ones exist:
- * the code itself reaches only a confirmed one.
+ * Requests a code for a confirmed reserve address. The server answers every address alike, so that nobody can find
+ * out which ones exist; only a confirmed one receives the code.
  */
 export async function requestReserveRecovery({ call, email, terms, personalData }: RecoveryRequest) {
   const contact = normalizeReserveEmail(email);
@@ -26,6 +26,6 @@ export async function requestReserveRecovery({ call, email, terms, personalData 
   const challenge = isRecord(reply) ? reply.challenge : null;
   if (!isRecord(reply) || typeof challenge !== "string" || !challenge || challenge.length > 128)
     throw new Error("Сервер не подтвердил запрос восстановления.");
-  // the rest is for the code window, which checks it
+  // the other fields are checked by the code window
   return { ...reply, contact, challenge };
 }

@@ -5,11 +5,11 @@ import { cancelTimer as cancelPageTimer, scheduleTimer } from "./server-pause";
 
 export interface SmsCodeFillOptions {
   device?: QuilbaDevice;
-  /** What the page is confirming now. */
+  /** The contact and challenge that the page is confirming. */
   getContext: () => { channel: string; contact: string; challenge: string | null };
-  /** Puts the code into the field; false declines it. */
+  /** Fills in the code; returning false rejects it. */
   onCode: (code: string) => unknown;
-  /** "manual": the user types the code. */
+  /** "manual" means that the user has to type the code. */
   onState?: (state: "filled" | "manual" | "timeout") => void;
   now?: () => number;
   schedule?: (run: () => void, ms: number) => number;
@@ -32,8 +32,8 @@ const randomAttempt = () =>
   Array.from(crypto.getRandomValues(new Uint8Array(16)), (byte) => byte.toString(16).padStart(2, "0")).join("");
 
 /**
- * In the Android shell: fills in the code of the SMS, but only for the very request and contact that it was asked for.
- * Whatever the shell lacks or fails at, the user types the code.
+ * Fills in the code from an SMS inside the Android shell, but only for the request and contact for which it was
+ * asked. If the shell can't do that, the user types the code.
  */
 export function createSmsCodeFill({
   device = window.QuilbaDevice,
@@ -62,7 +62,7 @@ export function createSmsCodeFill({
 
   const isExpired = (attempt: Attempt) => now() >= attempt.expires;
 
-  /** The page still confirms what this attempt was started for. */
+  /** Whether the page is still confirming the contact of this attempt. */
   function isWanted(attempt: Attempt): boolean {
     const { channel, contact, challenge } = getContext();
     return channel === "phone" && contact === attempt.contact && challenge === attempt.challenge;
@@ -77,7 +77,7 @@ export function createSmsCodeFill({
       filled = onCode(code) !== false;
     } catch (error) {
       reportFault(error);
-      // declined
+      // the page has rejected the code
     }
     onState(filled ? "filled" : "manual");
     return filled;
@@ -85,7 +85,7 @@ export function createSmsCodeFill({
 
   return {
     cancel,
-    /** Starts to listen; what it returns belongs into the request for the code. */
+    /** Starts listening for the SMS. The returned fields belong into the request for the code. */
     start({ channel, contact, enabled }: { channel: string; contact: string; enabled: boolean }) {
       cancel();
       if (channel !== "phone" || !enabled) return undefined;
@@ -107,7 +107,7 @@ export function createSmsCodeFill({
         return undefined;
       }
     },
-    /** The server's challenge for this attempt has come. */
+    /** Connects this attempt with the challenge that the server has returned. */
     bind(id: string, challenge: string, contact: string): boolean {
       const attempt = current;
       if (!attempt || isExpired(attempt) || attempt.id !== id || attempt.contact !== contact || !challenge)
@@ -129,7 +129,7 @@ export function createSmsCodeFill({
       else if (state === "unavailable") end("manual");
       else if (state === "code" && typeof code === "string" && /^(\d{4}|\d{8})$/.test(code) && attempt.code === null) {
         attempt.code = code;
-        // an SMS can be faster than the reply that names the challenge
+        // the SMS can arrive before the reply with the challenge
         return attempt.challenge === null || deliver(attempt, code);
       }
       return false;

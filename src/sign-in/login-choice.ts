@@ -1,7 +1,7 @@
 import { reportFault } from "../kit/faults";
 import { readFullPhone } from "../kit/phone-number";
 
-/** What the start form of the login page says: the contact to confirm, and what is still missing. */
+/** The contact in the start form of the login page, and the way to confirm it. */
 
 export interface LoginChoice {
   channel: string;
@@ -12,12 +12,12 @@ export interface StartFields {
   phone: string;
   email: string;
   emailIsValid: boolean;
-  /** Calling code, digits only. */
+  /** The country code, only its digits. */
   country: string;
   channel: string;
 }
 
-/** Under this name the pauses of a contact are kept: it is the same on every page. */
+/** The key under which the pauses of a contact are stored. It is the same on all pages. */
 export function authRetryKey(channel: string, contact: string): string {
   const text = contact.trim();
   if (channel === "email") return text.toLowerCase();
@@ -29,11 +29,11 @@ export function authRetryKey(channel: string, contact: string): string {
   }
 }
 
-/** A nickname as typed, with or without "@", in any case. */
+/** Accepts a nickname in any case, with or without "@". */
 export const isNickname = (text: string): boolean =>
   /^[a-z][a-z0-9_]{2,29}$/.test(text.trim().replace(/^@/, "").toLowerCase());
 
-/** Null unless exactly one of the two fields holds a good contact. */
+/** Null unless exactly one of the two fields contains a valid contact. */
 export function readChoice(
   { phone, email, emailIsValid, country, channel }: StartFields,
   formatPhone: (value: string, countryCode: string) => string,
@@ -45,7 +45,7 @@ export function readChoice(
   if (!number) return null;
   try {
     const contact = formatPhone(number, country);
-    // not offered: the list of countries lacks it too
+    // this country isn't offered, and the list of countries lacks it, too
     return contact.startsWith("+380") ? null : { channel, contact };
   } catch (error) {
     reportFault(error);

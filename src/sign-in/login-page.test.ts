@@ -13,7 +13,7 @@ afterEach(() => {
   document.querySelector("main")?.remove();
 });
 
-/** The login page over a server of these replies. */
+/** Opens the login page with a server that gives these replies. */
 async function openPage(
   replies: Record<string, Reply>,
   stores = createAuthRetryStorage({ session: sessionStorage }),

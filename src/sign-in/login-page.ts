@@ -32,15 +32,15 @@ const noCountries = "Не удалось загрузить полный спи�
 const keyOf = (choice: LoginChoice | null) => (choice ? authRetryKey(choice.channel, choice.contact) : "");
 
 /**
- * On a slow line or without a network this page stands in for the server's "/login", which a session that has ended leads
- * to: who had an account would otherwise be asked for a new nickname.
+ * Whether the page begins with signing in instead of registering. On a slow line or offline it replaces the server's
+ * "/login", where people arrive whose session has ended; they already have an account.
  */
 const beginsWithSignIn = ({ pathname, searchParams }: URL) =>
   searchParams.get("mode") === "login" || (/^\/(login|account)$/.test(pathname) && !searchParams.has("new"));
 
 /**
- * Registration and sign-in: a contact, its code or call, then whatever the account still asks for. Codes, PINs and tickets
- * live only as long as the page.
+ * The page for registration and sign-in: a contact, its code or call, and the further steps that the account needs.
+ * Codes, PINs and tickets stay in the memory of the page.
  */
 export function startLoginPage({
   address = new URL(location.href),
@@ -51,11 +51,11 @@ export function startLoginPage({
   const life = createLifetime();
   const call: AuthCall = (action, data) => authRequest(action, data, { fetcher });
   let mode: Mode = "register";
-  /** One request of the page at a time. */
+  /** True while a request runs; the page sends one at a time. */
   let pending = false;
-  /** The code was sent to a reserve address. */
+  /** The current code was sent to a reserve address. */
   let recovering = false;
-  /** The reserve address that was typed last; the start form takes over as soon as it is touched. */
+  /** The reserve address that was typed last. It is cleared when the user edits the start form. */
   let recoveryContact = "";
   let smsRetriever = false;
 
@@ -91,12 +91,12 @@ export function startLoginPage({
     getContact: () => form.choice()?.contact ?? "",
     leave(next) {
       leave(wayOn(address, next));
-      // Back can revive the page as it was left: without any form
+      // Back can revive this page, which would then show no form
       life.listen(window, "pageshow", backToStart, { once: true });
     },
   });
-  // once the call is registered, asking again can bring nothing new: a failure behind it stays on the screen
-  const goOnAfterCall = (result: AuthVerifyResult) => run(() => goOn(result), fail);
+  // the call is confirmed, so a failure after it isn't repeated by the watch and has to stay visible
+  const goOnAfterCall = (result: AuthVerifyResult) => runRequest(() => goOn(result), fail);
   const callWatch = createCallCheckWatch({
     check: (challenge) => call("call-status", { challenge }),
     onPending: () => tell("Ожидаем звонок. Подтверждение придёт автоматически."),
@@ -115,7 +115,7 @@ export function startLoginPage({
     part<HTMLButtonElement>("confirmCode").disabled = step.isExpired() || pending || waits.pausesCode(contactKey());
   }
 
-  async function run(work: () => Promise<void>, onFailure: (error: unknown) => void): Promise<void> {
+  async function runRequest(work: () => Promise<void>, onFailure: (error: unknown) => void): Promise<void> {
     pending = true;
     say("error", "");
     update();
@@ -138,7 +138,7 @@ export function startLoginPage({
     recoveryContact = "";
     step.drop();
 
-    const ask = async () => {
+    const askForCode = async () => {
       if (!["email", "callcheck", "phone"].includes(channel))
         throw new Error("Этот способ пока не подключён в локальном демо. Платные СМС и звонки не отправляются.");
       const sms = step.sms.start({ channel, contact, enabled: smsRetriever });
@@ -164,7 +164,7 @@ export function startLoginPage({
       }
       waits.follow();
     };
-    await run(ask, (error) => {
+    await runRequest(askForCode, (error) => {
       step.sms.cancel();
       if (!waits.takeRequestRefusal(keyOf(chosen), error)) fail(error);
     });
@@ -180,7 +180,7 @@ export function startLoginPage({
     if (!recovery.canAsk()) return;
     step.sms.cancel();
     recoveryContact = recovery.key();
-    const ask = async () => {
+    const askForRecovery = async () => {
       const reply = await recovery.ask();
       callWatch.stop();
       step.begin(reply);
@@ -191,7 +191,7 @@ export function startLoginPage({
       showCodeField("Код из письма");
       waits.follow();
     };
-    await run(ask, (error) => {
+    await runRequest(askForRecovery, (error) => {
       if (!waits.takeRequestRefusal(recoveryContact, error)) fail(error);
     });
   }
@@ -199,9 +199,9 @@ export function startLoginPage({
   async function checkCode(): Promise<void> {
     const key = contactKey();
     if (pending || waits.pausesCode(key) || !step.accepts()) return;
-    const check = async () =>
+    const verifyCode = async () =>
       goOn(readVerifyResult(await call("verify", { challenge: step.challenge, code: step.code })));
-    await run(check, (error) => {
+    await runRequest(verifyCode, (error) => {
       if (!waits.takeCodeRefusal(key, error)) fail(error);
     });
   }
@@ -242,7 +242,7 @@ export function startLoginPage({
       else if (!pending) backToStart();
     };
     part("start").addEventListener("input", ({ target }) => {
-      update(); // first: it may choose another channel
+      update(); // first, because it may choose another channel
       if (!(target instanceof Element && target.matches("#phone, #email, #country, #channel"))) return;
       step.sms.cancel();
       recoveryContact = "";

@@ -1,19 +1,19 @@
 import { messageOf } from "../kit/records";
 
-/** The parts of the login page: one of them is seen at a time, with a status line and an error line below it. */
+/** The parts of the login page. One of them is visible at a time, above a status line and an error line. */
 
 type Step = "start" | "code" | "call" | "pin" | "none";
 
-/** An element of the page's own markup. */
+/** An element of the page's own markup, by its id. */
 export const part = <Kind extends HTMLElement = HTMLElement>(id: string) => document.getElementById(id) as Kind;
 
-/** A line that is read aloud is touched only when its words change. */
+/** Writes a line only when its text changes, because a screen reader announces every write. */
 export function say(id: string, text: string): void {
   const line = part(id);
   if (line.textContent !== text) line.textContent = text;
 }
 
-/** An error stands where it is seen; an empty one clears the line. */
+/** Shows an error and scrolls to it; an empty text clears the line. */
 export function report(message: string): void {
   say("error", message);
   if (message) part("error").scrollIntoView({ block: "nearest" });
@@ -40,7 +40,7 @@ export function createLoginView() {
       say("error", "");
     },
     fail(error: unknown): void {
-      // a step that failed between two views leads back to the first
+      // a step has failed after its form was hidden, so the first form is shown again
       if (current === "none") show("start");
       report(messageOf(error));
     },

@@ -7,20 +7,20 @@ import { createVerifiedAuthWait } from "./verified-auth-wait";
 export interface LoginWaitsOptions {
   call: AuthCall;
   storage: AuthRetryStorage;
-  /** Whose pauses these are: the device keeps them under this name. */
+  /** The name under which the device stores the pauses. */
   name?: "auth" | "reserve";
-  /** Both pauses speak here. */
+  /** The line for the texts of both pauses. */
   line: HTMLElement;
-  /** The contact on display, and the challenge whose code is being entered. */
+  /** The shown contact, and the challenge whose code is being entered. */
   getContext: () => { key: string; challenge: string | null };
-  /** On every change and every second: buttons hang on the pauses, and the time of a code runs down. */
+  /** Called on every change and every second, to update the buttons and the remaining time of a code. */
   onChange: () => void;
   requestText?: (seconds: number) => string;
 }
 
 /**
- * The two pauses of a contact, before a new code and after wrong ones, and with them the clock of a page that asks for
- * codes: it stands still while nobody looks, and catches up as soon as somebody does.
+ * The two pauses of a contact: before a new code can be requested, and after wrong codes. They stop while the page
+ * is hidden, and are updated when it becomes visible.
  */
 export function createLoginWaits({
   call,
@@ -53,7 +53,7 @@ export function createLoginWaits({
     getContext,
     readStatus: (body) => call("pause-status", body),
     onTick(_, { message }) {
-      // said once: the same words every second would cover whatever else the line has to say
+      // written once, because repeating it every second would cover other texts in this line
       if (message && message !== lastMessage) line.textContent = message;
       else if (!message && lastMessage && line.textContent === lastMessage) line.textContent = "";
       lastMessage = message;
@@ -61,7 +61,7 @@ export function createLoginWaits({
     },
   });
 
-  /** Puts the pauses of the contact on display. */
+  /** Shows the pauses of the current contact. */
   function follow(): void {
     const { key } = getContext();
     if (key !== shownKey && wasWaiting) {
@@ -73,7 +73,7 @@ export function createLoginWaits({
     code.refresh(key);
   }
 
-  /** Time may have passed unseen. */
+  /** Updates the pauses when the page becomes visible. */
   function catchUp(): void {
     if (!document.hidden) follow();
   }
@@ -88,11 +88,14 @@ export function createLoginWaits({
 
   return {
     follow,
-    /** No new code can be asked for. */
+    /** Whether a new code can't be requested yet. */
     isPaused: (key: string): boolean => request.remaining(key) > 0 || code.remaining(key) > 0,
-    /** No code can be entered either. */
+    /** Whether entering a code is blocked, too. */
     pausesCode: (key: string): boolean => code.remaining(key) > 0,
-    /** Both take a refusal of the server; false when it names no pause, so that its text is to be shown. */
+    /**
+     * Both functions take a refusal of the server. They answer false when it names no pause; then the caller shows
+     * its text.
+     */
     takeRequestRefusal(key: string, error: unknown): boolean {
       shownKey = key;
       return request.block(key, error);

@@ -38,7 +38,7 @@ test("a code ends with the server's time, the way included, and cannot be prolon
 
 test.each([
   [1_500, 299],
-  // a phone that has slept: the server still takes the code
+  // after the phone has slept, the server still accepts the code
   [60_000, 239],
   [299_000, 0],
   [-3_000, 0],

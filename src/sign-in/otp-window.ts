@@ -1,10 +1,13 @@
 import { isRecord } from "../kit/records";
 
-/** How long the current code stays valid. Only what is shown and enabled hangs on it; the server judges the code. */
+/**
+ * How long the current code remains valid. This only affects what is shown and enabled, since the server decides
+ * about the code.
+ */
 export interface OtpWindowState {
   active: boolean;
   expired: boolean;
-  /** Whole seconds left. */
+  /** The whole seconds left. */
   seconds: number;
   codeLength: number;
 }
@@ -19,7 +22,7 @@ interface OpenWindow {
   challenge: string;
   codeLength: number;
   expires: number;
-  /** Both clocks at the opening. Without it, `expires` is wall-clock time. */
+  /** Both clocks at the beginning. Without an anchor, `expires` is a time of the wall clock. */
   anchor: { wall: number; monotonic: number } | null;
 }
 
@@ -45,11 +48,11 @@ export function createOtpWindow({
       time = monotonicNow();
       const missed = elapsed - (time - anchor.monotonic);
       if (missed > toleranceMs) {
-        // a phone that sleeps stops this clock, and the code grows older all the same
+        // the monotonic clock stops while a phone sleeps, but the code keeps ageing
         anchor.monotonic -= missed;
         open.expires -= missed;
       } else if (!(missed >= -toleranceMs)) {
-        // a clock that was set back must not keep the window open
+        // setting the clock back must not prolong the code
         open.expires = Math.min(open.expires, time);
       }
     }
@@ -64,7 +67,7 @@ export function createOtpWindow({
     return state;
   }
 
-  /** When the code ends: counted from the reply's arrival, less the whole way there and back. */
+  /** When the code expires: counted from the arrival of the reply, minus the duration of the whole request. */
   function readExpiry(
     reply: Record<string, unknown>,
     previous: OpenWindow | null,
@@ -85,19 +88,19 @@ export function createOtpWindow({
     if (!(monotonic >= receivedAtMonotonic && monotonic < Infinity))
       throw new Error("Не удалось проверить время запроса.");
     const end = receivedAtMonotonic + Math.max(0, expires - issuedAt - requestElapsedMs);
-    // opening the same window again never makes it longer
+    // beginning again with the same challenge never prolongs it
     const isSame = previous?.anchor && previous.challenge === reply.challenge;
     return { expires: isSame ? Math.min(end, previous.expires) : end, anchor: { wall, monotonic } };
   }
 
   return {
-    /** What the current code was sent for. */
+    /** The challenge to which the current code belongs. */
     get challenge(): string | null {
       return open?.challenge ?? null;
     },
-    /** Opens the window for the reply to a request for a code. The old window closes also when this fails. */
+    /** Begins with the reply to a request for a code. The old code ends even if this fails. */
     begin(reply: unknown): OtpWindowState {
-      compute(); // a clock fault shortens the old window before it is compared
+      compute(); // applies a change of the clocks to the old code before it is compared
       const previous = open;
       open = null;
       if (!isRecord(reply) || typeof reply.challenge !== "string" || !reply.challenge)
@@ -108,7 +111,7 @@ export function createOtpWindow({
       return refresh();
     },
     refresh,
-    /** Whether this code may be sent for this challenge now. */
+    /** Whether this code can be sent for this challenge now. */
     accepts(challenge: string | null, code: string): boolean {
       const { active, expired, codeLength } = refresh();
       return active && !expired && open?.challenge === challenge && /^\d+$/.test(code) && code.length === codeLength;

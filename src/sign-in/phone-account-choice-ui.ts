@@ -6,7 +6,7 @@ import { type AuthVerifyResult, readVerifyResult } from "./auth-verify-result";
 import { consentRecord } from "./consent-record";
 
 export interface AccountChoice extends AuthVerifyResult {
-  /** The user wants back in through the reserve address. */
+  /** The user wants to recover the account through the reserve address. */
   recover: boolean;
 }
 
@@ -34,8 +34,8 @@ const choiceDialog = (
 </div></dialog>`;
 
 /**
- * Asks what a confirmed telephone number that already has an account is to open. The answer is the server's to the chosen
- * way; null when the user went back. The ticket goes nowhere but into these requests.
+ * Lets the user choose what to open with a phone number that already has an account. Returns the server's reply to
+ * that choice, or null when the user went back. The ticket is used only in these requests.
  */
 export async function requestPhoneAccountChoice({
   result,
@@ -71,8 +71,8 @@ export async function requestPhoneAccountChoice({
       submit.disabled = isBusy || !boxes.every((box) => box.checked);
     }
 
-    /** One action at a time; the dialog closes with its answer and stays open when it fails. */
-    async function run(action: () => Promise<AccountChoice | null>): Promise<void> {
+    /** Runs one action at a time. The dialog closes when it succeeds and stays open when it fails. */
+    async function runAction(action: () => Promise<AccountChoice | null>): Promise<void> {
       if (isBusy) return;
       isBusy = true;
       drawControls();
@@ -86,21 +86,21 @@ export async function requestPhoneAccountChoice({
       drawControls();
     }
 
-    const choose = async (fields: Record<string, unknown>): Promise<AccountChoice> => {
+    const chooseAccount = async (fields: Record<string, unknown>): Promise<AccountChoice> => {
       const reply = await call("phone-account-choice", { choiceTicket, ...fields });
       return { ...readVerifyResult(reply), recover: false };
     };
-    /** The ticket ends on the server before the dialog goes. */
+    /** Invalidates the ticket on the server before the dialog closes. */
     const release = () => call("phone-account-choice-cancel", { choiceTicket });
     const goBack = () =>
-      run(async () => {
+      runAction(async () => {
         await release();
         return null;
       });
 
     existing.onclick = () =>
-      run(async () => {
-        if (existingWithPin) return choose({ action: "existing" });
+      runAction(async () => {
+        if (existingWithPin) return chooseAccount({ action: "existing" });
         await release();
         return { ...readVerifyResult(null), recover: true };
       });
@@ -114,8 +114,8 @@ export async function requestPhoneAccountChoice({
     form.onsubmit = (event) => {
       event.preventDefault();
       const [, terms, personalData] = boxes.map((box) => box.checked);
-      void run(() =>
-        choose({
+      void runAction(() =>
+        chooseAccount({
           action: "new",
           confirmNewAccount: true,
           consents: consentRecord(terms === true, personalData === true),
@@ -127,7 +127,7 @@ export async function requestPhoneAccountChoice({
       event.preventDefault();
       void goBack();
     };
-    // the browser may close a dialog against its will
+    // some browsers close a dialog even when "cancel" was prevented
     dialog.onclose = () => settle(null);
     life.listen(window, "pagehide", () => settle(null));
     document.body.append(dialog);

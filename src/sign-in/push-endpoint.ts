@@ -9,18 +9,23 @@ async function readSubscription(): Promise<PushSubscription | null | undefined> 
   return registration?.pushManager.getSubscription();
 }
 
-/** The address of this browser's push subscription; undefined without one, or when the browser keeps us waiting. */
+/** The address of this browser's push subscription; undefined when there is none or the browser takes too long. */
 export async function currentPushEndpoint(): Promise<string | undefined> {
-  const read = async () => (await readSubscription())?.endpoint;
-  return withDeadline(1500, read, () => new Error("too late")).catch(unheard);
+  const readEndpoint = async () => (await readSubscription())?.endpoint;
+  return withDeadline(1500, readEndpoint, () => new Error("too late")).catch(unheard);
 }
 
-/** A browser that has lost its cookie can't tell the server whose pushes it took: it gives up its address itself. */
+/**
+ * Ends the subscription in the browser itself: without a cookie, the server can't know which account it belonged to.
+ */
 async function endPushSubscription(): Promise<void> {
   await (await readSubscription())?.unsubscribe();
 }
 
-/** Where nobody is signed in, the browser tells nothing: no more pushes, no notifications, no number on the app's icon. */
+/**
+ * Removes all notifications when nobody is signed in: the push subscription, the shown ones, and the number on the
+ * app's icon.
+ */
 export async function endNews(): Promise<void> {
   const clearIcon = async () => navigator.clearAppBadge?.();
   await Promise.allSettled([endPushSubscription(), forgetNotifications(), clearIcon()]);

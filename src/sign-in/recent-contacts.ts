@@ -2,7 +2,10 @@ import { reportFault } from "../kit/faults";
 import { elementsOf, fill, html, type Markup } from "../kit/html";
 import { isRecord } from "../kit/records";
 
-/** The contacts that were confirmed on this device, newest first: a help for typing, no right to sign in. */
+/**
+ * The contacts that were confirmed on this device, the newest first. They only save typing; the contact still has to
+ * be confirmed.
+ */
 
 export interface RecentAccount {
   channel: string;
@@ -32,12 +35,12 @@ export function recentAccounts(): RecentAccount[] {
   }
 }
 
-function save(list: RecentAccount[]): void {
+function saveAccounts(list: RecentAccount[]): void {
   try {
     localStorage.setItem(storageKey, JSON.stringify(list.slice(0, most)));
   } catch (error) {
     reportFault(error);
-    // typing the contact again is no great loss
+    // without storage, the user types the contact again
   }
 }
 
@@ -45,7 +48,7 @@ const allBut = (contact: string) => recentAccounts().filter((entry) => entry.con
 
 export function rememberAccount(channel: string, typed: string): void {
   const contact = typed.trim().toLowerCase();
-  save([{ channel, contact }, ...allBut(contact)]);
+  saveAccounts([{ channel, contact }, ...allBut(contact)]);
 }
 
 const contactRow = ({ contact }: RecentAccount, index: number): Markup => html`<div class="recent-contact">
@@ -53,14 +56,14 @@ const contactRow = ({ contact }: RecentAccount, index: number): Markup => html`<
   <button type="button" data-forget="${contact}" aria-label="Убрать ${contact} из списка">Убрать из списка</button></div>`;
 
 export interface RecentContactsOptions {
-  /** The contact form: the list stands above it. */
+  /** The contact form; the list is inserted above it. */
   start: HTMLElement;
-  /** Somebody registers here: the old contacts are of no use. */
+  /** During a registration, earlier contacts aren't offered. */
   isNew: boolean;
   onChoose: (entry: RecentAccount) => void;
 }
 
-/** Gives the section with the list. */
+/** Returns the section with the list. */
 export function mountRecentContacts({ start, isNew, onChoose }: RecentContactsOptions): HTMLElement {
   const [help, section, link] = elementsOf(html`
     <p class="hint auth-help">Сохранённый аккаунт выбирайте в списке. Для добавления другого аккаунта подтвердите его номер или почту один раз.</p>
@@ -69,10 +72,10 @@ export function mountRecentContacts({ start, isNew, onChoose }: RecentContactsOp
   if (!help || !section || !link) throw new Error("no place for the contacts");
   start.before(help, section, link);
 
-  /** As on the screen: another tab may have changed the stored list. */
+  /** The list as it is shown, because another tab may have changed the stored one. */
   let list: RecentAccount[] = [];
 
-  function draw(): void {
+  function drawContacts(): void {
     list = isNew ? [] : recentAccounts();
     if (!section) return;
     fill(section, list.length > 0 ? html`<h2>Ранее использованные контакты</h2>${list.map(contactRow)}` : html``);
@@ -83,9 +86,9 @@ export function mountRecentContacts({ start, isNew, onChoose }: RecentContactsOp
     const entry = choose === undefined ? undefined : list[Number(choose)];
     if (entry) onChoose(entry);
     if (forget === undefined) return;
-    save(allBut(forget));
-    draw();
+    saveAccounts(allBut(forget));
+    drawContacts();
   };
-  draw();
+  drawContacts();
   return section;
 }

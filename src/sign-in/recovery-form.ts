@@ -3,7 +3,7 @@ import { requestReserveRecovery } from "./demo-recovery-entry";
 import { authRetryKey } from "./login-choice";
 import { part } from "./login-view";
 
-/** The form for those who have lost their phone and mailbox: a code to the reserve address. */
+/** The form for users who have lost their phone and mailbox. It requests a code for the reserve address. */
 export function createRecoveryForm({ call, isBlocked }: { call: AuthCall; isBlocked: (key: string) => boolean }) {
   const email = part<HTMLInputElement>("recoveryEmail");
   const terms = part<HTMLInputElement>("recoveryTerms");

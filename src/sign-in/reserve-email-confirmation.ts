@@ -4,7 +4,7 @@ import { readVerifyResult } from "./auth-verify-result";
 import { type ConsentRecord, consentRecord, consentVersion } from "./consent-record";
 import { createOtpWindow, type OtpWindowState } from "./otp-window";
 
-/** The second address of an account: a way back in once a code sent to it has been confirmed. */
+/** The reserve address of an account. Once it is confirmed by a code, it can be used to recover the account. */
 
 export function normalizeReserveEmail(value: unknown): string {
   const email = typeof value === "string" ? value.trim().toLowerCase() : "";
@@ -15,9 +15,12 @@ export function normalizeReserveEmail(value: unknown): string {
 
 export interface ReserveEmailLinkOptions {
   call: AuthCall;
-  /** The id of the signed-in account, read before and after every call: another tab may have switched. */
+  /**
+   * Reads the id of the signed-in account. It is compared before and after every request, because another tab may
+   * have switched the account.
+   */
   readOwner: () => Promise<string>;
-  /** The reserve address must be another one. */
+  /** The main contact; the reserve address must be a different one. */
   primaryContact?: string;
   now?: () => number;
 }
@@ -50,7 +53,7 @@ export function createReserveEmailLink({ call, readOwner, primaryContact = "", n
   return {
     state: (): OtpWindowState => otp.refresh(),
     pauseContext: () => ({ email: pending?.email ?? "", challenge: otp.challenge }),
-    /** Drops the code that was asked for; a call on its way fails. */
+    /** Drops the requested code, and lets a running request fail. */
     cancel(): void {
       attempts.expire();
       drop();

@@ -31,7 +31,10 @@ const offer = (): Markup => html`<section class="reserve-offer" aria-label="Ре
   <button type="button" class="secondary" name="skip">Продолжить без резервной почты</button>
 </section>`;
 
-/** Offers a reserve address right after a new account was made. Ends with a confirmed one or without; never fails. */
+/**
+ * Offers a reserve address after a registration. It settles with a confirmed address or without one, and never
+ * fails.
+ */
 export function offerReserveEmail(
   options: Omit<ReserveEmailLinkOptions, "now">,
 ): Promise<ConfirmedEmail | { skipped: true }> {
@@ -68,13 +71,13 @@ export function offerReserveEmail(
       const { email: asked, challenge } = link.pauseContext();
       return { key: key(), challenge: asked === key() ? challenge : null };
     },
-    onChange: draw,
+    onChange: drawState,
     requestText: (seconds) => `Повторный код можно запросить через ${seconds} секунд.`,
   });
 
-  function draw(): void {
+  function drawState(): void {
     const { active, expired, seconds } = link.state();
-    // in a line of its own, so that an error stays readable
+    // a line of its own, so that an error stays readable
     const time = expired ? "Код истёк. Запросите новый." : `Код действует ещё ${seconds} сек.`;
     expiry.textContent = active ? time : "";
     const isBlocked = isBusy || waits.isPaused(key()) || !hasConsents();
@@ -84,24 +87,27 @@ export function offerReserveEmail(
     for (const control of [...boxes, skip]) control.disabled = isBusy;
   }
 
-  /** What was sent belongs to the address and the consents as they were. */
+  /** Drops the code after a change of the address or the consents, because it was requested for the old ones. */
   function dropCode(): void {
     link.cancel();
     confirmation.hidden = true;
     code.value = "";
   }
 
-  async function run(work: () => Promise<void>, takeRefusal: (key: string, error: unknown) => boolean): Promise<void> {
+  async function runRequest(
+    work: () => Promise<void>,
+    takeRefusal: (key: string, error: unknown) => boolean,
+  ): Promise<void> {
     if (isBusy || waits.isPaused(key())) return;
     isBusy = true;
-    draw();
+    drawState();
     try {
       await work();
     } catch (error) {
       if (!takeRefusal(key(), error)) say(messageOf(error));
     }
     isBusy = false;
-    if (!life.ended) draw();
+    if (!life.ended) drawState();
   }
 
   async function requestCode(): Promise<void> {
@@ -130,11 +136,11 @@ export function offerReserveEmail(
 
     address.onsubmit = (event) => {
       event.preventDefault();
-      void run(requestCode, waits.takeRequestRefusal);
+      void runRequest(requestCode, waits.takeRequestRefusal);
     };
     confirmation.onsubmit = (event) => {
       event.preventDefault();
-      void run(async () => {
+      void runRequest(async () => {
         const confirmed = await link.verify(code.value);
         say("Резервная почта подтверждена.");
         end(confirmed);
@@ -157,7 +163,7 @@ export function offerReserveEmail(
         waits.follow();
       };
     skip.onclick = () => end({ skipped: true });
-    draw();
+    drawState();
     email.focus();
   });
 }

@@ -10,7 +10,7 @@ import { readSavedAccounts, type SavedAccount } from "./saved-accounts";
 export { currentPushEndpoint } from "./push-endpoint";
 
 export interface SavedAccountsOptions {
-  /** The contact form of the page: the list stands before it. */
+  /** The contact form of the page; the list is inserted before it. */
   start: HTMLElement;
   call: AuthCall;
   report: (message: string) => void;
@@ -35,7 +35,7 @@ const list = (
   <p class="hint">Нажмите на аккаунт, чтобы переключиться. Вход сохраняется на этом устройстве. После явного выхода потребуется снова подтвердить вход.</p>
   ${accounts.map(accountRow)}</section>`;
 
-/** The accounts that are signed in on this browser: one press opens another one, without a new code. */
+/** Shows the accounts that are signed in on this browser. A press switches to another one without a new code. */
 export async function showSavedAccounts({
   start,
   call,
@@ -45,20 +45,20 @@ export async function showSavedAccounts({
   navigate = (address) => location.assign(address),
   readPushEndpoint = currentPushEndpoint,
 }: SavedAccountsOptions): Promise<HTMLElement | null> {
-  const read = (action: string) => authRequest(action, undefined, { fetcher });
-  const reply = await read("accounts");
+  const readFrom = (action: string) => authRequest(action, undefined, { fetcher });
+  const reply = await readFrom("accounts");
   if (isRecord(reply) && typeof reply.warning === "string" && reply.warning) report(reply.warning);
   const accounts = readSavedAccounts(reply);
   if (!accounts.some(({ current }) => current)) void endNews();
   if (accounts.length === 0) return null;
-  const exit = createAccountExit({ call: read });
+  const exit = createAccountExit({ call: readFrom });
   const section = elementOf(list(accounts));
   (doc.querySelector('[aria-label="Переключение аккаунтов"]') ?? start).before(section);
 
-  /** None when nobody is signed in. */
+  /** Undefined when nobody is signed in. */
   async function readSession(): Promise<string | undefined> {
     try {
-      return currentSessionId(readAuthSessions(await read("sessions")));
+      return currentSessionId(readAuthSessions(await readFrom("sessions")));
     } catch (error) {
       if (statusOf(error) === 401) return undefined;
       throw error;
@@ -83,7 +83,7 @@ export async function showSavedAccounts({
     let isCurrent = current;
     await exit.leave(owner, async () => {
       const left = await call("account-forget", { id, expectedSession, pushEndpoint });
-      // another tab may have switched to it since the list was drawn
+      // another tab may have switched to this account after the list was drawn
       if (isRecord(left) && left.current === true) isCurrent = true;
     });
     row.remove();
@@ -104,7 +104,7 @@ export async function showSavedAccounts({
     report("");
     try {
       const isLeaving = button.name === "switch" ? await switchTo(account) : await leave(account, row);
-      if (isLeaving) return; // the next page takes over
+      if (isLeaving) return; // the page is being left, so the buttons stay disabled
     } catch (error) {
       report(messageOf(error));
     }

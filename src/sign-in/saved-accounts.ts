@@ -4,14 +4,14 @@ import type { AuthCall } from "./auth-request";
 /** An account that is signed in on this browser. */
 export interface SavedAccount {
   id: string;
-  /** Whose data the device keeps for it. */
+  /** The id under which the device stores the account's data. */
   owner: string;
   label: string;
-  /** The one in use. */
+  /** Whether this account is in use. */
   current: boolean;
 }
 
-/** A nameless account is called by its place in the server's list. */
+/** An account without a name gets one from its position in the list. */
 export function readSavedAccounts(reply: unknown): SavedAccount[] {
   const items = isRecord(reply) && Array.isArray(reply.items) ? reply.items : [];
   return items.flatMap((item: unknown, index) => {
@@ -22,6 +22,6 @@ export function readSavedAccounts(reply: unknown): SavedAccount[] {
   });
 }
 
-/** The server lists them for everybody, signed in or not. */
+/** Reads the list, which the server also gives when nobody is signed in. */
 export const loadSavedAccounts = async (call: AuthCall): Promise<SavedAccount[]> =>
   readSavedAccounts(await call("accounts"));

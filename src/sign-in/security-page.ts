@@ -20,7 +20,7 @@ class SignedOut extends Error {
   }
 }
 
-/** Who the browser is signed in as. The server itself says so: on a slow line a copy would answer first. */
+/** Reads the signed-in account from the server; a copy on the device could be outdated. */
 async function readOwner(fetcher?: Fetcher): Promise<string> {
   const account = await readFresh("me", null, { fetcher }).catch((error: unknown) => {
     throw statusOf(error) === 401 ? new SignedOut() : new Error("Подключитесь и подтвердите вход");
@@ -29,7 +29,7 @@ async function readOwner(fetcher?: Fetcher): Promise<string> {
   throw new SignedOut();
 }
 
-/** The page on which the account gets a reserve address. Ends its waiting with the first word about who is signed in. */
+/** The page for the reserve address of an account. It settles as soon as it is known who is signed in. */
 export async function mountSecurityPage(
   life: Lifetime,
   { call = authRequest, fetcher }: SecurityPageOptions = {},
@@ -52,39 +52,39 @@ export async function mountSecurityPage(
   const link = createReserveEmailLink({ call, readOwner: () => readOwner(fetcher) });
   const countdown = createAuthRetryCountdown({
     onTick(seconds) {
-      if (seconds > 0) tell(`${pauseText}${seconds} секунд.`);
-      else if (status.textContent?.startsWith(pauseText)) tell("Пауза закончилась. Запросите новый код.");
-      draw();
+      if (seconds > 0) showStatus(`${pauseText}${seconds} секунд.`);
+      else if (status.textContent?.startsWith(pauseText)) showStatus("Пауза закончилась. Запросите новый код.");
+      drawState();
     },
   });
   const isHeld = () => isBusy || countdown.remaining(pauseKey) > 0;
 
-  function tell(text: string, isError = false): void {
+  function showStatus(text: string, isError = false): void {
     say("reserveStatus", text);
     status.className = isError ? "form-error error" : "";
   }
 
-  function draw(): void {
+  function drawState(): void {
     const { active, expired, seconds } = link.state();
     request.disabled = !isReady || isHeld() || !address.matches(":valid");
     confirm.disabled = isHeld() || expired;
     newCode.disabled = isHeld();
-    // in a line of its own, so that an error stays readable
+    // a line of its own, so that an error stays readable
     const time = expired ? "Код истёк. Запросите новый." : `Код действует ещё ${seconds} сек.`;
     say("reserveExpiry", active ? time : "");
   }
 
-  async function run(work: () => Promise<void>): Promise<void> {
+  async function runRequest(work: () => Promise<void>): Promise<void> {
     if (isHeld()) return;
     isBusy = true;
-    draw();
+    drawState();
     try {
       await work();
     } catch (error) {
-      if (!life.ended && !countdown.block(pauseKey, error)) tell(messageOf(error), true);
+      if (!life.ended && !countdown.block(pauseKey, error)) showStatus(messageOf(error), true);
     }
     isBusy = false;
-    if (!life.ended) draw();
+    if (!life.ended) drawState();
   }
 
   async function requestCode(): Promise<void> {
@@ -96,7 +96,7 @@ export async function mountSecurityPage(
     code.pattern = `[0-9]{${codeLength}}`;
     address.hidden = true;
     confirmation.hidden = false;
-    tell("Код отправлен. Почта ещё не подтверждена.");
+    showStatus("Код отправлен. Почта ещё не подтверждена.");
     code.focus();
   }
 
@@ -104,17 +104,17 @@ export async function mountSecurityPage(
     await link.verify(code.value);
     code.value = "";
     confirmation.hidden = true;
-    tell("Резервная почта подтверждена и привязана к аккаунту.");
+    showStatus("Резервная почта подтверждена и привязана к аккаунту.");
   }
 
-  /** Another address, or another code for this one. */
+  /** Begins again, with another address or another code. */
   function startAnew(): void {
     link.cancel();
     code.value = "";
     confirmation.hidden = true;
     address.hidden = false;
-    tell("Укажите отдельную резервную почту.");
-    draw();
+    showStatus("Укажите отдельную резервную почту.");
+    drawState();
     email.focus();
   }
 
@@ -122,34 +122,34 @@ export async function mountSecurityPage(
     await readOwner(fetcher);
     if (life.ended) return;
     isReady = true;
-    tell("Укажите отдельную резервную почту.");
-    draw();
+    showStatus("Укажите отдельную резервную почту.");
+    drawState();
   }
 
   life.own(link.cancel);
   life.own(countdown.dispose);
-  address.oninput = draw;
+  address.oninput = drawState;
   address.onsubmit = (event) => {
     event.preventDefault();
-    if (!request.disabled) void run(requestCode);
+    if (!request.disabled) void runRequest(requestCode);
   };
   confirmation.onsubmit = (event) => {
     event.preventDefault();
-    if (!confirm.disabled) void run(confirmCode);
+    if (!confirm.disabled) void runRequest(confirmCode);
   };
   newCode.onclick = startAnew;
   const clock = setInterval(() => {
-    if (!confirmation.hidden) draw();
+    if (!confirmation.hidden) drawState();
   }, 1000);
   life.own(() => clearInterval(clock));
-  // time may have passed unseen
+  // the countdown doesn't run while the page is hidden
   life.listen(window, "focus", () => countdown.refresh(pauseKey));
 
   try {
     await checkAccount();
   } catch (error) {
     if (life.ended) return;
-    tell(messageOf(error), true);
+    showStatus(messageOf(error), true);
     if (!(error instanceof SignedOut)) whenReachable(life, checkAccount, { fetcher });
   }
 }

@@ -1,10 +1,10 @@
 import { isRecord } from "../kit/records";
 
-/** The waits that the server asks for, as they arrive in its refusals and as pages show them. */
+/** The waiting times that the server asks for, in its refusals and as texts for users. */
 
 export const longestPauseMs = 86_400_000;
 
-/** Calls back once, later; both parts are replaced together. */
+/** Functions that call back once after some time. A test replaces both together. */
 export interface TimerOptions {
   schedule?: (run: () => void, ms: number) => number;
   cancel?: (timer: number) => void;
@@ -16,13 +16,13 @@ export const cancelTimer = (timer: number): void => window.clearTimeout(timer);
 const isWholeUpTo = (value: unknown, most: number): value is number =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= most;
 
-/** The pause that a refusal names in milliseconds, or null. */
+/** The pause in milliseconds that a refusal contains, or null. */
 export function exactPauseMs(error: unknown): number | null {
   if (!isRecord(error) || error.status !== 429) return null;
   return isWholeUpTo(error.retryAfterMs, longestPauseMs) ? error.retryAfterMs : null;
 }
 
-/** The pause that a refusal names in any way: its field, its header in seconds, or its text. */
+/** The pause of a refusal, from its field, its header in seconds, or its text. */
 export function serverPauseMs(error: unknown): number | null {
   if (!isRecord(error) || error.status !== 429) return null;
   const exact = exactPauseMs(error);

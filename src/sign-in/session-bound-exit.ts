@@ -3,18 +3,18 @@ import { AuthRequestError } from "./auth-request";
 import { type AuthSession, currentSessionId } from "./auth-session";
 
 export interface SessionBoundExitOptions {
-  /** The current session as the page has shown it. */
+  /** The session that the page has shown. */
   expectedSession: string | undefined;
   readSessions: () => Promise<AuthSession[]>;
   confirm: () => Promise<boolean>;
   perform: (expectedSession: string) => Promise<unknown>;
-  /** Whether the control that was pressed is still on the page. */
+  /** Whether the pressed button is still on the page. */
   isCurrent?: () => boolean;
 }
 
 /**
- * An exit counts only for the session that it was confirmed for: another tab may have switched the account while the
- * question was open. False when the user has changed their mind.
+ * Ends only the session for which the user has confirmed it, because another tab may have switched the account while
+ * the question was open. Answers false when the user has cancelled.
  */
 export async function sessionBoundExit({
   expectedSession,
@@ -23,18 +23,18 @@ export async function sessionBoundExit({
   perform,
   isCurrent = () => true,
 }: SessionBoundExitOptions): Promise<boolean> {
-  async function check(): Promise<string> {
+  async function readSession(): Promise<string> {
     const session = await readSessions().then(currentSessionId, (error: unknown) => {
-      // the session has ended already: the exit harms nobody, and this device still has to forget the account
+      // the session has already ended, so only the device still has to forget the account
       if (statusOf(error) === 401) return expectedSession;
       throw error;
     });
     if (expectedSession && session === expectedSession) return session;
     throw new AuthRequestError("Аккаунт или сеанс изменился. Обновите страницу перед выходом.", 409);
   }
-  await check();
+  await readSession();
   if (!isCurrent() || !(await confirm()) || !isCurrent()) return false;
-  const session = await check();
+  const session = await readSession();
   if (!isCurrent()) return false;
   await perform(session);
   return true;

@@ -1,13 +1,13 @@
 export type Reply = object | ((body: Record<string, unknown>) => Response | Promise<Response>);
 
-/** Puts what a page has between its bars into the document. */
+/** Replaces the body of the document by that of a page. */
 export function showPage(markup: string): void {
   const main = new DOMParser().parseFromString(markup, "text/html").querySelector("main");
   if (!main) throw new Error("no page");
   document.body.append(main);
 }
 
-/** A server of these replies, and what was posted to it. */
+/** A server that gives these replies and records what was posted. */
 export function createServer(replies: Record<string, Reply>) {
   const sent: [string, Record<string, unknown>][] = [];
   async function fetcher(url: string, options?: RequestInit): Promise<Response> {

@@ -6,20 +6,20 @@ import { part, say } from "./login-view";
 type PhoneFormat = typeof import("../contacts/phone-format").formatPhoneInput;
 
 export interface StartFormOptions {
-  /** A request runs, or this contact has to wait. */
+  /** Whether a request is running or this contact has to wait. */
   isBlocked: (choice: LoginChoice) => boolean;
   fail: (error: unknown) => void;
-  /** The reader of phone numbers has come: the form may be complete now. */
+  /** Called when the library for phone numbers has loaded, because the form may be complete now. */
   onReady: () => void;
 }
 
-/** Codes of the local service go to no phone: its terminal shows them. */
+/** The local service doesn't send codes to a phone but shows them in its terminal. */
 const isLocal = /(^|\.)localhost$|^127\./.test(location.hostname);
 const phoneHint = `Входящий звонок и СМС зависят от страны и оператора.${
   isLocal ? " В локальной проверке подключён только один тестовый ящик: коды появляются в терминале сервиса." : ""
 }`;
 
-/** The form that asks for the contact to confirm. */
+/** The form for the contact to confirm. */
 export function createStartForm({ isBlocked, fail, onReady }: StartFormOptions) {
   const nickname = part<HTMLInputElement>("nickname");
   const phone = part<HTMLInputElement>("phone");
@@ -32,7 +32,7 @@ export function createStartForm({ isBlocked, fail, onReady }: StartFormOptions) 
   let channels: Record<string, unknown> = {};
   let formatPhone: PhoneFormat | null = null;
 
-  /** The library that knows the numbers of all countries comes only for those who use a phone number. */
+  /** Loads the library for phone numbers, which only users with a phone number need. */
   async function preparePhone(): Promise<void> {
     if (formatPhone) return;
     try {
@@ -73,12 +73,12 @@ export function createStartForm({ isBlocked, fail, onReady }: StartFormOptions) 
   return {
     choice,
     isOffered,
-    /** Everything is there to ask for a code. */
+    /** Whether a code can be requested. */
     isComplete(): boolean {
       const chosen = choice();
       return chosen !== null && missing(chosen) === "" && isOffered(chosen.channel);
     },
-    /** The nickname goes as typed, so that its owner recognises it. */
+    /** The nickname as it was typed, so that its owner recognises it. */
     nickname: () => nickname.value.trim(),
     setChannels(offered: Record<string, unknown>): void {
       channels = offered;

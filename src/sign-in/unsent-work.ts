@@ -1,8 +1,10 @@
 import type { CountForms } from "../kit/formats";
 
-/** What only this device has of an account, because the server could not be told yet: it is lost with a sign-out. */
+/**
+ * Work of an account that exists only on this device, because it couldn't be sent yet. Signing out would destroy it.
+ */
 export interface UnsentWork {
-  /** Sends what it can, if it may do so by itself. Nobody waits for it longer than a few seconds. */
+  /** Sends what can be sent without the user. Callers wait only a few seconds for it. */
   send?: (owner: string) => Promise<unknown>;
   count: (owner: string) => Promise<number>;
 }
@@ -13,7 +15,7 @@ export interface UnsentKind {
   open: () => Promise<UnsentWork>;
 }
 
-/** Whoever keeps such work adds a line: the question before an exit then sends, counts and names it too. */
+/** Each section with such work adds a line here. Before an exit, that work is then sent, counted and named. */
 export const unsentKinds: UnsentKind[] = [
   {
     plural: "сообщения",

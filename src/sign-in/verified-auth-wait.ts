@@ -14,29 +14,29 @@ import { cancelTimer, scheduleTimer, type TimerOptions } from "./server-pause";
 export interface VerifiedAuthWaitOptions extends TimerOptions {
   storage: PauseStore & Partial<Pick<AuthRetryStorage, "pauseContexts">>;
   storageKey: string;
-  /** The contact of the form, and the challenge whose code is being entered. */
+  /** The contact in the form, and the challenge whose code is being entered. */
   getContext: () => { key: string; challenge: string | null };
   readStatus: (body: { challenge: string }) => Promise<unknown>;
-  /** On every change and every second. */
+  /** Called on every change and every second. */
   onTick: (seconds: number, state: VerificationPauseState) => void;
   documentTarget?: Document;
   windowTarget?: Window;
-  /** The button that asks the server stands right behind it. */
+  /** The button that asks the server is inserted after this element. */
   statusTarget?: Element | null;
 }
 
 interface Followed {
   key: string;
   challenge: string | null;
-  /** The challenge comes from an earlier page: the server may have forgotten it. */
+  /** The challenge was stored by an earlier page, so the server may have forgotten it. */
   restored: boolean;
 }
 
 const forgottenStatuses: readonly unknown[] = [400, 401, 403, 404];
 
 /**
- * The wrong-code pause of a page. It outlives a reload, because the device remembers which challenge it belongs to; and
- * after every time that the page was out of sight the server confirms it anew.
+ * The pause after wrong codes. It survives a reload, because the device stores the challenge to which it belongs.
+ * Whenever the page becomes visible again, the server confirms it anew.
  */
 export function createVerifiedAuthWait({
   storage,
@@ -81,14 +81,14 @@ export function createVerifiedAuthWait({
         if (isForgotten && asked.restored && asked === followed) {
           forget(asked.key);
           followed = { key: "", challenge: null, restored: false };
-          follow(asked.key);
+          followContact(asked.key);
         }
         throw error;
       }
     },
     onState(state) {
       latest = state;
-      // over: but another tab may start the next one, so this is said to the device only once
+      // forgets the pause only once, because another tab may have started the next one
       if (state.seconds === 0 && isRemembered(followed.key)) forget(followed.key);
       button.hidden = !state.canCheck || state.confirmed;
       button.disabled = false;
@@ -111,8 +111,11 @@ export function createVerifiedAuthWait({
     contextStore.setItem(contextKey, JSON.stringify(rows));
   }
 
-  /** Turns to the pause of this contact and asks the server when one is known; false when nothing had to change. */
-  function follow(key: string): boolean {
+  /**
+   * Switches to the pause of this contact, and asks the server if there is one. Answers false when nothing has
+   * changed.
+   */
+  function followContact(key: string): boolean {
     const context = getContext();
     const live = context.key === key ? context.challenge : null;
     const challenge = live ?? challenges.get(key) ?? null;
@@ -144,7 +147,7 @@ export function createVerifiedAuthWait({
   function resume(): void {
     if (documentTarget.hidden) return;
     tickEachSecond();
-    if (!follow(getContext().key || followed.key)) pause.resume();
+    if (!followContact(getContext().key || followed.key)) pause.resume();
   }
 
   life.own(() => button.remove());
@@ -160,19 +163,19 @@ export function createVerifiedAuthWait({
   tickEachSecond();
 
   return {
-    /** Seconds for which no code of this contact may be entered; 1 while the server has not confirmed them. */
+    /** The seconds for which this contact can't enter a code; 1 while the server hasn't confirmed the number. */
     remaining: (key: string): number => (key === followed.key && latest?.blocked ? (latest.seconds ?? 1) : 0),
     refresh(key: string): void {
-      follow(key);
+      followContact(key);
       pause.tick();
     },
-    /** Takes the refusal of a code; false when it names no pause, so that its text is to be shown. */
+    /** Takes over the pause in a refusal. Answers false when there is none; then the caller shows its text. */
     block(key: string, error: unknown): boolean {
       if (!deadlines.block(key, error)) return false;
       const context = getContext();
       const challenge = context.key === key ? challengeReader(key, context.challenge) : null;
       if (challenge !== null) remember(key, challenge);
-      follow(key);
+      followContact(key);
       return pause.block(key, error);
     },
     dispose: life.end,

@@ -1,6 +1,6 @@
 /**
- * Where a page of the sign-in at `address` leads on to. Who was sent a listing and had to sign in first ends there. The pages
- * hand it on in their addresses: the browser keeps nothing of it that could lead whoever comes next.
+ * Where a sign-in page at `address` leads after the sign-in, for example to a listing whose link was opened. The
+ * pages pass the target on in their addresses, so that the browser stores nothing that could mislead the next user.
  */
 export function wayOn({ searchParams }: URL, next: string): string {
   const listing = searchParams.get("listing");
@@ -10,7 +10,7 @@ export function wayOn({ searchParams }: URL, next: string): string {
   return /^\/(login|account)\b/.test(next) ? `${next}${next.includes("?") ? "&" : "?"}${sent}` : next;
 }
 
-/** The links of the page lead there, too. */
+/** Adds the target to the links of the page. */
 export function leadLinksOn(address: URL): void {
   document.addEventListener("click", ({ target }) => {
     const link = target instanceof Element ? target.closest("a") : null;
