@@ -5,18 +5,18 @@ import { Refusal } from "./refusal";
 const wrong = () => new Refusal(400, "Неверный запрос.");
 
 /**
- * No form goes deeper: whoever walks through a text of a million brackets runs out of stack. And none has a field that
- * keeps a record from being looked at as a text or a number.
+ * Whether a form is plain data: not nested deeply, because a text of a million brackets would overflow the stack,
+ * and without fields that would keep a record from being converted to text or a number.
  */
 const isPlain = (value: unknown, levels = 20): boolean =>
   typeof value !== "object" ||
   value === null ||
   (levels > 0 && !Object.hasOwn(value, "toString") && Object.values(value).every((part) => isPlain(part, levels - 1)));
 
-/** The longest forms carry a photo. Going through megabytes of brackets would keep everybody else waiting for seconds. */
+/** The longest forms contain a photo. Parsing megabytes of brackets would block all other requests for seconds. */
 const mostLetters = 1_000_000;
 
-/** The request's JSON record. */
+/** Reads the JSON object in the request's body. */
 export async function readBody(context: Context): Promise<Record<string, unknown>> {
   const text = await context.req.text();
   if (text.length > mostLetters) throw new Refusal(413, "Запрос слишком большой.");
@@ -25,27 +25,27 @@ export async function readBody(context: Context): Promise<Record<string, unknown
   return body;
 }
 
-/** A text field of at most `most` characters; "" when it is absent. */
+/** A text field of at most `most` characters; "" when it is missing. */
 export function textOf(value: unknown, most: number, refusal: () => Error = wrong): string {
   if (value === undefined || value === null) return "";
   if (typeof value !== "string" || value.length > most) throw refusal();
   return value;
 }
 
-/** A text that says something, without the white space around it. */
+/** A text that must not be empty, without surrounding white space. */
 export function neededText(value: unknown, most: number, name: string): string {
   const text = textOf(value, most, () => new Refusal(400, `${name}: не больше ${most} знаков.`)).trim();
   if (!text) throw new Refusal(400, `Заполните поле «${name}».`);
   return text;
 }
 
-/** An id that is needed. */
+/** An id that must be given. */
 export function idOf(value: unknown, refusal: () => Error = wrong): string {
   if (typeof value !== "string" || !/^[A-Za-z0-9_-]{1,100}$/.test(value)) throw refusal();
   return value;
 }
 
-/** One of the known words. */
+/** One of the allowed words. */
 export function choiceOf<Choice extends string>(value: unknown, choices: readonly Choice[]): Choice {
   const choice = choices.find((one) => one === value);
   if (choice === undefined) throw wrong();
@@ -62,16 +62,16 @@ export function listOf<Item>(value: unknown, most: number, read: (item: unknown)
   return value.map((item) => read(item));
 }
 
-/** A place on the map, or none. */
+/** A point on the map, or null coordinates. */
 export function pointOf({ lat, lng }: Record<string, unknown>): { lat: number | null; lng: number | null } {
   if ((lat ?? null) === null && (lng ?? null) === null) return { lat: null, lng: null };
   return { lat: numberOf(lat, -90, 90), lng: numberOf(lng, -180, 180) };
 }
 
-/** The last moment that a date can name, in ms. */
+/** The last moment that a JavaScript date can represent, in ms. */
 export const lastTime = 8.64e15;
 
-/** A whole number that the user has typed. */
+/** A whole number from the user. */
 export function wholeOf(value: unknown, least: number, most: number, refusal: string): number {
   if (!Number.isInteger(value) || Number(value) < least || Number(value) > most) throw new Refusal(400, refusal);
   return Number(value);
@@ -81,7 +81,7 @@ export function wholeOf(value: unknown, least: number, most: number, refusal: st
 export function dayOf(value: unknown, refusal: string): string {
   const day = typeof value === "string" ? value : "";
   const time = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(day) : Number.NaN;
-  // the 30th of February would be taken for a day in March
+  // JavaScript turns the 30th of February into a day in March
   if (Number.isNaN(time) || new Date(time).toISOString().slice(0, 10) !== day) throw new Refusal(400, refusal);
   return day;
 }

@@ -7,15 +7,15 @@ const fileIn = (folder: string) => join(folder, "quilba.sqlite");
 export function openDatabase(folder: string): Database.Database {
   const db = new Database(fileIn(folder));
   db.pragma("journal_mode = WAL");
-  // what was confirmed to a device is gone from its queue: it must outlive a power cut here
+  // a device deletes what was confirmed to it, so a confirmed write must survive a power cut
   db.pragma("synchronous = FULL");
   db.pragma("foreign_keys = ON");
   return db;
 }
 
 /**
- * Why the service must not start on this data, or null. It looks at every page of the file: a damaged one would else
- * show weeks later, in the middle of somebody's chat, when no good copy is left.
+ * Says why the service must not start with these data, or returns null. It checks every page of the file: a damaged
+ * one would otherwise be noticed weeks later, when no good copy is left.
  */
 export function faultOf(folder: string, steps = allSteps): string | null {
   let db: Database.Database | undefined;
@@ -30,9 +30,9 @@ export function faultOf(folder: string, steps = allSteps): string | null {
   }
 }
 
-/** Makes the tables of a new database, or brings those of any older one up to date: all of it or nothing. */
+/** Creates the tables of a new database, or updates those of an older one, in one transaction. */
 export function prepareTables(db: Database.Database, tables: string, steps = allSteps): void {
-  // dropping a table deletes what hangs on its rows, also when a step builds it anew
+  // otherwise a step that rebuilds a table would delete all rows that refer to it
   db.pragma("foreign_keys = OFF");
   db.transaction(() => {
     const isNew = !db.prepare("select 1 from sqlite_master").get();

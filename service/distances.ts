@@ -5,14 +5,17 @@ export interface Point {
   lng: number;
 }
 
-/** About a kilometre. Distances to the exact point, asked from a few places, would lead to somebody's door. */
+/**
+ * Rounds to about a kilometre. With exact points, a few searches from different places would reveal somebody's
+ * address.
+ */
 const rough = (degrees: number) => Math.round(degrees * 100) / 100;
 
-/** The only form in which a stored point is compared with what somebody searches. */
+/** A stored point is compared with a search only in this form. */
 export const roughPoint = ({ lat, lng }: { lat: unknown; lng: unknown }): Point | null =>
   typeof lat === "number" && typeof lng === "number" ? { lat: rough(lat), lng: rough(lng) } : null;
 
-/** Kilometres over the globe. */
+/** The distance on the globe in kilometres. */
 export function distanceKm(a: Point, b: Point): number {
   const rad = (degrees: number) => (degrees * Math.PI) / 180;
   const half = (degrees: number) => Math.sin(rad(degrees) / 2) ** 2;
@@ -20,7 +23,10 @@ export function distanceKm(a: Point, b: Point): number {
   return 2 * 6371 * Math.asin(Math.min(1, Math.sqrt(arc)));
 }
 
-/** `distance_km(from_lat, from_lng, lat, lng)` in SQL: null when one of them is. The second point is the stored one. */
+/**
+ * Adds `distance_km(from_lat, from_lng, lat, lng)` to SQL. The second point is the stored one. The result is null
+ * when a coordinate is missing.
+ */
 export function addDistance(db: Database.Database): void {
   db.function(
     "distance_km",

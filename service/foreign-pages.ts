@@ -3,15 +3,16 @@ import { Refusal } from "./refusal";
 import type { Service } from "./service";
 
 /**
- * A page of another site may lead to ours, but it writes nothing with the reader's cookie: it could sign him out or put
- * him into somebody else's account. Another port of the same host is another site, though the cookie goes along there.
+ * Refuses writes that come from a page of another site. With the user's cookie it could sign them out or into
+ * another account. Browsers send the cookie also from other ports of the same host, so those count as other sites,
+ * too.
  */
 export function refuseForeignPages({ settings }: Service): MiddlewareHandler {
   function isForeign({ req }: Context): boolean {
     const from = req.header("sec-fetch-site");
     if (from) return from !== "same-origin" && from !== "none";
     const origin = req.header("origin");
-    // the native shell and scripts name neither
+    // the native shell and scripts send neither header
     if (!origin) return false;
     if (settings.site) return origin !== new URL(settings.site).origin;
     return origin.replace(/^https?:\/\//, "") !== req.header("host");

@@ -2,7 +2,7 @@ import type { Hono } from "hono";
 import type { Service } from "./service";
 import type { Env } from "./session";
 
-/** Which services from outside work here. */
+/** Tells the client which external services are configured. */
 export function routes(app: Hono<Env>, { settings }: Service): void {
   app.get("/api/integrations", (context) =>
     context.json({

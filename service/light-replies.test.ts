@@ -31,7 +31,7 @@ test("who has the newest answer gets only its headers, until something changes",
     "x-quilba-access-checked-at": String(world.clock.now),
     "x-quilba-access-expires-at": "none",
   });
-  // a proxy on the way may have compressed the answer
+  // a proxy may have compressed the answer
   expect((await read({ "if-none-match": `W/${tag}` })).status).toBe(304);
   await say("m1", "Привет");
   expect((await read({ "if-none-match": tag })).status).toBe(200);

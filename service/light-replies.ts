@@ -3,15 +3,18 @@ import { promisify } from "node:util";
 import { brotliCompress, constants } from "node:zlib";
 import type { Context, MiddlewareHandler } from "hono";
 
-/** What has not changed is not sent again, and what is sent is small: for the files of the site and for JSON alike. */
+/**
+ * Keeps replies small: unchanged data aren't sent again, and the rest is compressed. Used for the files of the site
+ * and for JSON.
+ */
 
 const pack = promisify(brotliCompress);
 
-/** The same for the same bytes. */
+/** A tag that is the same for the same bytes. */
 export const tagOf = (bytes: Buffer): string =>
   `"${createHash("sha256").update(bytes).digest("base64url").slice(0, 22)}"`;
 
-/** The client has these bytes. A proxy that compresses for us marks the tag as a weak one. */
+/** Whether the client already has these bytes. A proxy that compresses replies turns the tag into a weak one. */
 export const isKnown = ({ req }: Context, tag: string): boolean => req.header("if-none-match")?.includes(tag) ?? false;
 
 export const mayPack = ({ req }: Context): boolean => /\bbr\b/.test(req.header("accept-encoding") ?? "");
@@ -22,14 +25,14 @@ export const packed = (bytes: Buffer, quality: number): Promise<Buffer> =>
 const leastBytes = 1024;
 
 /**
- * Every JSON reply to a GET gets a tag. Whoever polls sends it along, and hears 304 with the same headers for as long as
- * nothing changes.
+ * Adds a tag to every JSON reply to a GET. A client that polls sends the tag back and receives 304 as long as
+ * nothing has changed.
  */
 export const lightReplies: MiddlewareHandler = async (context, next) => {
   await next();
   const { headers, status } = context.res;
   const type = headers.get("content-type") ?? "";
-  // a file that somebody has sent names its length, and goes out as it is
+  // uploaded files have a length header and are sent unchanged
   if (!type.startsWith("application/json") || headers.has("content-length")) return;
   const bytes = Buffer.from(await context.res.arrayBuffer());
   const tag = tagOf(bytes);
@@ -42,7 +45,7 @@ export const lightReplies: MiddlewareHandler = async (context, next) => {
   }
   const isPacked = bytes.length > leastBytes && mayPack(context);
   if (isPacked) context.header("content-encoding", "br");
-  // quality 4 is much quicker than the best, and the reply hardly larger
+  // quality 4 is much faster than the best one, and the result is hardly larger
   const body = new Uint8Array(isPacked ? await packed(bytes, 4) : bytes);
   context.res = new Response(body, { status, headers: { "content-type": type } });
 };

@@ -9,7 +9,7 @@ import { createServer, runHourly } from "./server";
 import { openService } from "./service";
 import { readSettings, refuseStart } from "./settings";
 
-// The running service: what `npm start` starts.
+// Starts the service; `npm start` runs this file.
 
 const settings = readSettings();
 const { port, site, data } = settings;
@@ -27,7 +27,8 @@ placeSamples(service);
 openSampleHours(service);
 runHourly(service);
 setInterval(runHourly, 3_600_000, service);
-// a push service that doesn't answer holds up no other; but many at once would leave no time for anything else
+// limits parallel pushes: a push service without an answer mustn't block the others, but too many at once would
+// block the requests
 let sendings = 0;
 setInterval(async () => {
   if (sendings >= 4) return;

@@ -5,8 +5,8 @@ import { beforeEach, expect, test } from "vitest";
 import { openTestService, TestBrowser } from "./test-service";
 
 /**
- * The data folder of the first version, as `sqlite3 quilba.sqlite .dump` gave it after a busy hour. Whoever began then
- * goes on today: this file never changes, and no later version may stop reading it.
+ * The data folder of the first version after an hour of use, as `sqlite3 quilba.sqlite .dump` wrote it. People who
+ * began then still use their data, so this file never changes and every version has to read it.
  */
 function fill(data: string): void {
   const db = new Database(join(data, "quilba.sqlite"));
@@ -26,7 +26,7 @@ beforeEach(() => {
   anna = new TestBrowser(world.app, "quilba_browser=anna", "account-anna");
 });
 
-/** What each table takes and each index holds. A step adds its column at the end, so the order doesn't count. */
+/** The columns of each table and index. Steps add new columns at the end, so the order is ignored. */
 function schemaOf({ service }: typeof world): Record<string, string[]> {
   const rows = service.all<{ name: string; sql: string }>("select name, sql from sqlite_master where sql is not null");
   return Object.fromEntries(
@@ -112,7 +112,7 @@ test("what was under way goes on", async () => {
   const boris = new TestBrowser(world.app, "quilba_browser=boris", "account-boris");
   const { id: target } = (await boris.get("/api/inbox")).body.find((row: { scope: string }) => row.scope === "chat");
   const where = { scope: "chat", target, media: null };
-  // the reply to this message was lost before the update, this one was withdrawn before it came
+  // the reply to this message was lost before the update; the next one was cancelled before it arrived
   const sent = { ...where, id: "message-2", body: "Едем. Маршрут вложу", replyTo: "message-1" };
   expect((await boris.post("/api/thread", sent)).body).toEqual({ ok: true });
   expect((await anna.post("/api/thread", { ...where, id: "message-cancelled", body: "Нет" })).body.cancelled).toBe(

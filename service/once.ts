@@ -12,7 +12,7 @@ export const tables = `
     primary key (account, call, key)
   ) without rowid;`;
 
-/** JSON with its keys in order, so that equal content has an equal hash. */
+/** JSON with sorted keys, so that equal content has an equal hash. */
 function canonical(value: unknown): string {
   return JSON.stringify(value, (_, part: unknown) =>
     part && typeof part === "object" && !Array.isArray(part)
@@ -22,8 +22,9 @@ function canonical(value: unknown): string {
 }
 
 /**
- * Applies a write once for its key. The same key with the same content gets the first reply again, with other content
- * a 409. Look here before any other check: what was done once stays done. A refusal is not kept.
+ * Applies a write only once for its key. The same key with the same content returns the first reply, and with other
+ * content a 409. Call this before all other checks, because a finished write must stay successful. Refusals aren't
+ * stored.
  */
 export function once<Reply>(
   service: Service,
@@ -32,7 +33,7 @@ export function once<Reply>(
     call,
     key,
     body,
-    // the sending queues stop altogether at a 409: their calls refuse with 403
+    // a 409 stops the sending queues, so their writes use 403
     conflict = 409,
   }: { account: string; call: string; key: string; body: unknown; conflict?: 403 | 409 },
   apply: () => Reply,
@@ -46,7 +47,7 @@ export function once<Reply>(
       key,
     );
     if (done?.hash === hash) return JSON.parse(done.reply) as Reply;
-    // an account that has changed is a 409, too: by the code a form knows that its id is used up
+    // 409 can also mean another account; the code tells a form that its id is used up
     if (done)
       throw new Refusal(
         conflict,

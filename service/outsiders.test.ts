@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { countFailures } from "./statistics/event-counts";
 import { openTestService } from "./test-service";
 
-/** What holds for every route, also for those that come later. */
+/** Rules for every route, including future ones. */
 
 let world: ReturnType<typeof openTestService>;
 
@@ -63,7 +63,7 @@ test.each([
 ])("%s refuses what can't be looked at as a text or a number", async (path, form, field) => {
   for (const odd of [{ toString: 1 }, [[{ toString: 1 }]], "constructor", "__proto__"])
     expect((await world.person("Анна").post(path, { ...form, [field]: odd })).status).toBe(400);
-  // a refusal is counted, whatever it was for
+  // a refusal of any kind would be counted here
   expect(countFailures(world.service)).toBe(0);
 });
 

@@ -21,11 +21,11 @@ export const tables = `
     primary key (account, peer)
   ) without rowid;`;
 
-/** One of the two accounts that stand there in SQL has blocked the other. */
+/** SQL: whether one of the two accounts has blocked the other. */
 export const isApart = (one: string, other: string): string => `exists (select 1 from relations
   where kind = 'blocks' and (relations.account, peer) in (values (${one}, ${other}), (${other}, ${one})))`;
 
-/** A block counts in both directions. */
+/** Whether one of the two has blocked the other. */
 export const isBlocked = ({ one }: Service, account: string, peer: string): boolean =>
   one(
     `select 1 from relations where kind = 'blocks' and (account, peer) in (values (?, ?), (?, ?))`,
@@ -38,13 +38,13 @@ export const isBlocked = ({ one }: Service, account: string, peer: string): bool
 export const isContact = ({ one }: Service, account: string, peer: string): boolean =>
   one("select 1 from relations where account = ? and kind = 'contacts' and peer = ?", account, peer) !== undefined;
 
-/** In SQL: 1 when the account takes calls of this peer. A general "no" wins over the peer's own setting. */
+/** SQL: 1 when the account accepts calls from this peer. A general refusal overrides the setting for a single peer. */
 export const takesCalls = (account: string, peer: string): string => `min(
   coalesce((select min(calls) from call_preferences
     where call_preferences.account = ${account} and call_preferences.peer in ('*', ${peer})), 1),
   coalesce((select json_extract(profile, '$.allow_calls') from accounts where id = ${account}), 1))`;
 
-/** What the account takes from this peer. */
+/** Whether the account accepts calls and voice messages from this peer. */
 export function acceptedFrom({ one }: Service, account: string, peer: string): { calls: boolean; voice: boolean } {
   const row = one<{ calls: number; voice: number }>(
     `select ${takesCalls("@account", "@peer")} as calls, coalesce((select min(voice) from call_preferences
@@ -58,14 +58,17 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic } = service;
 
   app.get("/api/privacy", (context) => {
-    const list = (kind: string) =>
+    const readRelations = (kind: string) =>
       all<{ id: string; name: string; city: string }>(
         `select id, name, coalesce(json_extract(profile, '$.city'), '') as city
          from relations join accounts on id = peer where account = ? and kind = ? order by name`,
         context.var.account,
         kind,
       );
-    return context.json({ contacts: list("contacts"), blocks: list("blocks").map(({ id, name }) => ({ id, name })) });
+    return context.json({
+      contacts: readRelations("contacts"),
+      blocks: readRelations("blocks").map(({ id, name }) => ({ id, name })),
+    });
   });
 
   app.post("/api/privacy", async (context) => {
@@ -83,7 +86,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ ok: true });
   });
 
-  /** The account's own choice for one peer or for all, as the dialog shows it. */
+  /** The account's own settings for one peer or for everybody, as the dialog shows them. */
   function readPreferences(account: string, peer: string) {
     const row = one<{ calls: number; voice: number }>(
       "select calls, voice from call_preferences where account = ? and peer = ?",
@@ -108,7 +111,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         "insert or replace into call_preferences (account, peer, calls, voice) values (?, ?, ?, ?)",
         account,
         peer,
-        // for everybody it is the profile's own box
+        // for everybody, the box in the profile decides
         peer === "*" || calls ? 1 : 0,
         body.voice === false ? 0 : 1,
       );

@@ -1,6 +1,6 @@
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 
-/** A route that says no: the status, and the sentence that the user reads. */
+/** A refusal with its HTTP status and the text for the user. */
 export class Refusal extends Error {
   constructor(
     readonly status: ContentfulStatusCode,
@@ -13,6 +13,6 @@ export class Refusal extends Error {
 
 export const accountChanged = () => new Refusal(409, "Аккаунт изменился. Обновите экран.");
 
-/** Too many tries: the pages count the time down. */
+/** A refusal after too many tries. The pages count the time down. */
 export const pause = (before: string, retryAfterMs: number) =>
   new Refusal(429, `${before} через ${Math.ceil(retryAfterMs / 1000)} секунд`, { retryAfterMs });

@@ -6,12 +6,12 @@ import { distanceKm, type Point, roughPoint } from "./distances";
 import { fold } from "./matches";
 import type { Service } from "./service";
 
-/** One answer for every list that is searched by place: is this one inside what is looked for? */
+/** Decides for every list with a search by place whether an item matches. */
 
 export interface NamedPlace {
   country: string;
   city: string;
-  /** None means all of it. */
+  /** An empty list means the whole city. */
   districts: readonly string[];
 }
 
@@ -20,7 +20,7 @@ export interface Territory extends NamedPlace {
   lng: unknown;
 }
 
-/** The words of a name, each with a space before it. "The whole world" is no name. */
+/** The words of a name, each after a space. "The whole world" counts as no name. */
 function wordsOf(name: string): string {
   const words = fold(name)
     .replaceAll("ё", "е")
@@ -29,7 +29,7 @@ function wordsOf(name: string): string {
   return words === "" || words === "весь мир" ? "" : ` ${words}`;
 }
 
-/** A country has one code in all languages. A well-known city tells its country. */
+/** The names of a country in all languages share one code. Without a country, a well-known city provides it. */
 function countryNames({ country, city }: NamedPlace, mayTell: boolean): string[] {
   const code = countryCode(country) || (wordsOf(country) || !mayTell ? "" : countryOfCity(city));
   return [wordsOf(country), code && ` ${code}`];
@@ -43,12 +43,12 @@ const levelsOf = (place: NamedPlace, mayTell = true) =>
 const namesNothing = (place: NamedPlace): boolean => levelsOf(place).every((names) => names.length === 0);
 
 /**
- * Nothing that both of them name may differ, and something must be the same: so a whole country or city includes its
- * parts, and a city is found whether or not its country stands there.
+ * Whether a place matches a search: what both name must be equal, and at least one level must be named by both. So a
+ * search for a country finds its cities, and a city is found with or without its country.
  */
 export function isInside(place: NamedPlace, wanted: NamedPlace): boolean {
   const own = levelsOf(place);
-  // a city that is searched by its name alone lies in a country, which matters for those that are whole countries
+  // for a city without a country, places that consist of the whole country have to match, too
   const both = levelsOf(wanted, !place.city).flatMap((names, level) => {
     const its = own[level] ?? [];
     return names.length > 0 && its.length > 0 ? [{ names, its }] : [];
@@ -56,7 +56,7 @@ export function isInside(place: NamedPlace, wanted: NamedPlace): boolean {
   return both.length > 0 && both.every(({ names, its }) => names.some((name) => its.some((one) => one.includes(name))));
 }
 
-/** Where somebody works, by his stored profile. One from before the list of territories has a single place. */
+/** The active territories of a stored profile. An older profile has a single place instead of a list. */
 export function activeTerritories(profile: Record<string, unknown>): Territory[] {
   const list = readList(profile.territories).filter(isRecord);
   const { district, ...flat } = profile;
@@ -72,7 +72,10 @@ export function activeTerritories(profile: Record<string, unknown>): Territory[]
     }));
 }
 
-/** What the search names, else the chosen one of the reader's own territories. Null: the place doesn't matter. */
+/**
+ * The place that the search names, or else the chosen territory of the reader. Null means that the place doesn't
+ * matter.
+ */
 export function readPlace(
   { one }: Pick<Service, "one">,
   account: string,
@@ -80,7 +83,7 @@ export function readPlace(
 ): NamedPlace | null {
   const named = { country, city, districts: [district] };
   if (!namesNothing(named)) return named;
-  // around a point the territory has only given the point
+  // with a radius, the territory has only provided the point
   if (!/^\d+$/.test(area) || radius) return null;
   const row = one<{ profile: string | null }>("select profile from accounts where id = ?", account);
   const profile: unknown = JSON.parse(row?.profile ?? "null");
@@ -91,7 +94,7 @@ export function readPlace(
 export interface Search {
   place: NamedPlace | null;
   from: Point | null;
-  /** Kilometres around that point. */
+  /** In kilometres around that point. */
   radius: number | null;
 }
 
@@ -104,7 +107,7 @@ export function readSearch(service: Pick<Service, "one">, account: string, query
   };
 }
 
-/** From the nearest of somebody's territories that meet the search, as far as they have a point. Null: none does. */
+/** Returns the distance to the nearest matching territory, if it has a point. Null when no territory matches. */
 export function reach(profile: Record<string, unknown>, { place, from, radius }: Search): { distance?: number } | null {
   const territories = activeTerritories(profile);
   const meeting = place ? territories.filter((own) => namesNothing(own) || isInside(own, place)) : territories;
@@ -114,7 +117,7 @@ export function reach(profile: Record<string, unknown>, { place, from, radius }:
   return distances.length > 0 ? { distance: Math.round(nearest * 10) / 10 } : {};
 }
 
-/** `is_inside(place, country, city, district)` in SQL, where `place` is the searched one as JSON. */
+/** Adds `is_inside(place, country, city, district)` to SQL. `place` is the wanted place as JSON. */
 export function addIsInside(db: Database.Database): void {
   db.function(
     "is_inside",

@@ -10,17 +10,17 @@ import { type Env, requireAccount } from "./session";
 import { siteRoutes } from "./site";
 import { countReplies } from "./statistics/event-counts";
 
-/** What a file of the service exports to take part in it, each as far as it has that. */
+/** What a module of the service can export. All parts are optional. */
 interface Section {
-  /** Its tables as a new database gets them. To change one that people have already takes a step in `steps.ts` too. */
+  /** The tables for a new database. A change of existing tables also needs a step in `steps.ts`. */
   tables?: string;
-  /** What hangs on the tables of others: it is made when all of them stand. */
+  /** Triggers that use tables of other modules. They are created after all tables. */
   triggers?: string;
-  /** Paths under `/api/` are only reached by who is signed in. */
+  /** Paths under `/api/` require a signed-in account. */
   routes?(app: Hono<Env>, service: Service): void;
-  /** What it clears away, at the start and every hour. */
+  /** Cleans up at the start and then every hour. */
   hourly?(service: Service): void;
-  /** The same for what the others have let go of. */
+  /** Runs after all `hourly` functions, for data that these have released. */
   afterHourly?(service: Service): void;
 }
 
@@ -40,7 +40,7 @@ export function createServer(service: Service): Hono<Env> {
       if (typeof retryAfterMs === "number") context.header("retry-after", String(Math.ceil(retryAfterMs / 1000)));
       return context.json({ error: error.message, ...error.more }, error.status);
     }
-    // the line broke while something was still coming: nobody hears this, and nothing is wrong here
+    // the client has disconnected during its request, so nobody reads this answer
     if ("code" in error && error.code === "ECONNRESET") return context.json({ error: "Соединение прервалось." }, 408);
     console.error(error);
     return context.json({ error: "Ошибка сервера. Повторите позже." }, 500);
@@ -79,7 +79,7 @@ export function runHourly(service: Service): void {
     try {
       job?.(service);
     } catch (error) {
-      // a full disk, say: the service goes on, and the next hour tries again
+      // for example a full disk: the service continues, and the next hour tries again
       console.error(error);
     }
   }

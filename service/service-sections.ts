@@ -1,4 +1,4 @@
-/** All that the service consists of: a new file is one line here. What each may bring is the `Section` in `server.ts`. */
+/** All modules of the service; a new one needs a line here. `Section` in `server.ts` says what a module can export. */
 
 export * as avatars from "./account/avatars";
 export * as profile from "./account/profile";

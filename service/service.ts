@@ -7,21 +7,21 @@ import { addMatches } from "./matches";
 import { addIsInside } from "./searched-place";
 import type { Settings } from "./settings";
 
-/** What every route gets. */
+/** What every route receives. */
 export interface Service {
   settings: Settings;
   db: Database.Database;
   now: () => number;
-  /** The first row of a query. Each statement is prepared once and kept. */
+  /** Returns the first row of a query. Each statement is prepared once and reused. */
   one<Row>(sql: string, ...values: unknown[]): Row | undefined;
   all<Row>(sql: string, ...values: unknown[]): Row[];
-  /** Writes; the number of rows that changed. */
+  /** Runs a write, and returns the number of changed rows. */
   run(sql: string, ...values: unknown[]): number;
-  /** All of it or nothing. */
+  /** Runs the work in a transaction. */
   atomic<Result>(work: () => Result): Result;
-  /** Hands a one-time code to its channel: here the terminal and a file. No route gives it out. */
+  /** Delivers a one-time code: to the terminal and a file. No route returns the code. */
   deliver(channel: string, to: string, code: string): void;
-  /** What a new account finds. Nothing, unless whoever starts the service says otherwise. */
+  /** Fills a new account with sample data, if the service was started with them. */
   welcome(account: string): void;
 }
 
@@ -60,7 +60,7 @@ export function openService(settings: Settings, now: () => number = Date.now): S
   };
 }
 
-/** A record whose fields are called like the columns. */
+/** Inserts a record whose fields have the names of the columns. */
 export function insertRow({ run }: Pick<Service, "run">, table: string, row: Record<string, unknown>): void {
   const names = Object.keys(row);
   run(`insert into ${table} (${names}) values (${names.map((name) => `@${name}`)})`, row);

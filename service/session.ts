@@ -5,8 +5,8 @@ import { accountChanged, Refusal } from "./refusal";
 import type { Service } from "./service";
 
 /**
- * One cookie names the browser; the browser has a session for each account that is signed in, and one current session.
- * The database keeps only the cookie's hash.
+ * A cookie identifies the browser. A browser has one session for each signed-in account, and one of them is the
+ * current one. The database stores only a hash of the cookie.
  */
 export interface Session {
   id: string;
@@ -72,7 +72,7 @@ function addBrowser(service: Service, context: Context, token: string): string {
   return hashOf(token);
 }
 
-/** The browser's own row key, made with its cookie at the first need. */
+/** The key of the browser's row. The row and the cookie are created when they are first needed. */
 export function browserOf(service: Service, context: Context): string {
   const browser = readBrowser(service, context);
   if (browser && service.one("select 1 from browsers where hash = ?", browser)) return browser;
@@ -80,8 +80,9 @@ export function browserOf(service: Service, context: Context): string {
 }
 
 /**
- * A new cookie for the browser in which somebody signs in: who knew the old one stays outside. The old one keeps what it
- * had until the new one is shown, since the reply may get lost; the same sign-in then gives the same cookie again.
+ * Gives the browser a new cookie at a sign-in, so that somebody who knows the old one gains nothing. The reply may
+ * get lost, so the old cookie stays valid until the browser sends the new one, and repeating the same sign-in gives
+ * the same cookie.
  */
 export function renewBrowser(service: Service, context: Context, signIn: string): string {
   const token = getCookie(context, cookieName) ?? "";
@@ -95,7 +96,10 @@ export function renewBrowser(service: Service, context: Context, signIn: string)
   return next;
 }
 
-/** Pushes carry texts: they are for the account that the browser is in, and an account that was left asks for them anew. */
+/**
+ * Removes the push subscriptions of sessions that aren't current any more, because pushes contain messages. The
+ * account subscribes again when it is opened.
+ */
 function endLeftPushes({ run }: Service, browser: string): void {
   for (const table of ["push_subscriptions", "phones"]) {
     run(
@@ -106,7 +110,7 @@ function endLeftPushes({ run }: Service, browser: string): void {
   }
 }
 
-/** The browser's row key, or null for a browser that was never here. */
+/** The key of the browser's row; null for an unknown browser. */
 export function readBrowser(service: Service, context: Context): string | null {
   const token = getCookie(context, cookieName);
   if (!token) return null;
@@ -124,7 +128,7 @@ export function readBrowser(service: Service, context: Context): string | null {
   return hash;
 }
 
-/** Signs an account in on this browser and makes it the current one. Signed in already, it keeps its session. */
+/** Signs an account in on this browser and makes it the current one. An existing session is kept. */
 export function openSession(service: Service, browser: string, account: string): void {
   const now = service.now();
   service.atomic(() => {
@@ -147,7 +151,7 @@ export function openSession(service: Service, browser: string, account: string):
   });
 }
 
-/** The current session of the request's browser. */
+/** The current session of the browser that has sent the request. */
 export function readSession(service: Service, context: Context): Session | null {
   const browser = readBrowser(service, context);
   if (!browser) return null;
@@ -160,7 +164,7 @@ export function readSession(service: Service, context: Context): Session | null 
   return session ?? null;
 }
 
-/** The browser is still in this account: another tab may have changed it while a request was on its way. */
+/** Fails when the browser has changed to another account, which another tab can do during a request. */
 export function needCurrent({ one }: Service, { id }: Session): void {
   const isCurrent = one("select 1 from sessions join browsers on hash = browser where id = ? and session = id", id);
   if (!isCurrent) throw accountChanged();
@@ -172,7 +176,7 @@ export function needSession(service: Service, context: Context): Session {
   return session;
 }
 
-/** Lets only a signed-in browser through, and only for the account that the page believes in. */
+/** Requires a signed-in account, and the one that the page expects. */
 export function requireAccount(service: Service): MiddlewareHandler<Env> {
   return async (context, next) => {
     const session = needSession(service, context);
@@ -181,7 +185,7 @@ export function requireAccount(service: Service): MiddlewareHandler<Env> {
     context.set("session", session);
     context.set("account", session.account);
     await next();
-    // who keeps coming stays signed in
+    // prolongs the session of somebody who uses it
     const token = getCookie(context, cookieName);
     if (token && session.expires - service.now() < yearMs / 2) {
       service.run("update sessions set expires = ? where id = ?", service.now() + yearMs, session.id);

@@ -2,31 +2,31 @@ import { accessSync, constants, mkdirSync } from "node:fs";
 import { resolve } from "node:path";
 
 export interface Settings {
-  /** 0 takes any free one. */
+  /** 0 chooses a free port. */
   port: number;
-  /** Everything that the service keeps. */
+  /** The folder for all data of the service. */
   data: string;
-  /** The public address; "" when only this machine reaches the service. */
+  /** The public address; "" when only this machine can reach the service. */
   site: string;
-  /** The built pages and scripts. */
+  /** The folder with the built pages and scripts. */
   files: string;
-  /** The contact of the person who reads the statistics, as he signs in with it. Without one nobody does. */
+  /** The contact with which the operator signs in, who alone can read the statistics. */
   owner?: string;
-  /** The TURN servers that calls go over, each as host:port, and the secret that they share with the service. */
+  /** The TURN servers for calls, each as host:port, and the secret that they share with the service. */
   relays?: { addresses: string[]; secret: string };
-  /** The key to the maps of Yandex, and where their script comes from. Without a key there are none. */
+  /** The key for the maps of Yandex and the address of their script. Without a key, there are none. */
   maps?: { key: string; address: string };
-  /** Who finds places by their names, and the address of one piece of the map. Without them the app knows no places. */
+  /** The address of the geocoder and that of a map tile. Without them, places can't be searched. */
   places?: { geocoder: string; tiles: string };
-  /** Where a model answers for the text assistant, and its name, if the server has several. */
+  /** The address of the model for the text assistant, and its name if the server offers several. */
   assistant?: { address: string; model: string };
-  /** The certificate of a push service on this machine, which tests have. Else pushes go to public addresses only. */
+  /** The certificate of a push service on this machine, for tests. Normally pushes go only to public addresses. */
   pushCertificate?: string;
-  /** Only in tests: phones with the Android shell register for pushes, which `native-push.ts` writes to a file. */
+  /** Only for tests: phones with the Android shell can register, and `native-push.ts` writes their pushes to a file. */
   hasNativePush?: boolean;
 }
 
-/** Whoever starts the service has something to change: one sentence says what. */
+/** Ends the start with a sentence that says what to change. */
 export function refuseStart(sentence: string): never {
   console.error(sentence);
   process.exit(1);
@@ -37,7 +37,7 @@ function readRelays({ RELAYS, RELAY_SECRET }: NodeJS.ProcessEnv): Settings["rela
   const addresses = RELAYS.split(",").map((address) => address.trim());
   const wrong = addresses.find((address) => !/^([A-Za-z0-9.-]+|\[[0-9a-fA-F:]+\]):\d{1,5}$/.test(address));
   if (wrong !== undefined) refuseStart(`RELAYS: "${wrong}" is no address. It takes host:port,host:port`);
-  // both ways to each of them: devices take 12 ways at most
+  // each relay has two routes, and a device accepts at most 12
   if (addresses.length > 6) refuseStart("RELAYS takes six relays at most.");
   if (!RELAY_SECRET) refuseStart("RELAYS needs RELAY_SECRET, the relays' static-auth-secret.");
   return { addresses, secret: RELAY_SECRET };

@@ -19,7 +19,7 @@ test.each([
 ])("%s is served without a redirect", async (path, name, type) => {
   const response = await world.browser().fetch(path);
   expect([response.status, response.headers.get("content-type")]).toEqual([200, type]);
-  // a script can't be framed
+  // scripts can't be shown in a frame, so they need no such header
   const guard = response.headers.get("content-security-policy");
   expect(guard).toBe(name.endsWith(".html") ? "frame-ancestors 'self'" : null);
   expect(await response.text()).toBe(name.repeat(200));

@@ -26,16 +26,21 @@ async function readSiteFile(folder: string, path: string): Promise<SiteFile | nu
   }
 }
 
-/** The app answers at three addresses, without a redirect between them. */
+/** The app is served at three addresses without a redirect. */
 const pages: Record<string, string> = { "/": "/index.html", "/app": "/index.html" };
 
-/** The service's own pages. They are no part of the shell that devices keep: there the login page stands in for them. */
+/**
+ * Pages that the service provides. Devices don't store them; without a network, the stored login page replaces them.
+ */
 const ownPages = ownFolder("pages");
 
 const scriptsNeeded = `<!doctype html><html lang="ru"><meta charset="utf-8"><title>QUILBA</title>
 <p>Для входа нужен JavaScript. Включите его в настройках браузера и <a href="/login">откройте страницу снова</a>.</p>`;
 
-/** So one comes to the sign-in page from outside. Whoever is signed in goes on to the app; "?switch=1" wants the page. */
+/**
+ * Addresses by which newcomers reach the sign-in page. They lead signed-in users on to the app, while "?switch=1"
+ * always shows the page.
+ */
 const newcomerQueries = new Set(["", "?from=website", "?from=android"]);
 
 export function siteRoutes(app: Hono<Env>, service: Service): void {
@@ -51,7 +56,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
       etag: file.etag,
       vary: "accept-encoding",
       "x-content-type-options": "nosniff",
-      // no foreign page can lay itself over this one and catch the presses; scripts and styles are none
+      // prevents other sites from showing a page in a frame and catching the user's clicks
       ...(!/\.(js|css)$/.test(path) && { "content-security-policy": "frame-ancestors 'self'" }),
     };
     if (isKnown(context, file.etag)) return context.body(null, 304, headers);
@@ -64,7 +69,7 @@ export function siteRoutes(app: Hono<Env>, service: Service): void {
     return context.body(new Uint8Array(file.bytes), 200, headers);
   }
 
-  // the forms of the login page come here when scripts are off: their content is neither read nor kept
+  // without scripts, the forms of the login page are sent here; their content is neither read nor stored
   app.post("/demo/js-required", (context) => context.html(scriptsNeeded));
 
   app.get("/login", async (context, next) => {

@@ -1,11 +1,11 @@
 /**
- * What has changed in tables that people already have: SQL, one step after the other. The number of steps that a data
- * folder has seen is its version. New tables need no step.
+ * Changes to existing tables: SQL, one step after the other. The number of applied steps is the version of a data
+ * folder. New tables need no step.
  *
- * A step is added at the end and never changes once it has landed. It meets the tables as the step before it left them,
- * which may be long ago: it uses nothing of today's code, and makes a new table itself when it fills it. SQLite adds
- * and renames columns; for anything else build the table anew under another name, copy the rows, drop the old one and
- * rename. What hangs on the rows stays meanwhile.
+ * Add steps at the end, and never change one that has landed. A step runs on tables in the state that the step
+ * before it has left, so it uses no current code and creates new tables itself when it fills them. SQLite can add
+ * and rename columns. For other changes, build the table under a new name, copy the rows, drop the old one and
+ * rename. References to its rows remain meanwhile.
  */
 export const steps: readonly string[] = [
   `alter table chats add column revision integer not null default 0;

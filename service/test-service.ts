@@ -11,12 +11,12 @@ import { signIn } from "./testing";
 export interface Reply {
   status: number;
   headers: Headers;
-  /** The JSON, read as the test expects it. */
+  /** The JSON reply, typed as the test expects it. */
   // biome-ignore lint/suspicious/noExplicitAny: tests look at replies of every form
   body: any;
 }
 
-/** A browser with its cookie. */
+/** A browser that keeps its cookie. */
 export class TestBrowser {
   constructor(
     private readonly app: Hono<Env>,
@@ -47,7 +47,10 @@ export class TestBrowser {
   }
 }
 
-/** A whole service in a folder of its own for one test, with a clock that the test moves. `fill` puts older data there. */
+/**
+ * A whole service for one test, in a folder of its own and with a clock that the test moves. `fill` can write older
+ * data into the folder first.
+ */
 export function openTestService({ now = Date.now(), fill = (_: string): void => {} } = {}) {
   const clock = { now };
   const data = mkdtempSync(join(tmpdir(), "quilba-service-"));
@@ -71,7 +74,7 @@ export function openTestService({ now = Date.now(), fill = (_: string): void => 
       const { account, token } = signIn(service, name);
       return new TestBrowser(app, `${cookieName}=${token}`, account);
     },
-    /** The newest code that went to this contact; for a call, the file that places it. */
+    /** The newest code that was sent to this contact; for a call, the file that stands for it. */
     codeFor: (contact: string) => codes.get(contact) ?? "",
     call: (file: string) => writeFileSync(file, ""),
   };

@@ -2,9 +2,9 @@ import { randomBytes, randomUUID } from "node:crypto";
 import type { Service } from "./service";
 import { hashOf, openSession } from "./session";
 
-/** What tests need to be somebody at once. The service itself never loads this file. */
+/** Lets tests sign in without the usual steps. The service itself never loads this file. */
 
-/** Makes an account of this name, if there is none, and a browser that is signed in to it. */
+/** Creates an account with this name if there is none, and a browser that is signed in to it. */
 export function signIn(service: Service, name: string): { account: string; token: string } {
   const profile = {
     name,

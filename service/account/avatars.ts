@@ -16,7 +16,7 @@ export const tables = `
 
 const maxBytes = 3 * 1024 * 1024;
 
-/** The type by the first bytes: what the sender says about them proves nothing. */
+/** Finds the type by the first bytes, because the sender's claim proves nothing. */
 function photoType(bytes: Buffer): string | null {
   if (bytes.subarray(0, 3).equals(Buffer.from([0xff, 0xd8, 0xff]))) return "image/jpeg";
   if (bytes.subarray(0, 8).equals(Buffer.from("\x89PNG\r\n\x1a\n", "latin1"))) return "image/png";

@@ -140,7 +140,7 @@ test("distances do not tell where somebody lives, only about where", async () =>
     }
     return found;
   };
-  // two doors, 500 m from each other
+  // two addresses 500 m apart give the same answers
   expect(await answers(55.7961, 49.1064)).toEqual(await answers(55.8002, 49.1096));
 });
 
@@ -165,7 +165,7 @@ test.each([
   world.service.run("insert into logins (contact, account, confirmed) values ('+79001234567', ?, 0)", anna.account);
   await anna.post("/api/public-identity", { nickname: "anna", phone_visibility: visibility });
   await anna.post("/api/privacy", { kind: "contacts", peer: boris.account, active: isContact });
-  // that the reader knows her gives no right
+  // it doesn't matter that the reader has her as a contact: she hasn't allowed it
   await boris.post("/api/privacy", { kind: "contacts", peer: anna.account, active: true });
   expect((await boris.get(`/api/peer-contact?peer=${anna.account}`)).body.phone).toBe(phone);
 });

@@ -23,7 +23,7 @@ function readTerritory(value: unknown): Record<string, unknown> {
   };
 }
 
-/** The profile in the form in which its owner reads it back: lists as JSON text. */
+/** Reads the profile from a form and returns it as its owner gets it back, with lists as JSON text. */
 function readProfile(body: Record<string, unknown>): Record<string, unknown> {
   const chosen = listOf(body.roles, roles.length, (role) => choiceOf(role, roles));
   if (!chosen[0]) throw new Refusal(400, "Выберите хотя бы одну роль.");
@@ -56,19 +56,19 @@ function ageOf(birth: string, now: number): number | null {
 function readBirth(value: unknown, now: number): string {
   const birth = textOf(value, 10);
   const time = /^\d{4}-\d\d-\d\d$/.test(birth) ? Date.parse(birth) : Number.NaN;
-  // a day that the month does not have moves into the next one
+  // a day that doesn't exist moves into the next month
   const isDay = Number.isFinite(time) && new Date(time).toISOString().startsWith(birth);
   if (!isDay || time > now || (ageOf(birth, now) ?? 0) > 130) throw new Refusal(400, "Укажите дату рождения.");
   return birth;
 }
 
-/** Null: the account hasn't said when its owner was born. */
+/** Null when the account has no date of birth. */
 export function readAge({ one, now }: Service, account: string): number | null {
   const { birth = "" } = one<{ birth: string }>("select birth from accounts where id = ?", account) ?? {};
   return ageOf(birth, now());
 }
 
-/** For what somebody else has to answer: a new account has no name yet. */
+/** Fails for an account without a name, which others would have to see on this action. */
 export function needName({ one }: Service, account: string): void {
   if (!one("select 1 from accounts where id = ? and name <> ''", account))
     throw new Refusal(422, "Сначала заполните профиль: другая сторона должна видеть ваше имя.");
@@ -135,7 +135,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const accountType = choiceOf(body.accountType ?? old.accountType, ["personal", "business"]);
     const caption = body.caption === undefined ? old.caption : textOf(body.caption, 12_000).trim();
     const most = accountType === "business" ? 300 : 50;
-    // counted as people see them: an emoji of five parts is one sign
+    // counts visible characters: an emoji can consist of five code points
     if (body.birth === undefined && [...new Intl.Segmenter("ru").segment(caption)].length > most) {
       throw new Refusal(400, `Информация: не больше ${most} знаков.`);
     }

@@ -7,7 +7,7 @@ const now = Date.UTC(2026, 5, 10, 6);
 const hour = 3_600_000;
 
 let world: ReturnType<typeof openTestService>;
-/** A master, and two clients. */
+/** Vera is the master, the other two are clients. */
 let [vera, anna, boris]: TestBrowser[] = [];
 
 const post = async (person: TestBrowser | undefined, path: string, body: object) => {
@@ -36,16 +36,16 @@ test("two clients reach for one hour: one gets it, and it is offered again when 
     post(boris, "book", { id: "b2", slot: "s1" }),
   ]);
   expect(answers).toEqual(["ok", "422 Мастер в это время занят. Выберите другое."]);
-  // the answer got lost, and the page asks anew
+  // the answer was lost, and the page sends the request again
   expect(await post(anna, "book", { id: "b3", slot: "s1" })).toBe("ok");
   expect(await statuses(vera)).toEqual(["confirmed"]);
-  // the same master can't dye meanwhile
+  // the master can't do another service at the same time
   expect([await times(), await times(boris, "dye")]).toEqual([[], []]);
   const [visit] = await visitsOf(anna);
   for (const _ of ["sent", "sent again"])
     expect(await post(anna, "visit-action", { id: visit?.id, action: "cancel" })).toBe("ok");
   expect([await times(), await times(boris, "dye")]).toEqual([["s1"], ["s2"]]);
-  // a late copy of the first request books nothing
+  // a repeated copy of the first request doesn't book again
   expect(await post(anna, "book", { id: "b1", slot: "s1" })).toBe("ok");
   expect(await times()).toEqual(["s1"]);
   expect(await post(boris, "book", { id: "b2", slot: "s1" })).toBe("ok");
@@ -58,7 +58,7 @@ test("what can't be booked isn't offered", async () => {
     [],
     "422 Это время больше недоступно. Выберите другое.",
   ]);
-  // wanted again: it is the same time
+  // the closed time is opened again instead of creating another one
   expect(await post(vera, "slots", { id: "s3", service: "cut", start: now + hour })).toBe("ok");
   expect(await times()).toEqual(["s1"]);
   await vera?.post("/api/privacy", { kind: "blocks", peer: anna?.account, active: true });
@@ -116,14 +116,14 @@ test("one review and one reply of each visit, with photos for the two of them", 
   const { review_photo: file, reply_photo: answer } = await shown();
   const opens = async (person: TestBrowser | undefined, path: string) => (await person?.fetch(path))?.status;
   expect([await opens(vera, file), await opens(anna, answer), await opens(boris, file)]).toEqual([200, 200, 404]);
-  // its address sent back means that it stays; nobody else's address is taken
+  // sending the photo's address back keeps it, but the address of somebody else's photo isn't accepted
   expect(await post(anna, "review", { ...review, photo: file, rating: 5 })).toBe("ok");
   expect(await shown()).toMatchObject({ rating: 5, review_photo: file, reply: "Спасибо", published: true });
   expect(await post(anna, "review", { ...review, photo: answer })).toMatch(/^422/);
   expect(await read(boris, "services?q=стрижка")).toMatchObject([{ reviews: 1, stars: 5, name: "Вера" }]);
   await post(anna, "review", { ...review, photo: "", published: false });
   expect([(await shown()).review_photo, (await read(boris, "services"))[0].reviews]).toEqual([null, 0]);
-  // a block: what was agreed stays, but nothing is heard of the other side
+  // a block leaves existing visits in place, but hides the other side's texts
   await vera?.post("/api/privacy", { kind: "blocks", peer: anna?.account, active: true });
   expect([await shown(vera), await shown()]).toMatchObject([
     { client_name: "Анна", review: null, reply: "Спасибо" },
@@ -146,7 +146,7 @@ test.each([
     world.service.run("update accounts set profile = json_set(profile, ?, ?) where id = ?", path, value, vera?.account);
   const found = (await read(anna, `services?${query}`)) as { distance: number | null }[];
   expect(found).toHaveLength(count);
-  // not to the exact door
+  // the distance isn't exact enough to find the address
   if (query.startsWith("lat") && count) expect(found[0]?.distance).toBe(3.3);
 });
 
@@ -183,7 +183,7 @@ test("a salon's service is found once its master has accepted, and no more when 
   await post(anna, "book", { id: "b1", slot: "s1" });
   become("revoked");
   expect(await found()).toEqual([0, 0, 1]);
-  // its visits stay with the salon
+  // the visits of a master who has left stay with the salon
   const [visit] = await visitsOf(vera);
   expect([visit, (await visitsOf(anna))[0]]).toMatchObject([{ locked: true }, { locked: false }]);
   expect(await post(vera, "visit-action", { id: visit?.id, action: "cancel" })).toMatch(/^403/);

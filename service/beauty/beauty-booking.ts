@@ -12,7 +12,7 @@ import { roomOf } from "./beauty-rooms";
 import { writeOff } from "./beauty-stock";
 import { giveTimeBack, isFree, takeTime } from "./beauty-times";
 
-/** The hours that masters open, and the visits that clients have booked there. */
+/** The times that masters offer, and the visits that clients have booked. */
 export const tables = `
   create table if not exists beauty_slots (
     id text primary key,
@@ -45,11 +45,11 @@ export const tables = `
   create index if not exists beauty_visits_master on beauty_visits (master, start);
   create index if not exists beauty_visits_slot on beauty_visits (slot);`;
 
-/** One of the two has booked a visit to the other. */
+/** SQL: whether one of the two has booked a visit with the other. */
 export const haveVisit = (one: string, other: string) =>
   `exists (select 1 from beauty_visits where (client, master) in (values (${one}, ${other}), (${other}, ${one})))`;
 
-/** What was booked, for the two of them: a conversation is about that, and not about an id. */
+/** The title of a booked visit for the two people concerned, as the subject of their conversation. */
 export const visitTitle = ({ one }: Service, id: string, account: string, peer: string): string | undefined =>
   one<{ title: string }>(
     `select title from beauty_visits join beauty_services on beauty_services.id = service
@@ -57,15 +57,15 @@ export const visitTitle = ({ one }: Service, id: string, account: string, peer: 
     { id, account, peer },
   )?.title;
 
-/** Who has left a salon decides nothing about its visits any more: they are up to its office. */
+/** SQL: whether the account has left the salon. Then only the office decides about its visits. */
 const isLocked = (account: string) =>
   `(beauty_visits.org is not null and master = ${account} and not ${worksIn("beauty_visits.org", account)})`;
 
 export type VisitEnd = "completed" | "cancelled";
 
 /**
- * Whoever may do it: the client, the master or the salon. Call it in a transaction. What
- * stands already is a success; gives whether it is new.
+ * Ends a visit for the client, the master or the salon. Call it in a transaction. Returns false when the visit had
+ * already ended in this way.
  */
 export function endVisit(service: Service, id: string, end: VisitEnd): boolean {
   const { one, run } = service;
@@ -97,7 +97,7 @@ interface Slot {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
-  /** Open times of services that the account can find. */
+  /** Free times of services that the account can find. */
   const openSlots = `select beauty_slots.*, org, branch, price
     from beauty_slots join beauty_services on beauty_services.id = service
     where active and start > @now and ${isPublicService("beauty_services")}
@@ -134,7 +134,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
     if (!offered) throw new Refusal(404, "Услуга не найдена. Обновите страницу.");
     if (wanted.start <= now()) throw new Refusal(422, "Это время уже прошло. Выберите другое.");
-    // opened on another device, or closed and wanted again
+    // the time was offered before, on another device or until it was closed
     if (run("update beauty_slots set active = 1 where service = @service and start = @start", wanted)) return;
     const end = wanted.start + offered.duration * 60_000;
     if (!isFree(service, { master: account, start: wanted.start, end }))
@@ -167,7 +167,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   function book(account: string, id: string): void {
-    // asked for again after a lost answer: the page makes a new request of it
+    // the answer was lost and the page has made a new request
     if (one("select 1 from beauty_visits where slot = ? and client = ? and status = 'confirmed'", id, account)) return;
     const slot = one<Slot>(`${openSlots} and beauty_slots.id = @id`, { id, account, now: now() });
     if (!slot) throw new Refusal(422, "Это время больше недоступно. Выберите другое.");
@@ -204,7 +204,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   });
 
   app.get("/api/beauty/visits", (context) => {
-    // what was agreed outlives a block, but nothing more is heard from the other side
+    // an existing visit outlives a block, but the texts of the other side are hidden
     const heard = (field: string, author: string) =>
       `iif(${author} = @account or not ${isApart("client", "master")}, ${field}, null)`;
     const photo = (field: string, author: string) => `'/api/files/' || ${heard(field, author)}`;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "../test-service";
 import { isPublicService, roleIn } from "./beauty-business";
 
-/** Anna's salon with one branch; the others can be named by their nicknames. */
+/** Anna's salon with one branch. The other people have nicknames by which they can be invited. */
 async function openSalon() {
   const world = openTestService();
   const [anna, boris, vera] = ["anna", "boris", "vera"].map((nickname) => {

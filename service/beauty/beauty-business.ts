@@ -7,7 +7,7 @@ import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
-/** Beauty organisations: their branches, who works there as what, and the services that they give to their masters. */
+/** Beauty salons: their branches, their staff with roles, and the services that they assign to masters. */
 export const tables = `
   create table if not exists beauty_orgs (
     id text primary key,
@@ -58,10 +58,10 @@ export const tables = `
     where kind = 'resource' and payload ->> 'type' = 'room' and not archived;`;
 
 export type Role = "owner" | "manager" | "master";
-/** Who runs the salon from day to day. */
+/** The roles that run the salon from day to day. */
 export const office: readonly Role[] = ["owner", "manager"];
 
-/** What the account is in the organisation today. An invitation is no role yet. */
+/** The account's current role in the salon. An open invitation gives no role yet. */
 export function roleIn({ one }: Service, org: string, account: string): Role | null {
   const found = one<{ role: Role }>(
     `select 'owner' as role from beauty_orgs where id = @org and owner = @account
@@ -71,7 +71,7 @@ export function roleIn({ one }: Service, org: string, account: string): Role | n
   return found?.role ?? null;
 }
 
-/** Refuses whoever has none of these roles there. */
+/** Fails unless the account has one of these roles in the salon. */
 export function requireRole(
   service: Service,
   org: unknown,
@@ -85,16 +85,19 @@ export function requireRole(
   return role;
 }
 
-/** The account works there, as its owner too. */
+/** SQL: whether the account works in the salon, also as its owner. */
 export const worksIn = (org: string, account: string) =>
   `(exists (select 1 from beauty_orgs where id = ${org} and owner = ${account})
     or exists (select 1 from beauty_members where org = ${org} and account = ${account} and status = 'accepted'))`;
 
-/** Clients find it: the master offers it himself, or has accepted to work where it is offered. */
+/**
+ * SQL: whether clients can find the service. Private masters offer it themselves; in a salon, the master must have
+ * accepted the work.
+ */
 export const isPublicService = (service: string) =>
   `(${service}.org is null or ${worksIn(`${service}.org`, `${service}.owner`)})`;
 
-/** Those of the branch, and those that stand in every one. */
+/** The rooms of the branch, and those that exist in every branch. */
 export const roomsIn = ({ all }: Service, org: string, branch: string) =>
   all<{ id: string; title: string }>(
     "select id, title from beauty_rooms where org = ? and branch in ('', ?) order by title, id",
@@ -102,7 +105,7 @@ export const roomsIn = ({ all }: Service, org: string, branch: string) =>
     branch,
   );
 
-/** The chosen room of a form; null for none. */
+/** The room chosen in a form; null for none. */
 export function readRoom(service: Service, org: string, branch: string, value: unknown): string | null {
   const room = textOf(value, 100);
   if (!room) return null;
@@ -111,14 +114,14 @@ export function readRoom(service: Service, org: string, branch: string, value: u
   return room;
 }
 
-/** What every service says of itself, whoever offers it. */
+/** The fields that every service has, whoever offers it. */
 export const serviceFields = (form: Record<string, unknown>) => ({
   title: neededText(form.title, 120, "Название услуги"),
   duration: wholeOf(form.duration, 5, 480, "Укажите длительность: от 5 до 480 минут."),
   price: wholeOf(form.price, 0, 10_000_000, "Укажите цену в целых рублях: от 0 до 10 000 000 ₽."),
 });
 
-/** Its id comes from the form that makes it. */
+/** Adds a service with the id that the form has made. */
 export function addService(service: Service, row: { id: string; owner: string } & Record<string, unknown>): void {
   if (service.one("select 1 from beauty_services where id = ?", row.id))
     throw new Refusal(409, "Такая услуга уже есть. Отправьте форму ещё раз.", { code: "request-taken" });
@@ -157,7 +160,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { business: org = "" } = context.req.query();
     const role = requireRole(service, org, context.var.account);
     const { title, owner } = one<{ title: string; owner: string }>("select * from beauty_orgs where id = ?", org) ?? {};
-    // a master sees where he works, not with whom
+    // masters see where they work, but not their colleagues
     const forOffice = (sql: string) => (role === "master" ? [] : all<Record<string, unknown>>(sql, org));
     return context.json({
       org: { title, role, owner },
@@ -202,7 +205,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(made);
   });
 
-  /** A nickname as it is typed. Whoever has blocked the other can't be found. */
+  /** Finds a person by a typed nickname. People who have blocked each other don't find each other. */
   function findPerson(account: string, value: unknown): string {
     const nickname = textOf(value, 100).trim().replace(/^@/, "").toLowerCase();
     const person = one<{ id: string }>(
@@ -289,7 +292,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!one("select 1 from beauty_branches where id = ? and org = ?", branch, org))
         throw new Refusal(422, "Филиал не найден. Откройте организацию заново.");
       const owner = findPerson(account, form.nickname);
-      // it is offered once he has accepted to work here
+      // the service is offered once the master has accepted the work
       const status = memberOf(org, owner)?.status;
       if (owner !== account && status !== "invited" && status !== "accepted") invite(org, owner, "master");
       const room = readRoom(service, org, branch, form.room);

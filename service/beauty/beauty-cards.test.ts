@@ -18,7 +18,7 @@ test("a master's card has what he has written, and its photo goes when he takes 
   expect(saved).toMatchObject({ phone: "+79270001122", photo: expect.stringMatching(/^\/api\/files\//) });
   expect(await seen()).toMatchObject({ address: card.address, phone: "+79270001122", photo: saved.photo });
   expect((await anna.fetch(saved.photo)).status).toBe(200);
-  // the address of the photo leaves it as it is
+  // sending the photo's address back keeps the photo
   expect((await save({ ...card, photo: saved.photo, phone: "" })).photo).toBe(saved.photo);
   for (const [wrong, reason] of [
     [{ phone: "12" }, "Проверьте номер телефона."],

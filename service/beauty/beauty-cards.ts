@@ -6,7 +6,7 @@ import { Refusal } from "../refusal";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
-/** What a master shows of himself in the catalogue: nothing of it comes from his account. */
+/** The cards of masters in the catalogue. They contain nothing from the account's own profile. */
 export const tables = `
   create table if not exists beauty_cards (
     account text primary key references accounts (id) on delete cascade,

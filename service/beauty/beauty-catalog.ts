@@ -9,9 +9,9 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { addService, isPublicService, serviceFields } from "./beauty-business";
 
-/** The services that clients find, whoever offers them. */
+/** The services that clients can find. */
 
-/** The answer is no longer than this, but for one's own services. */
+/** The most services in one answer. The account's own services aren't limited. */
 const mostServices = 2000;
 
 interface Row {
@@ -26,7 +26,7 @@ interface Row {
 
 const readBound = (text = ""): number | null => (text === "" ? null : Number(text));
 
-/** What the account can find by the fields of a search; `isMeant` leaves out more. */
+/** Finds the services for the fields of a search. `isMeant` can leave out more of them. */
 export function findServices(
   service: Service,
   account: string,
@@ -85,7 +85,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/beauty/services", (context) => {
     const { account } = context.var;
     const found = findServices(service, account, context.req.query());
-    // whoever offers something finds his own here
+    // owners always find their own services
     return context.json(found.filter(({ owner }, place) => place < mostServices || owner === account));
   });
 

@@ -6,7 +6,7 @@ import { foundSalon } from "./test-salon";
 const now = Date.UTC(2026, 5, 10);
 const hour = 3_600_000;
 
-/** Anna's salon with two branches, its administrator Boris, and Vera, a master who also works for herself. */
+/** Anna's salon with two branches, its administrator Boris, and Vera, a master who also has private clients. */
 async function openSalon() {
   const world = openTestService({ now });
   const { anna, boris, vera } = foundSalon(world);
@@ -45,7 +45,7 @@ test("a record is made once and changed by who has seen its newest version", asy
   for (const _ of ["sent", "sent again after a lost answer"])
     expect(await save("catalog", "cut", dyed, { version: 1 })).toEqual([200, true]);
   expect((await save("catalog", "cut", cut, { version: 1 }, anna))[0]).toBe(409);
-  // it was made, whatever has become of it
+  // the request has succeeded before, whatever has happened to the record since
   expect(await save("catalog", "cut", cut)).toEqual([200, true]);
   expect(await names()).toEqual([undefined, "Окрашивание"]);
 });
@@ -55,7 +55,7 @@ test("a master has one time and so has a room; what is cancelled or archived is 
   const isFreeNow = () => isFree(service, { master: vera.account, start: visit.start, end: visit.end });
   expect(await save("appointment", "v1", visit, north)).toEqual([200, true]);
   expect((await save("appointment", "v2", visit, { branch: "south" }))[0]).toBe(422);
-  // refused is not done: the same form succeeds once there is room
+  // a refused form can succeed later, when there is enough material
   const cancelled = { ...visit, status: "cancelled" };
   expect(await save("appointment", "v1", cancelled, { ...north, version: 1 })).toEqual([200, true]);
   expect([isFreeNow(), await save("appointment", "v2", visit, { branch: "south" })]).toEqual([true, [200, true]]);
@@ -69,7 +69,7 @@ test("a master has one time and so has a room; what is cancelled or archived is 
   expect(await save("appointment", "v3", visit, north)).toEqual([200, true]);
   const beside = { ...visit, staff: anna.account };
   expect((await save("appointment", "v4", beside, north))[1]).toMatch(/^Кабинет/);
-  // a room that is no more keeps nobody out
+  // an archived room is never occupied
   await post(anna, "archive", { kind: "resource", id: "hall", version: 1 });
   expect(await save("appointment", "v4", beside, north)).toEqual([200, true]);
 });
@@ -78,7 +78,7 @@ test("a visit that can't be written says why, also when somebody else has change
   const { save, visit, north, vera, service } = await openSalon();
   const refusal = async (more: object) => (await save("appointment", "v1", { ...visit, ...more }, north))[1];
   expect(await refusal({ client: "" })).toBe("Выберите клиента из списка.");
-  // a year too far would keep her from everybody until then
+  // a mistyped year would block the master until then
   expect(await refusal({ end: visit.end + 365 * 24 * hour })).toMatch(/Проверьте окончание/);
   expect(isFree(service, { master: vera.account, start: visit.end, end: visit.end + hour })).toBe(true);
   service.run("update crm_records set archived = 1 where id = 'maria'");
@@ -121,7 +121,7 @@ test("a month shows its own, and names whom and what it mentions", async () => {
   const maria = async (query?: string) =>
     (await state(query)).records.find(({ id }: { id: string }) => id === "maria")?.archived;
   expect([await maria(), await maria("branch=&month=2026-08")]).toEqual([true, undefined]);
-  // who has left keeps his visits, and gets no new ones
+  // a master who has left keeps the old visits but gets no new ones
   service.run("update beauty_members set status = 'revoked' where account = ?", vera.account);
   expect(await save("appointment", "june", { ...visit, price: 7 }, { ...north, version: 1 })).toEqual([200, true]);
   expect((await save("appointment", "new", { ...visit, start: 1, end: 2 }, north))[0]).toBe(422);
@@ -142,7 +142,7 @@ test("nobody does or sees what his role doesn't allow", async () => {
   service.run("update beauty_members set status = 'revoked' where account = ?", boris.account);
   expect((await boris.get("/api/beauty-crm/state?business=o&branch=&month=2026-06")).status).toBe(403);
   expect((await save("client", "c", { name: "Я" }))[0]).toBe(403);
-  // somebody else's salon has no way to the records of this one
+  // another salon can't reach the records of this one
   service.run("insert into beauty_orgs values ('other', 'Чужая', ?, 0)", boris.account);
   const change = { business: "other", kind: "client", id: "maria" };
   expect((await post(boris, "archive", { ...change, version: 1 }))[0]).toBe(404);
@@ -183,7 +183,7 @@ test("the office ends what a client has booked, once", async () => {
     Array(3).fill([200, true]),
   );
   expect([(await end("done", "cancel"))[0], (await end("private", "cancel"))[0]]).toEqual([422, 404]);
-  // its materials are written off
+  // completing a visit writes off its materials
   expect(service.all("select source, visit from stock_visits")).toEqual([{ source: "online", visit: "done" }]);
   const { onlineVisits, audit } = await state(undefined, anna);
   expect(onlineVisits).toEqual([

@@ -15,7 +15,7 @@ import { giveTimeBack, takeTime } from "./beauty-times";
 import { noteChange } from "./crm-changes";
 import { readPayload } from "./crm-payloads";
 
-/** What the office of a salon keeps: clients, visits, prices, money. */
+/** The records of a salon's office: clients, visits, prices and money. */
 export const tables = `
   create table if not exists crm_records (
     id text primary key,
@@ -30,10 +30,10 @@ export const tables = `
   create index if not exists crm_records_org on crm_records (org, kind);
   create index if not exists crm_records_start on crm_records (org, kind, payload ->> 'start');`;
 
-/** What somebody earns is between him and the owner. */
+/** Only the owner sees the salaries. */
 const rolesFor = (kind: RecordKind): readonly Role[] => (kind === "salary" ? ["owner"] : office);
 
-/** These belong to the whole organisation, those to one branch; all others to either. */
+/** These kinds belong to the whole salon. The next ones belong to a branch, and all others to either. */
 const common: readonly RecordKind[] = ["client", "catalog", "salary"];
 const local: readonly RecordKind[] = ["appointment", "schedule", "override"];
 
@@ -77,7 +77,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return row && { ...row, payload: JSON.parse(row.payload) };
   }
 
-  /** Its own name, or that of whom it is about. */
+  /** The name of a record, or of the person it is about. */
   function nameOf({ name, title, client, item, staff }: CrmPayload): string {
     const id = client ?? item ?? staff;
     const about = one<{ name: string }>(
@@ -95,7 +95,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     { kind, payload }: Pick<StoredRecord, "kind" | "payload">,
   ) => noteChange(service, org, account, `${deed}: ${kindNames[kind]} «${nameOf(payload)}»`);
 
-  /** Its hour, its room and its materials. Who didn't come has left the hour to others, as who has cancelled. */
+  /**
+   * Updates what depends on a visit: the time, the room and the materials. A client who didn't come frees the time
+   * like one who has cancelled.
+   */
   function followVisit(org: string, { id, branch, payload }: Pick<StoredRecord, "id" | "branch" | "payload">): void {
     const { staff, service: item, start, end, status } = payload as unknown as Appointment;
     if (status === "cancelled" || status === "no_show") giveTimeBack(service, id);
@@ -119,7 +122,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     note(org, account, "Добавлено", { kind, payload });
   }
 
-  /** The record as somebody has seen it who wants to change it. */
+  /** Finds the record that somebody wants to change, and checks that it hasn't changed since. */
   function openRecord(org: string, id: string, kind: RecordKind): StoredRecord {
     const record = findRecord(org, id);
     if (record?.kind !== kind) throw new Refusal(404, "Запись не найдена. Обновите страницу.");
@@ -132,7 +135,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (payload.status === "done") throw new Refusal(422, "Выполненный визит зафиксирован: изменить его нельзя.");
   }
 
-  function change(
+  function changeRecord(
     account: string,
     org: string,
     id: string,
@@ -155,16 +158,16 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const [org, id, kind, branch] = [idOf(business), idOf(key), choiceOf(word, recordKinds), textOf(place, 100)];
     if (!isRecord(payload)) throw new Refusal(400, "Неверный запрос.");
-    const save = () => {
+    const saveRecord = () => {
       requireRole(service, org, account, rolesFor(kind));
       if (version === 0) add(account, org, { id, kind, branch, payload });
-      else change(account, org, id, kind, payload, version);
+      else changeRecord(account, org, id, kind, payload, version);
       return { ok: true };
     };
     const body = { org, kind, branch, payload };
-    // a change has its version for that
+    // a change needs no id for that, because it names the version
     return context.json(
-      version === 0 ? once(service, { account, call: "crm-record", key: id, body }, save) : atomic(save),
+      version === 0 ? once(service, { account, call: "crm-record", key: id, body }, saveRecord) : atomic(saveRecord),
     );
   });
 

@@ -11,7 +11,7 @@ import { office, requireRole } from "./beauty-business";
 import { noteChange } from "./crm-changes";
 import { findClient } from "./crm-payloads";
 
-/** Papers that a salon prints for its clients, and the versions of the texts that they are made from. */
+/** Documents that a salon prints for its clients, and the versions of their templates. */
 export const tables = `
   create table if not exists crm_templates (
     id text primary key,
@@ -42,17 +42,17 @@ interface Branch {
   address: string;
 }
 
-/** What is unknown is written in by hand. */
+/** A line to be filled in by hand. */
 const gap = "____________";
 
-/** In one go: a client may be called "{{цена}}". */
+/** Replaces all placeholders in one pass, because a client's name could look like one. */
 const fill = (text: string, values: Record<string, string | undefined>): string =>
   text.replace(/\{\{([а-я]+)\}\}/g, (field, name: string) => (name in values ? values[name] || gap : field));
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic, now } = service;
 
-  /** Whoever has one branch needn't choose it. */
+  /** If there is only one branch, it needn't be chosen. */
   function findBranch(org: string, id: string): Branch | undefined {
     const branches = all<Branch>("select id, title, address from beauty_branches where org = ?", org);
     const branch = branches.find((one) => one.id === id);
@@ -60,7 +60,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return branches.length === 1 ? branches[0] : branch;
   }
 
-  /** As it costs in the branch: the newest of its own prices there, else that of the common list. */
+  /** Finds the price of a service: the newest one in the branch, or else the one in the common list. */
   function findService(org: string, id: string, branch = ""): { title: string; price: number } | undefined {
     if (!id) return undefined;
     const found = one<{ title: string; price: number }>(

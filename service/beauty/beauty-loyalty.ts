@@ -10,7 +10,7 @@ import { office, requireRole } from "./beauty-business";
 import { noteChange } from "./crm-changes";
 import { findClient, mostKopecks } from "./crm-payloads";
 
-/** Bonus points, certificates and packages of visits that a salon has given to its clients. */
+/** The bonus points, certificates and packages of visits that a salon has given to its clients. */
 export const tables = `
   create table if not exists crm_wallets (
     id text primary key,
@@ -94,7 +94,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     once(service, { account, call: "crm-wallet", key: idOf(key), body }, () => {
       const { org, client, title, balance, expires } = body;
       requireRole(service, org, account, office);
-      // nothing could ever be spent of it, and its term can't be changed
+      // it could never be used, and its term can't be changed later
       if (expires < now()) throw new Refusal(422, "Этот день уже прошёл. Укажите другой срок действия.");
       const { name } = findClient(service, org, client);
       const id = randomUUID();

@@ -40,7 +40,7 @@ test("a wallet is issued once, and its balance is the sum of its operations", as
     post("wallet-move", { id, wallet, action, quantity, reason: "Визит" });
   for (const _ of [1, 2]) expect(await move("m1", "debit", 100_000)).toBe("ok");
   expect(await move("m2", "debit", 50_051)).toMatch(/^422 .*осталось 500,50/);
-  // refused is not done: what the client has is spent under the same id
+  // a refused payment isn't stored, so the same id can be used for a smaller one
   expect(await move("m2", "debit", 50_050)).toBe("ok");
   expect(await move("m3", "credit", 1)).toBe("ok");
   const { wallets, moves } = await loyalty();
@@ -101,7 +101,7 @@ test("a document keeps what was true on its day, with the price of the branch", 
   for (const _ of [1, 2]) expect(await post("document-review", { id: filled.id })).toBe("ok");
   expect((await get("documents")).body.documents[1].status).toBe("reviewed");
 
-  // where there are two, each shows its own
+  // with two branches, each document shows its own address
   service.run("insert into beauty_branches values ('south', 'o', 'Юг', 'Казань, 2')");
   await post("document-create", { ...paper, branch: "south", id: "d4" });
   const south = (await anna.get("/api/beauty-crm/documents?business=o&branch=south")).body.documents;
@@ -133,7 +133,7 @@ test("templates are the owner's, and a master has no part in any of it", async (
     Number.parseInt(await post("document-create", { template, client: "maria", id: "d1" }, vera), 10),
   ];
   expect(await tries()).toEqual([403, 403, 403, 403]);
-  // nor does another salon
+  // another salon can't see the document either
   service.run("insert into beauty_orgs values ('other', 'Другая', ?, 0)", vera.account);
   await post("wallet-create", points);
   const wallet = (await get("loyalty", boris)).body.wallets[0].id;

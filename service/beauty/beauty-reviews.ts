@@ -5,7 +5,7 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** What a client says of a visit that has taken place, and what the master answers: one of each, and both can be changed. */
+/** The reviews of visits with the masters' answers. Each visit has one of each, and both can be changed. */
 export const tables = `
   create table if not exists beauty_reviews (
     visit text primary key references beauty_visits (id) on delete cascade,
@@ -25,7 +25,7 @@ interface Visit {
   client: string;
   master: string;
   status: string;
-  /** Null: there is no review yet. */
+  /** Null when there is no review yet. */
   rating: number | null;
   photo: string | null;
   reply_photo: string | null;

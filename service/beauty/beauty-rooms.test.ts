@@ -4,7 +4,10 @@ import { roomOf } from "./beauty-rooms";
 import { takeTime, type VisitTime } from "./beauty-times";
 import { foundSalon } from "./test-salon";
 
-/** Two branches with a room each, and one that stands in both; a service of the cabinet, and one of the price list. */
+/**
+ * Two branches with a room each, a room that exists in both, a service from the catalogue, and one from the price
+ * list.
+ */
 function openSalon() {
   const world = openTestService();
   const { service } = world;
@@ -61,7 +64,7 @@ test.each([
     [200, true],
     [200, true],
   ]);
-  // somebody else's window still shows what stood before
+  // another window still shows the old choice
   expect(await choose("hall-north")).toEqual([409, undefined]);
   expect([roomOf(service, id, "north"), roomOf(service, "colour", "south")]).toEqual(["any", null]);
 });
@@ -97,7 +100,7 @@ test("visits to come get the new room, all of them or none", async () => {
   expect([await choose("any"), (await read()).mapping.room]).toEqual([422, ""]);
   takeTime(service, visit({ visit: "v2", start: clock.now + 7_200_000, end: clock.now + 9_000_000 }));
   expect([await choose("any"), (await read()).futureUnassigned]).toEqual([200, 0]);
-  // a visit keeps its room when it moves
+  // a visit keeps its room when it moves to another time
   takeTime(service, visit({ start: clock.now, end: clock.now + 60_000 }));
   expect(service.one("select room from beauty_times where visit = 'v1'")).toEqual({ room: "any" });
 });

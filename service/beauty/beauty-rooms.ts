@@ -7,8 +7,8 @@ import { office, readRoom, requireRole, roomsIn } from "./beauty-business";
 import { countUnplaced, placeVisits } from "./beauty-times";
 
 /**
- * In which room a service takes place. What an organisation has given to a master has one, in its branch; what stands in the
- * price list of the journal has one in each branch.
+ * The rooms in which services take place. A service that a salon has assigned to a master has one room, in its
+ * branch. One from the price list has a room in each branch.
  */
 export const tables = `
   create table if not exists crm_service_rooms (
@@ -38,7 +38,7 @@ const findServiceRoom = ({ one }: Service, service: string, branch: string): Ser
     { service, branch },
   );
 
-/** Where a new visit for this service takes place; null when that is no room in particular, or one that is no more. */
+/** The room for a new visit; null when the service has none or the room no longer exists. */
 export function roomOf(service: Service, id: string, branch: string): string | null {
   const found = findServiceRoom(service, id, branch);
   return roomsIn(service, found?.org ?? "", branch).find((room) => room.id === found?.room)?.id ?? null;
@@ -47,7 +47,10 @@ export function roomOf(service: Service, id: string, branch: string): string | n
 export function routes(app: Hono<Env>, service: Service): void {
   const { run, atomic } = service;
 
-  /** The services of the organisation are the owner's business, the price list that of the whole office. */
+  /**
+   * Opens the setting for one service. Only the owner may change assigned services, while the whole office may
+   * change the price list.
+   */
   function openServiceRoom(account: string, { business, service: id, branch }: Record<string, unknown>) {
     const role = requireRole(service, business, account, office);
     const found = findServiceRoom(service, textOf(id, 100), textOf(branch, 100));
@@ -73,7 +76,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       if (!canEdit) throw new Refusal(403, "Это может только владелец организации.");
       const id = textOf(form.service, 100);
       const next = readRoom(service, org, branch, form.room);
-      // what stands already may be the answer that got lost
+      // an equal value may come from a request whose answer was lost
       if (next !== room && version !== form.version)
         throw new Refusal(409, "Кабинет услуги уже изменён. Закройте окно и откройте его снова.");
       if (next !== room)

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "../test-service";
 import { type CompletedVisit, writeOff } from "./beauty-stock";
 
-/** Anna's salon: one branch, one paint in its common store, and a procedure for which clients come. */
+/** Anna's salon with one branch, one paint in the common store, and a service that uses it. */
 async function openSalon(paint: object = {}) {
   const world = openTestService();
   const anna = world.person("anna");

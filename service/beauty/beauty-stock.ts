@@ -10,8 +10,8 @@ import { office, requireRole } from "./beauty-business";
 import { noteChange } from "./crm-changes";
 
 /**
- * Goods and materials of an organisation, in its common store and in one store for each branch. Every amount is in whole
- * thousandths of the unit.
+ * Goods and materials of a salon, in a common store and one store for each branch. Amounts are whole thousandths of
+ * the unit.
  */
 export const tables = `
   create table if not exists stock_items (
@@ -76,7 +76,7 @@ interface Item {
   title: string;
   unit: string;
   allow_negative: number;
-  /** In the store that was asked about. */
+  /** The amount in the requested store. */
   balance: number;
 }
 
@@ -105,16 +105,19 @@ function move(service: Service, { org, item, source, target, quantity, reason }:
 
 export interface CompletedVisit {
   id: string;
-  /** From the CRM's journal, or booked by a client. */
+  /** Where the visit was entered: in the salon's journal or by the client. */
   source: "crm" | "online";
-  /** Null: a private master has no stock. */
+  /** Null for a private master, who has no stock. */
   org: string | null;
   branch: string | null;
-  /** The id of the service, in the CRM's price list or among those that clients book. */
+  /** The id of the service, from the salon's price list or from those that clients can book. */
   service: string;
 }
 
-/** Half a kopeck goes up. By parts: the product of the largest norm and price has too many digits. */
+/**
+ * The cost in kopecks, rounded half up. It is calculated in parts, because the largest product has too many digits
+ * for a number.
+ */
 function costOf(norms: readonly { quantity: number; unit_cost: number }[]): number {
   let [whole, thousandths] = [0, 0];
   for (const { quantity, unit_cost } of norms) {
@@ -125,8 +128,8 @@ function costOf(norms: readonly { quantity: number; unit_cost: number }[]): numb
 }
 
 /**
- * Takes what a visit has used up from the store of its branch: once, however often the visit is completed. A shortage refuses
- * it. Call it in the transaction that completes the visit.
+ * Takes the materials of a visit from the store of its branch. This happens once, however often the visit is
+ * completed. Fails when there isn't enough. Call it in the transaction that completes the visit.
  */
 export function writeOff(service: Service, { id, source, org, branch, service: procedure }: CompletedVisit): void {
   const store = branch ?? "";
@@ -174,7 +177,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return found;
   }
 
-  /** `balance`: an SQL expression. */
+  /** `balance` is an SQL expression. */
   const itemsOf = (org: string, balance: string, more: object = {}) =>
     all<Item & { kind: string }>(
       `select id, title, unit, kind, allow_negative, coalesce(${balance}, 0) as balance
@@ -182,7 +185,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       { org, ...more },
     ).map((item) => ({ ...item, allow_negative: Boolean(item.allow_negative) }));
 
-  /** Empty: the common store. */
+  /** "" means the common store. */
   function readStore(org: string, value: unknown): string {
     const branch = textOf(value, 100);
     if (branch && !one("select 1 from beauty_branches where id = ? and org = ?", branch, org))
@@ -263,7 +266,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         requireRole(service, org, account, office);
         const { title, unit, balance, allow_negative } = itemOf(org, item);
         const isReceipt = action === "receipt";
-        // the device forgets a refused movement: a late copy of it must not be applied after all
+        // a device forgets a refused movement, so a late copy of the request must not be applied either
         if (!isReceipt && balance < quantity && !allow_negative)
           return {
             refusal: `На общем складе не хватает: «${title}» — ${inUnits(balance)} ${unit}. Списание отклонено.`,

@@ -5,7 +5,7 @@ import { isFree, takeTime, type VisitTime } from "./beauty-times";
 const now = Date.UTC(2026, 5, 1);
 const hour = 3_600_000;
 
-/** Vera has a visit from one to two o'clock, in a room that stands in every branch. */
+/** Vera has a visit from one to two o'clock, in a room that exists in every branch. */
 function openSalon() {
   const { service, person } = openTestService({ now });
   const [vera, boris] = [person("Вера").account, person("Борис").account];

@@ -2,8 +2,9 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 
 /**
- * When masters and rooms are taken. Whoever writes a visit that is to take place, in the journal of a salon or as a client
- * who books, takes its time here, in the same transaction: a master has one time, wherever he works.
+ * The times at which masters and rooms are occupied. Whoever writes a future visit, in a salon's journal or as a
+ * booking, has to reserve its time here in the same transaction. A master can't be in two places, so the time counts
+ * for all salons.
  */
 export const tables = `
   create table if not exists beauty_times (
@@ -25,11 +26,11 @@ export const tables = `
 export interface Time {
   master: string;
   room?: string | null;
-  /** Of the room. */
+  /** The branch of the room. */
   branch?: string;
   start: number;
   end: number;
-  /** This one may lie there. */
+  /** The visit that may occupy this time itself. */
   visit?: string;
 }
 
@@ -44,13 +45,13 @@ export interface VisitTime extends Time {
   visit: string;
   org: string | null;
   branch: string;
-  /** From the cabinet or from the price list of the journal. */
+  /** The id of an assigned service or of one in the price list. */
   service: string;
-  /** `roomOf` the service. A visit that has its room already keeps it, as long as it is for the same service there. */
+  /** Use `roomOf` for a new visit. An existing one keeps its room as long as service and branch stay the same. */
   room: string | null;
 }
 
-/** Also moves a visit. Refuses what is taken. */
+/** Reserves the time, also when a visit moves. Fails when master or room are occupied. */
 export function takeTime(service: Service, time: VisitTime): void {
   const { one, run } = service;
   const kept = one<{ room: string }>(
@@ -69,13 +70,13 @@ export function takeTime(service: Service, time: VisitTime): void {
   );
 }
 
-/** The visit won't take place. */
+/** Frees the time of a visit that won't take place. */
 export const giveTimeBack = ({ run }: Service, visit: string): void =>
   void run("delete from beauty_times where visit = ?", visit);
 
 const isUnplaced = `service = @service and branch = @branch and room is null and "end" > @now`;
 
-/** Visits to come that have no room yet. */
+/** Counts future visits without a room. */
 export const countUnplaced = ({ one, now }: Service, service: string, branch: string): number =>
   one<{ count: number }>(`select count(*) as count from beauty_times where ${isUnplaced}`, {
     service,
@@ -83,7 +84,7 @@ export const countUnplaced = ({ one, now }: Service, service: string, branch: st
     now: now(),
   })?.count ?? 0;
 
-/** Gives them this one: all or none. */
+/** Gives all of these visits a room, or none if one of them doesn't fit. */
 export function placeVisits({ one, run, now }: Service, service: string, branch: string, room: string): void {
   const place = { service, branch, room, now: now() };
   if (run(`update beauty_times set room = @room where ${isUnplaced}`, place) === 0) return;

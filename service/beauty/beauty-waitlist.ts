@@ -6,9 +6,9 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { findServices } from "./beauty-catalog";
 
-/** Nobody waits in a list yet: who finds no free hour is shown who else does the same. */
+/** There is no waiting list yet. Somebody who finds no free time is shown others who offer the same. */
 
-/** What a title is about: "Мужская стрижка" and "Стрижка и укладка" are both about hair that is cut. */
+/** The stems of the words in a title, by which "Мужская стрижка" and "Стрижка и укладка" are related. */
 const stems = (title: string): string[] =>
   fold(title)
     .split(/[^\p{L}]+/u)

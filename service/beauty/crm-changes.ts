@@ -1,6 +1,6 @@
 import { insertRow, type Service } from "../service";
 
-/** Who has done what in a salon: the history that its owner reads. */
+/** The history of changes in a salon, for its owner. */
 export const tables = `
   create table if not exists crm_changes (
     org text not null references beauty_orgs (id) on delete cascade,

@@ -4,11 +4,11 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import { worksIn } from "./beauty-business";
 
-/** What the office of a salon writes into a record of each kind. Money is in kopecks, times are in ms. */
+/** What each kind of record in a salon's office contains. Money is in kopecks, and times are in ms. */
 
 export const mostKopecks = 100_000_000_000;
 
-/** What is said when nothing was chosen, and when somebody has put it into the archive since. */
+/** The texts for a missing choice, and for one that was archived meanwhile. */
 const refusals = {
   client: ["Выберите клиента из списка.", "Этого клиента больше нет в списке. Выберите другого."],
   service: ["Выберите услугу из прайса.", "Этой услуги больше нет в прайсе. Выберите другую."],
@@ -20,7 +20,10 @@ const missing = (name: keyof typeof refusals, id: string) => new Refusal(422, re
 
 const dayMs = 86_400_000;
 
-/** Texts stay as they were typed. `old` stands in the record so far: it keeps whom it mentions, also who has left. */
+/**
+ * Checks a record. `old` is the stored version: a person or service that it already names may stay, even if they
+ * have left.
+ */
 export function readPayload(
   { one }: Service,
   org: string,
@@ -53,7 +56,7 @@ export function readPayload(
     return { start, end };
   };
 
-  /** A slip of the pen in the year would keep the master busy until then, wherever he works. */
+  /** a mistyped year would block the master until then, in all salons */
   const visitTimes = () => {
     const { start, end } = times();
     if (Number(end) - Number(start) > dayMs)
@@ -118,7 +121,7 @@ export function readPayload(
   }
 }
 
-/** Somebody who is on the salon's list today. */
+/** Finds a client in the salon's current list. */
 export function findClient({ one }: Service, org: string, value: unknown): { id: string; name: string; phone: string } {
   const id = textOf(value, 100);
   const client = one<{ id: string; name: string; phone: string }>(

@@ -5,16 +5,19 @@ import type { Env } from "../session";
 import { office, requireRole } from "./beauty-business";
 import type { RecordRow } from "./beauty-crm";
 
-/** What the office of a salon reads of one month. */
+/** What a salon's office reads for one month. */
 
-/** By UTC: for everybody in the salon it is the same. */
+/** In UTC, so that the month is the same for everybody in the salon. */
 function readMonth(month = ""): { from: number; to: number } {
   const [year, number] = month.split("-").map(Number) as [number, number];
   if (!/^\d{4}-(0[1-9]|1[0-2])$/.test(month)) throw new Refusal(400, "Выберите месяц.");
   return { from: Date.UTC(year, number - 1), to: Date.UTC(year, number) };
 }
 
-/** Of the month, and those that have none. The newest price of a thing comes first; behind all what is only mentioned. */
+/**
+ * Records of the month and those without a date, the newest price first. Records that are only mentioned by others
+ * come last.
+ */
 const recordsOfMonth = `
   with found as materialized (
     select rowid as place, * from crm_records
@@ -65,7 +68,7 @@ export function routes(app: Hono<Env>, service: Service): void {
          order by start, beauty_visits.id`,
         wanted,
       ),
-      // for who looks at one branch, another one is elsewhere, too
+      // for a reader who sees only one branch, the other branches count as elsewhere
       busyElsewhere: all(
         `select master as staff, start, "end" from beauty_times
          where (master in (select value from json_each(@staff)) or master = (select owner from beauty_orgs where id = @org))

@@ -20,7 +20,7 @@ const add = (who: TestBrowser, title: string, start: string, hours = 1, more: ob
 const events = async (who: TestBrowser): Promise<Record<string, unknown>[]> => (await who.get("/api/events")).body;
 const titles = async (who: TestBrowser) => (await events(who)).map(({ title }) => title);
 
-/** Anna lets a flat, and Boris stays there. */
+/** Anna rents out a flat, and Boris books a stay there. */
 async function agree(start: string, end: string) {
   const offer = {
     kind: "Аренда",
@@ -59,7 +59,7 @@ test("a confirmed stay is in the calendars of both sides, one that is called off
     days("Вы гость"),
     [],
   ]);
-  // a stay takes up no time
+  // a stay doesn't block the calendar
   expect((await add(boris, "Музей", "2026-03-10T15:00")).status).toBe(200);
   await decide("cancel");
   expect([await events(anna), await titles(boris)]).toEqual([[], ["Музей"]]);
@@ -168,7 +168,7 @@ test("the next thing stands first, what is over comes last", async () => {
 test("own events don't overlap, and an answer that was lost is given again", async () => {
   for (let time = 0; time < 2; time += 1)
     expect((await add(anna, "Врач", "2026-03-11T10:00", 1, { requestId: "r1" })).status).toBe(200);
-  // the form was lost with its id
+  // the form is sent again with a new id
   expect((await add(anna, "Врач", "2026-03-11T10:00")).status).toBe(200);
   expect((await add(anna, "Врач", "2026-03-12T10:00", 1, { requestId: "r1" })).body.code).toBe("request-taken");
   expect(await titles(anna)).toEqual(["Врач"]);
@@ -178,7 +178,7 @@ test("own events don't overlap, and an answer that was lost is given again", asy
     409,
     "В это время у вас уже есть «Врач». Выберите другое время.",
   ]);
-  // one ends when the other begins; and somebody else has a calendar of his own
+  // an entry may begin when another one ends, and other people have their own calendars
   for (const [who, start] of [
     [anna, "2026-03-11T11:00"],
     [anna, "2026-03-11T09:00"],

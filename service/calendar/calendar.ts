@@ -9,8 +9,8 @@ import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * The calendar of an account. Only what its owner has written into it is kept here, and only that takes up time; stays,
- * events of conversations and dated notes are looked up where they live.
+ * The calendar of an account. Only entries that its owner has written are stored here, and only they block time.
+ * Stays, events of conversations and dated notes are read from their own tables.
  */
 export const tables = `
   create table if not exists own_events (
@@ -31,7 +31,7 @@ export const tables = `
     enabled integer not null
   ) without rowid;`;
 
-/** What goes out, with the time that it takes. */
+/** An entry as it is sent, with the time that it takes. */
 interface Entry {
   from: number;
   to: number;
@@ -93,7 +93,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       { account },
     );
 
-  /** Those that the account organises or goes to, while it can still read of them. */
+  /** Events that the account organises or attends, as long as it can read the conversation. */
   const chatEvents = (account: string) =>
     all<Timed>(
       `select chat_events.title, starts_at as start, ends_at as "end", chat_events.id as chat_event_id, scope,
@@ -107,7 +107,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       { account, now: now() },
     );
 
-  /** A list shows their beginnings only. */
+  /** Notes with a date; a list shows only the beginning of their text. */
   const datedNotes = (account: string) =>
     all<{ start: number }>(
       `select coalesce(nullif(substr(body, 1, 200), ''), 'Заметка с вложением') as title, due_at as start, id as note_id, notebook from notes
@@ -115,7 +115,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
     );
 
-  /** First what is to come, the next one on top; then what is over, the latest first. */
+  /** Future entries come first, the next one on top, followed by past ones with the latest on top. */
   app.get("/api/events", (context) => {
     const { account } = context.var;
     const entries = [
@@ -142,7 +142,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       end,
       start,
     );
-    // written again by a form that has forgotten its id
+    // a form that has lost its id sends the same entry again
     if (taken?.title === title && taken.start === start && taken.end === end) return;
     if (taken) throw new Refusal(409, `В это время у вас уже есть «${taken.title}». Выберите другое время.`);
     const row = { title, starts_at: start, ends_at: end, country, city, district, ...pointOf(form) };

@@ -4,7 +4,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { endForgotten } from "./call-store";
 
-/** What remains of calls: the history of both, and for the callee what was missed. */
+/** The history of calls for both people, and the missed ones for the callee. */
 
 const most = 100;
 

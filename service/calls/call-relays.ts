@@ -4,7 +4,10 @@ import type { CallConfig } from "../../src/calls/call-records";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** A relay refuses to go on with an entry that has run out: it must outlive the longest call. */
+/**
+ * How long the password for a relay is valid. A relay ends connections with an expired one, so it must outlast the
+ * longest call.
+ */
 const entryMs = 24 * 3_600_000;
 
 export function routes(app: Hono<Env>, { settings, now }: Service): void {
@@ -12,7 +15,7 @@ export function routes(app: Hono<Env>, { settings, now }: Service): void {
     const { addresses, secret } = settings.relays ?? { addresses: [], secret: "" };
     const username = `${Math.floor((now() + entryMs) / 1000)}:${context.var.account}`;
     const credential = createHmac("sha1", secret).update(username).digest("base64");
-    // whoever can't get through tries the next way: the other relay, not the same one by TCP
+    // all relays come first by UDP: a device that can't connect then tries another relay before it tries TCP
     const ways = ["udp", "tcp"].flatMap((transport) => addresses.map((at) => `turn:${at}?transport=${transport}`));
     return context.json({
       enabled: addresses.length > 0,

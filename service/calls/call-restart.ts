@@ -39,7 +39,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       } catch (error) {
         throw error instanceof RestartRefusal ? new Refusal(error.status, error.message) : error;
       } finally {
-        // both sides ask every two seconds, and mostly nothing has changed
+        // both sides ask every two seconds, so only a change is written
         const state = JSON.stringify(negotiation.state);
         if (state !== before) run("insert or replace into call_restarts (call, state) values (?, ?)", id, state);
       }

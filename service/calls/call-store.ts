@@ -4,7 +4,7 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Session } from "../session";
 
-/** A call as the service keeps it. All of it lies in the database: a killed service goes on with the calls that run. */
+/** The stored state of calls. Everything is in the database, so running calls survive a restart of the service. */
 export const tables = `
   create table if not exists calls (
     id text primary key,
@@ -49,19 +49,22 @@ export interface Call {
   finished: number | null;
 }
 
-/** The caller's page gives up after a minute, and says so. */
+/** The caller's page gives up after a minute and says so. */
 const ringingMs = 65_000;
-/** Without a caller nothing rings for long. A page that has lost the service gives up after 25 s. */
+/**
+ * How long a call rings when the caller's device no longer asks for it. A page without the service gives up after 25
+ * s.
+ */
 const orphanMs = 35_000;
-/** A page that has begun a call asks for it at once: this one never heard that its call had begun. */
+/** A page asks for its call right after starting it. If it doesn't, it has never received the reply. */
 const unknownMs = 15_000;
 const ringsUntil = `min(created + ${ringingMs}, seen + iif(seen = created, ${unknownMs}, ${orphanMs}))`;
-/** A hidden page may sleep for a minute. */
+/** How long a device may stay silent, because a hidden page can sleep for a minute. */
 const forgottenMs = 120_000;
-/** How exactly `seen` is kept: devices ask twice a second. */
+/** The precision of `seen`, because devices ask twice a second. */
 const seenMs = 5000;
 
-/** Ends what nobody else ends. Comes before everything that looks at calls. */
+/** Ends calls whose devices are gone. Call it before every look at the calls. */
 export function endForgotten({ run, now }: Service): void {
   run(
     `update calls set status = 'missed', finished = ${ringsUntil}
@@ -73,7 +76,7 @@ export function endForgotten({ run, now }: Service): void {
      where status = 'active' and finished is null and seen + ${forgottenMs} <= ?`,
     now(),
   );
-  // who is signed out has left the call, and can't say so any more
+  // a device that was signed out has left the call and can't say so itself
   run(
     `update calls set status = iif(status = 'ringing', 'missed', 'ended'), finished = ?
      where finished is null and status in ('ringing', 'active') and (caller_session not in (select id from sessions)
@@ -82,7 +85,7 @@ export function endForgotten({ run, now }: Service): void {
   );
 }
 
-/** A device that is in the call asks for it. */
+/** Notes that a device in the call is still there. */
 export function touchCall({ run, now }: Service, id: string, account: string): void {
   run(
     `update calls set seen = max(@now, created + 1) where id = @id and (seen = created or seen + ${seenMs} <= @now)
@@ -91,7 +94,7 @@ export function touchCall({ run, now }: Service, id: string, account: string): v
   );
 }
 
-/** The call, for one of its two. */
+/** Finds the call for one of its two people. */
 export function findCall(service: Service, id: unknown, account: string): Call {
   endForgotten(service);
   const call = service.one<Call>("select * from calls where id = ? and ? in (caller, callee)", id, account);
@@ -99,7 +102,7 @@ export function findCall(service: Service, id: unknown, account: string): Call {
   return call;
 }
 
-/** The device is one of the two that talk, and not another one of the same person. */
+/** Whether this very device takes part in the call, not just another one of the same person. */
 export const isInCall = (call: Call, { id }: Session): boolean =>
   [call.caller_session, call.callee_session].includes(id);
 
@@ -111,7 +114,7 @@ export const described = (type: CallDescription["type"], sdp: string): CallDescr
 
 export const callOver = () => new Refusal(409, "Звонок уже завершён.");
 
-/** The text of a session description of this type. */
+/** Checks a session description of this type and returns its text. */
 export function sdpOf(value: unknown, type: CallDescription["type"]): string {
   const isWhole = isRecord(value) && value.type === type && typeof value.sdp === "string" && value.sdp !== "";
   if (!isWhole || String(value.sdp).length > 65_536) throw new Refusal(400, "Неверные данные звонка.");

@@ -5,7 +5,7 @@ const upgrade = "5f0c1b1e-9a51-4a6e-8a44-0d5f5f0f5a11";
 const offer = { type: "offer", sdp: "v=0 camera" };
 const answer = { type: "answer", sdp: "v=0 camera too" };
 
-/** Anna and Boris talk. Each step says how things stand afterwards: the question's state, and the call's mode. */
+/** A running call between Anna and Boris. Each step returns the state of the invitation and the mode of the call. */
 async function openTalk() {
   const world = openTestService();
   const [anna, boris] = [world.person("Анна"), world.person("Борис")];
@@ -28,7 +28,7 @@ async function openTalk() {
 
 test("a picture counts when one has asked, the other has agreed and both are ready", async () => {
   const { anna, boris, clock, step, read } = await openTalk();
-  // each step comes twice: its first reply gets lost
+  // sends each step twice, as after a lost reply
   const twice = async (who: TestBrowser, action: string, more = {}) => [
     await step(who, action, more),
     await step(who, action, more),
@@ -43,7 +43,7 @@ test("a picture counts when one has asked, the other has agreed and both are rea
   expect(await read()).toMatchObject({ mode: "video", videoUpgrade: { status: "committed", answer } });
   expect(await twice(boris, "fallback")).toEqual(["audio_fallback audio", "audio_fallback audio"]);
   expect(await step(anna, "offer", { upgrade: "next", offer })).toBe("pending audio");
-  // what comes late for the one before leaves the new one alone
+  // a late step for the earlier invitation doesn't change the new one
   expect(await step(boris, "abort")).toBe("pending audio");
   expect(await step(boris, "commit")).toBe("409 Запрос видео больше не действует.");
 });

@@ -6,8 +6,8 @@ import type { Session } from "../session";
 import { type Call, callOver, described, isInCall, otherOf, sdpOf } from "./call-store";
 
 /**
- * A talk gets a picture: one side asks, the other agrees, and once both devices are ready it counts for both. The sound
- * goes on whatever happens to it.
+ * Adds video to an audio call: one side asks, the other agrees, and when both devices are ready it becomes a video
+ * call. The sound continues in any case.
  */
 export const tables = `
   -- the last question of a call
@@ -53,7 +53,7 @@ const findUpgrade = ({ one, now }: Service, call: Call): Upgrade | undefined =>
     call.id,
   );
 
-/** As both sides see it. */
+/** The invitation as both sides see it. */
 export function upgradeOf(service: Service, call: Call): CallVideoUpgrade | undefined {
   const upgrade = findUpgrade(service, call);
   if (!upgrade) return undefined;
@@ -69,8 +69,8 @@ export function upgradeOf(service: Service, call: Call): CallVideoUpgrade | unde
 }
 
 /**
- * One step of it. A step that was taken already, or that comes too late, changes nothing: its device sees in the reply how
- * things stand.
+ * Does one step. One that was already done or comes too late changes nothing, and the reply shows the device the
+ * current state.
  */
 export function stepVideo(
   service: Service,
@@ -133,7 +133,7 @@ export function stepVideo(
       return;
     case "video_abort":
     case "video_fallback":
-      // whoever gives up without knowing that it counts already shows no picture: then nobody does
+      // a device that gives up after the switch shows no video, so the call returns to audio for both
       if (upgrade.status === "committed") set("audio_fallback", "audio");
       else if (isOpen) set(action === "video_abort" ? "aborted" : "audio_fallback");
   }

@@ -6,7 +6,7 @@ const offer = { type: "offer", sdp: "v=0 offer" };
 const answer = { type: "answer", sdp: "v=0 answer" };
 const busy = "Вы или собеседник уже участвуете в звонке";
 
-// nobody here waits for the six seconds of an idle device
+// skips the six seconds that an idle device would wait
 beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }));
 afterEach(() => void vi.useRealTimers());
 
@@ -77,7 +77,7 @@ test("whoever talks or rings is busy for others, and also for who calls back at 
     const { status, body } = await start(from, to);
     expect([status, body.error]).toEqual([409, busy]);
   }
-  // the one who was a moment later hears it ring instead
+  // of two people who call each other, the later one gets the incoming call
   expect((await list(boris)).map((call) => call.status)).toEqual(["ringing"]);
   await act(anna, "end", id);
   expect((await start(vera, boris)).status).toBe(200);
@@ -91,7 +91,7 @@ test("an answer that is sent twice is one; a second device with another one lear
   expect(replies.map(({ status }) => status)).toEqual([200, 200]);
   const late = await act(phone, "accept", id, { answer: { ...answer, sdp: "v=0 another" } });
   expect([late.status, late.body.error]).toEqual([409, "На звонок ответили на другом устройстве."]);
-  // it closes its screen, as does another window of the browser that has answered, and the others go on talking
+  // closing another device or window doesn't end the call for those who talk
   await act(phone, "end", id);
   await act(boris, "end", id, { ringing: true });
   expect((await list(anna, id))[0]).toMatchObject({ status: "active", answer });
@@ -149,7 +149,7 @@ test("a call that no device asks for any more ends by itself", async () => {
     expect(await list(who, id)).toHaveLength(1);
   }
   clock.now += 60_000;
-  // a page that was loaded anew shows the list, and isn't in the call
+  // a reloaded page finds the call in the list, but no longer takes part in it
   expect(await list(boris)).toHaveLength(1);
   clock.now += 60_000;
   expect((await start(boris, anna)).status).toBe(200);
@@ -200,7 +200,7 @@ test("a call that is started from a conversation rings as that does", async () =
   const [market, foreign] = [await open(boris, { listing: "bicycle" }), await open(vera)];
   await start(anna, boris, { notification_chat: market });
   expect((await list(boris))[0]).toMatchObject({ notification_section: "market", notification_chat: market });
-  // only a conversation of these two can take the answer
+  // the message can only go to a conversation of these two people
   await start(anna, boris, { notification_chat: foreign });
   expect((await list(boris))[0]).not.toHaveProperty("notification_chat");
 });

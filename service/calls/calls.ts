@@ -24,14 +24,14 @@ import { stepVideo, upgradeOf, videoActions } from "./call-video";
 
 export { tables } from "./call-store";
 
-/** So long the caller still finds a rejected call, and learns that it was rejected. */
+/** How long the caller can still find a rejected call, to learn of the rejection. */
 const rejectedMs = 30_000;
-/** A device that has nothing to do with calls is answered only when there is one, or after this time. */
+/** Devices without a call get an answer only when there is a call, or after this time. */
 const idleMs = 6000;
-/** Before that, a device may still be showing a call that is over. */
+/** How long a device may still show a call that is over. */
 const recentMs = 60_000;
 
-/** The call as one of its two sees it. */
+/** The call as one of its two people sees it. */
 function recordFor(service: Service, call: Call, reader: string): CallRecord {
   const { id, caller, callee, status, mode, section, chat, offer, answer } = call;
   const videoUpgrade = upgradeOf(service, call);
@@ -52,7 +52,7 @@ function recordFor(service: Service, call: Call, reader: string): CallRecord {
 
 type Form = Record<string, unknown>;
 
-/** Of a call that is over, only that it was remains. */
+/** Deletes the details of finished calls and keeps only the history. */
 export function hourly(service: Service): void {
   endForgotten(service);
   const hourAgo = service.now() - 3_600_000;
@@ -65,7 +65,7 @@ export function hourly(service: Service): void {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, atomic, now } = service;
 
-  /** Who waits for a call, by account. */
+  /** The waiting requests for calls, by account. */
   const waiting = new Map<string, Set<() => void>>();
 
   async function waitForCall(account: string): Promise<void> {
@@ -108,7 +108,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(403, "Контакт не разрешил входящие звонки. Можно написать ему в QUILBA.");
     }
     endForgotten(service);
-    // the reply to its start got lost, so nobody can end it: the next try takes its place
+    // the reply to the start was lost, so nobody could end that call; the new one replaces it
     run("delete from calls where caller_session = ? and status = 'ringing' and seen = created", session);
     if (isBusy(account) || isBusy(peer)) throw new Refusal(409, "Вы или собеседник уже участвуете в звонке");
     const chat = one<{ id: string; section: string }>(
@@ -144,7 +144,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (account !== call.callee) throw new Refusal(403, "Ответить может только тот, кому звонят.");
     if (!isRunning(call)) throw callOver();
     if (call.status === "active") {
-      // the same one again: its first reply got lost
+      // the same answer again, because its first reply was lost
       if (call.answer === answer) return;
       throw new Refusal(409, "На звонок ответили на другом устройстве.");
     }
@@ -167,8 +167,8 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   /**
-   * Every device says it when it leaves a call, also one that another device of the same person has answered. `ringing`:
-   * it means the ring alone, since another window of the same browser may have answered.
+   * Ends a call, also for a device whose call was answered on another device. With `ringing` it ends only a ringing
+   * call, because another window of the same browser may have answered.
    */
   function end(call: Call, { ringing }: Form, session: Session): void {
     const isTheirs = call.status === "ringing" || (call.status === "active" && !ringing && isInCall(call, session));
@@ -220,7 +220,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const call = findCall(service, context.req.query("call"), account);
     const response = answerAvatar(service, context, otherOf(call, account));
-    // the screen of a call is drawn again and again
+    // the screen of a call is redrawn often
     response.headers.set("cache-control", "private, max-age=600");
     return response;
   });

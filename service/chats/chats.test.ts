@@ -86,7 +86,7 @@ test("an id that was cancelled never arrives; one that arrived is deleted", asyn
   expect((await cancel(anna, "early")).body).toEqual({ ok: true, cancelled: true });
   expect((await anna.post("/api/thread", form)).body).toEqual({ ok: true, cancelled: true });
   const id = await say(anna, "Ошибка", { replyTo: "gone" });
-  // somebody else's id: nothing happens to the message
+  // a message of somebody else isn't cancelled
   expect((await cancel(boris, id)).body).toEqual({ ok: true, cancelled: true });
   expect((await thread(boris)).body.messages).toMatchObject([{ body: "Ошибка" }]);
   for (let tries = 0; tries < 2; tries++) await cancel(anna, id);
@@ -102,7 +102,7 @@ test("a stranger sees and changes nothing", async () => {
   expect((await stranger.post("/api/chat-options", { ...where, action: "ttl", value: 86_400_000 })).status).toBe(403);
   const ack = { ...where, action: "ack", messages: [id], state: "read" };
   expect((await stranger.post("/api/demo-receipts", ack)).status).toBe(403);
-  // a message cannot be reached through another chat either
+  // a message can't be reached through another chat either
   const own = (await stranger.post("/api/chats", { peer: boris.account })).body.id;
   expect(
     (await stranger.post("/api/message-action", { ...where, target: own, message: id, action: "important" })).status,
@@ -149,7 +149,7 @@ test("windows meet without a gap and end where the history ends", async () => {
   expect((await thread(boris, "&window=1&around=unknown")).status).toBe(404);
   expect((await thread(boris, "&window=1&before=nonsense")).status).toBe(400);
 
-  // plain pages
+  // reads all pages of the history
   const plain: string[] = [];
   let cursor: string | null = "";
   while (cursor !== null) {
@@ -193,7 +193,7 @@ test("a setting is one's own, but for the lifetime of messages; the sixth pinned
   for (let count = 1; count <= 5; count++) {
     const { account } = world.person(`Сосед ${count}`);
     const chat = (await anna.post("/api/chats", { peer: account })).body.id;
-    // one that is pinned already may be pinned again
+    // pinning twice is allowed
     for (let tries = 0; tries < 2; tries++) expect((await set("pinned", true, chat)).status).toBe(200);
   }
   expect(await set("pinned", true)).toMatchObject({
@@ -234,7 +234,7 @@ test("receipts rise and never fall; reading takes unread down to what is newer",
   expect((await row(boris)).unread).toBe(1);
   await boris.post("/api/chat-options", { ...read, value: world.clock.now + 1e9 });
   expect(await row(boris)).toMatchObject({ unread: 0 });
-  // a clock that ran ahead does not swallow what comes later
+  // a read time from a clock that is ahead doesn't mark later messages as read
   await say(anna, "Три");
   expect((await row(boris)).unread).toBe(1);
 });
@@ -278,7 +278,7 @@ test("a forward is one copy, and private copies outlive the original", async () 
   expect((await act(boris, id, "forward", { ...forward, requestId: "f2", destination: "nowhere" })).status).toBe(403);
   for (let tries = 0; tries < 2; tries++) await act(boris, id, "important", { requestId: "i1" });
   await act(anna, id, "delete");
-  // the first answer was lost, and the original has gone meanwhile
+  // the first answer was lost, and the original was deleted meanwhile
   expect((await act(boris, id, "forward", forward)).body.ok).toBe(true);
   expect((await act(boris, id, "forward", { ...forward, requestId: "f3" })).status).toBe(404);
   const copies = (await stranger.get(`/api/thread?scope=chat&target=${other}`)).body.messages;

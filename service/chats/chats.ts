@@ -10,7 +10,7 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** Personal chats, groups and channels are one table with one id space; so are their messages. */
+/** Personal chats, groups and channels share one table and one range of ids, and so do their messages. */
 export const tables = `
   create table if not exists chats (
     id text primary key,
@@ -103,11 +103,11 @@ export interface Chat {
   owner: string | null;
   format: string;
   section: string;
-  /** The end of this member's access to a group. */
+  /** When this member's access to a group ends. */
   access_expires: number | null;
 }
 
-/** The conversation, for one of its members. Whoever has no access does not learn whether it exists. */
+/** Opens a conversation for one of its members. Others can't learn whether it exists. */
 export function openChat(service: Service, account: string, scope: unknown, target: unknown): Chat {
   const chat = service.one<Chat>(
     `select chats.id, scope, ttl, owner, format, section, members.expires as access_expires,
@@ -125,7 +125,10 @@ export function openChat(service: Service, account: string, scope: unknown, targ
   return chat;
 }
 
-/** The personal chat of two people, made when there is none. It shows in the peer's list with its first message. */
+/**
+ * Returns the id of the personal chat of two people, and creates it if there is none. It appears in the peer's list
+ * with its first message.
+ */
 export function personalChat(service: Service, account: string, peer: string): string {
   const { one, run, atomic, now } = service;
   const [first, second] = account < peer ? [account, peer] : [peer, account];
@@ -154,7 +157,7 @@ interface NewMessage {
   isForwarded?: boolean;
 }
 
-/** Writes a message, where the account may. Its caller has checked the right to the file. */
+/** Writes a message if the account may write there. The caller has to check the right to the file. */
 export function addMessage(service: Service, account: string, chat: Chat, message: NewMessage): void {
   const { one, run, now } = service;
   const { media = null } = message;
@@ -167,12 +170,12 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   const file = one<{ name: string }>("select name from files where id = ?", media);
   const isVoice = file?.name.startsWith(voiceMessage);
   if (isVoice && chat.peer && !acceptedFrom(service, chat.peer, account).voice) {
-    // the chat itself is open: only this message can't pass
+    // the person accepts other messages, only not this kind
     throw new Refusal(415, "Собеседник не принимает голосовые сообщения.");
   }
   const last = one<{ created: number | null }>("select max(created) as created from messages where chat = ?", chat.id);
   const created = Math.max(now(), (last?.created ?? 0) + 1);
-  // before the message, which tells its readers of itself
+  // must exist before the message, because a trigger informs the members
   if (chat.peer) run("insert or ignore into members (chat, account) values (?, ?)", chat.id, chat.peer);
   run(
     `insert into messages (id, chat, sender, body, media, reply_to, created, expires, forwarded)
@@ -189,7 +192,10 @@ export function addMessage(service: Service, account: string, chat: Chat, messag
   );
 }
 
-/** The row stays in its place, with its link to the original of a reply: by both a device knows its own message. */
+/**
+ * Keeps the row with its place and its link to the original of a reply, because devices recognise their own messages
+ * by these.
+ */
 export function deleteMessage({ run, atomic }: Service, id: string): void {
   atomic(() => {
     run("update messages set deleted = 1, body = '', media = null, pinned = 0 where id = ?", id);
@@ -197,7 +203,7 @@ export function deleteMessage({ run, atomic }: Service, id: string): void {
   });
 }
 
-/** Texts whose time is over leave the disk; their rows keep the places in the history. */
+/** Deletes the texts of expired messages. Their rows keep the places in the history. */
 export function hourly({ run, now }: Service): void {
   run("update messages set body = '', media = null where expires <= ? and (body <> '' or media is not null)", now());
 }
@@ -222,7 +228,10 @@ export function routes(app: Hono<Env>, service: Service): void {
       chat,
     )?.count ?? 0;
 
-  /** Whoever offers something, answers an offer or has booked a visit is written to about it, though his profile refuses new conversations. */
+  /**
+   * SQL: whether the two have a deal. People who offer something, answer an offer or have booked a visit can be
+   * contacted about it, even if they refuse new conversations.
+   */
   const isAboutDeal = (account: string, peer: string, listing: string | null): boolean =>
     one(
       `select 1 where ${isAnswered("@account", "@peer")} or ${haveVisit("@account", "@peer")} or exists (select 1 from listings
@@ -289,7 +298,7 @@ export function routes(app: Hono<Env>, service: Service): void {
            where chat = @chat and account = @account and (@revision = '' or sent_revision <> @revision)`,
           { draft: textOf(value, longestMessage), revision: textOf(revision, 200), chat: chat.id, account },
         );
-        // the writing that was still under way when its message went out
+        // the typing signal was still on its way when the message was sent
         if (!isKept && value) throw new Refusal(409, "Это сообщение уже отправлено.");
         break;
       }

@@ -24,23 +24,23 @@ interface Row {
   media_mime: string | null;
 }
 
-/** The confirmed number of a person; the newest when there are several. */
+/** SQL: the confirmed number of a person, the newest one if there are several. */
 export const phoneOf = (person: string) => `
   coalesce((select contact from logins where account = ${person}.id and contact like '+%'
     order by confirmed desc limit 1), '')`;
 
-/** A person's number as far as that person shows it to the reader. */
+/** SQL: the number of a person, if the reader may see it. */
 export const visiblePhone = (person: string) => `
   case when ${person}.phone_visibility = 'all' or (${person}.phone_visibility = 'contacts' and exists (
       select 1 from relations where account = ${person}.id and kind = 'contacts' and relations.peer = @account))
     then ${phoneOf(person)} else '' end`;
 
-/** What a reader still sees of a conversation. */
+/** SQL: whether a reader still sees the message. */
 export const isVisible = (message: string) => `
   (${message}.expires is null or ${message}.expires > @now) and not exists (
     select 1 from marks where marks.message = ${message}.id and marks.account = @account and hidden = 1)`;
 
-/** What somebody does with a message needs it to be there for him. */
+/** Fails when the account can't see the message that it wants to act on. */
 export function needShown({ one, now }: Service, account: string, id: string): void {
   const sql = `select 1 from messages where id = @id and deleted = 0 and ${isVisible("messages")}`;
   if (!one(sql, { id, account, now: now() })) throw new Refusal(404, "Сообщение удалено.");
@@ -71,7 +71,7 @@ const inboxQuery = `
     and not ${isApart("peers.id", "@account")}
   order by members.pinned desc, coalesce(last.created, chats.created) desc`;
 
-/** The last message in one line, in groups with who wrote it. */
+/** The last message as one line; in a group it begins with the author. */
 function previewOf(row: Row, account: string): string {
   if (row.body === null) return "";
   if (row.deleted) return "Сообщение удалено";

@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { keptReads } from "../../src/worker/kept-reads";
 import { openTestService } from "../test-service";
 
-/** Only names. */
+/** Paths without parameters. */
 const missing = `chats calendar bookings beauty/organizations beauty/stock beauty/waitlist
   beauty/waitlist/requests`.split(/\s+/);
 
-/** They are read of a conversation or an organisation that one is in, or of a service. */
+/** Paths that need a conversation, a salon or a service. */
 const inside = [
   "thread",
   "chat-polls",
@@ -23,7 +23,7 @@ const inside = [
 ];
 const reads = Object.entries(keptReads).filter(([path, { isMedia }]) => !isMedia && !inside.includes(path));
 
-/** One missing answer would leave a device's preparation for offline use incomplete. */
+/** a device can't prepare itself for offline use when a single answer is missing */
 test.each(reads)("a new account can read %s", async (path) => {
   const anna = openTestService().person("Анна");
   const { status, headers } = await anna.get(`/api/${path}?notebook=none&kind=story`);

@@ -64,7 +64,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       deleteMessage(service, message.id);
       return context.json({ ok: true });
     }
-    // what was forwarded stays so, also when the original has gone before the same request comes again
+    // a forwarded message stays, even if the original was deleted before the request is repeated
     if (form.action !== "forward") needShown(service, account, message.id);
 
     switch (form.action) {

@@ -11,8 +11,8 @@ import type { Env } from "../session";
 import { addMessage, deleteMessage, openChat } from "./chats";
 
 /**
- * What a device sends exactly once. Its queue repeats a call until it has an answer; 403, 404 and 410 hold back one
- * conversation, any other refusal everything that waits.
+ * Receives what a device sends exactly once. The device's queue repeats a request until it has an answer. 403, 404
+ * and 410 stop one conversation, and any other refusal stops the whole queue.
  */
 export const tables = `
   create table if not exists cancelled (
@@ -51,7 +51,7 @@ export function routes(app: Hono<Env>, service: Service): void {
           }
           addMessage(service, account, chat, { id, body, media, replyTo });
           if (revision) {
-            // another device of the same person has begun the text and knows it by a revision of its own
+            // another device of the same person has the same draft under another revision
             run(
               `update members set sent_revision = @revision,
                  draft = case when draft_revision = @revision or trim(draft, char(9, 10, 13, 32)) = @body then '' else draft end
@@ -83,7 +83,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const purpose = context.req.query("purpose") ?? "";
     const mime = context.req.header("content-type") ?? "";
     if (purpose && !/^(image|video)\//.test(mime)) throw new Refusal(415, "Выберите фотографию или видео.");
-    function save(): { id: string } {
+    function saveFile(): { id: string } {
       needSpace(service, account, bytes.length);
       return {
         id: addFile(service, account, bytes, { name: readName(context.req.header("x-file-name")), mime, purpose }),
@@ -91,15 +91,15 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
 
     const key = context.req.header("x-quilba-upload-id");
-    if (!key) return context.json(save());
+    if (!key) return context.json(saveFile());
     const body = { sha256: createHash("sha256").update(bytes).digest("hex") };
-    return context.json(once(service, { account, call: "upload", key: idOf(key), body, conflict: 403 }, save));
+    return context.json(once(service, { account, call: "upload", key: idOf(key), body, conflict: 403 }, saveFile));
   });
 }
 
 function readName(header = ""): string {
   try {
-    // a name is shown and saved, never used as a path
+    // the name is only shown and saved, never used as a path
     return decodeURIComponent(header)
       .replace(/[\u0000-\u001f\u007f/\\]/g, " ")
       .trim()

@@ -65,7 +65,7 @@ test("a device that reads again only what has changed holds the same history", a
   const pages = new Map<string, Page>();
   let held = 0;
   let asked = 0;
-  /** Reads as the preparation for offline use does, and gives what the device then holds. */
+  /** Reads the history in the way of the offline preparation, and returns what the device has stored then. */
   async function follow(who: TestBrowser): Promise<unknown[]> {
     const { revision } = (await who.get("/api/inbox")).body[0];
     let changed: string | null = "";
@@ -102,11 +102,11 @@ test("a device that reads again only what has changed holds the same history", a
 
   const steps: [change: () => unknown, pages: number][] = [
     [() => say("new"), 1],
-    // its quote stands in the newest pages
+    // the quote of the message is on the newest pages
     [() => act(anna, "edit", { message: "m20", body: "Иначе" }), 2],
     [() => act(boris, "reaction", { message: "m300", emoji: "👍", active: true }), 2],
     [() => boris.post("/api/demo-receipts", { ...chat, state: "read", messages: ["first", "m500"] }), 3],
-    // the newest page takes the one before it along for as long as it is short
+    // a short newest page is extended by the one before it
     [() => sayMany("late", 320), 2],
     [() => sayMany("latest", 70), 2],
   ];

@@ -1,6 +1,6 @@
 /**
- * A chat counts its changes: everything that a page of its history shows, whatever table it comes from. Each message
- * keeps the count of its last change, so a device that holds the history learns which pages it has to read again.
+ * A chat counts the changes of everything that its history shows, in whatever table that is. Each message stores the
+ * count of its last change, so that a device can tell which pages it has to read again.
  */
 export const triggers = `
   create index if not exists messages_revision on messages (chat, revision);
@@ -66,7 +66,7 @@ export const triggers = `
     insert into changes values (new.id, 0);
   end;`;
 
-/** The chat's revision as one reader sees it. */
+/** SQL: the chat's revision for one reader. */
 export const revisionFor = (chat: string, reader: string) => `
   max(coalesce((select max(revision) from messages where chat = ${chat}), 0),
     coalesce((select max(receipt_revision) from messages where chat = ${chat} and sender = ${reader}), 0))`;

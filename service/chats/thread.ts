@@ -7,14 +7,14 @@ import type { Env } from "../session";
 import { type Chat, openChat } from "./chats";
 import { isVisible } from "./inbox";
 
-/** Of a window on the screen. */
+/** The number of messages in a window on the screen. */
 const windowSize = 50;
-/** Of a plain page: a device that goes through a whole history asks a few times only. */
+/** The number of messages on a plain page. It is large, so that a device needs few requests for a whole history. */
 const pageSize = 250;
 
 const capabilities = { windowedHistory: 1, replies: 1, demoReceipts: 1, demoGroupReceipts: 1 };
 
-/** The place between two messages, as the device keeps it. */
+/** A position between two messages, as devices store it. */
 type Cursor = [created: number, id: string];
 
 interface Row {
@@ -62,7 +62,7 @@ function readCursor(text: string): number {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, now } = service;
 
-  /** The rows with all that hangs on them, in two more queries for the whole page. */
+  /** Adds everything that belongs to the messages, with two more queries for the whole page. */
   function complete(rows: Row[], chat: Chat, account: string): Record<string, unknown>[] {
     const idsOf = (some: Row[]) => JSON.stringify(some.map((row) => row.id));
     const reactions = all<{ message: string; emoji: string; count: number; mine: number }>(
@@ -72,7 +72,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
       idsOf(rows),
     );
-    // the sender alone sees them: nobody else has the readers of a whole channel counted
+    // only the sender sees them, so that nobody else causes a count of all readers of a channel
     const receipts = new Map(
       all<{ message: string; delivered: number; read: number }>(
         `select message, count(*) as delivered, sum(receipt = 2) as read from marks
@@ -125,19 +125,19 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
     return place ? JSON.stringify([place.created, place.id]) : null;
   }
-  /** The first message of the page that a message lies in. */
+  /** The position of the first message on the page that contains this one. */
   const pageStart = (index: number) => Math.floor(index / pageSize) * pageSize;
 
   /**
-   * A page for a device to keep. Pages end at every 250th message, counted from the first one: whatever is written later,
-   * a page stays the one that the device has. With `since`, the revision that the device holds, the answer also names
-   * the next older page that has changed.
+   * A page for a device to store. Pages are counted from the first message and hold 250 each, so they stay the same
+   * whatever is written later. `since` is the revision that the device has; with it, the answer also names the next
+   * older page that has changed.
    */
   function pageToKeep(chat: Chat, account: string, before?: string, since?: string) {
     const from = before ? readCursor(before) : Number.MAX_SAFE_INTEGER;
     const end = countBefore(chat.id, from);
     const last = pageStart(Math.max(0, end - 1));
-    // the newest page always fills a window
+    // the newest page always fills at least one window
     const start = before || end - last >= windowSize ? last : Math.max(0, last - pageSize);
     const nextCursor = start > 0 ? cursorAt(chat.id, start) : null;
     const first = nextCursor ? readCursor(nextCursor) : 0;
@@ -163,7 +163,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     const read = (query: string, from: number, limit: number, text?: string) =>
       all<Row>(query, { account, chat: chat.id, now: now(), from, limit, ...(text && { text }) });
-    // an older page to keep stays as it is when a card changes
+    // leaves out what changes with a card, so that older stored pages stay valid
     const common = {
       ttl: chat.ttl,
       capabilities,
@@ -181,7 +181,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
     let rows: Row[];
     if (around) {
-      // hidden, expired and deleted messages keep their place
+      // hidden, expired and deleted messages have a position, too
       const place = one<{ created: number }>("select created from messages where id = ? and chat = ?", around, chat.id);
       if (!place) throw new Refusal(404, "Сообщение не найдено.");
       const half = windowSize / 2;

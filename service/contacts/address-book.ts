@@ -9,7 +9,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { callingCodeOf, numberIn } from "./phone-members";
 
-/** Entries as people write them down for themselves. Members are found by a confirmed number or e-mail. */
+/** The entries of people's own address books. Members are found by a confirmed number or e-mail address. */
 export const tables = `
   create table if not exists address_book (
     id text primary key,
@@ -47,7 +47,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return { name, phone, email, comment: textOf(form.comment, 500), info: textOf(form.info, 500) };
   }
 
-  /** A save whose answer was lost is pressed again: an entry that says the same is the same one. */
+  /** Returns an existing entry with the same content, because a save is repeated when its answer was lost. */
   const add = (fields: Omit<Contact, "id"> & { owner: string }): Contact =>
     service.atomic(() => {
       const equal = `select ${columns} from address_book where owner = @owner and name = @name and phone = @phone

@@ -17,7 +17,7 @@ interface Person {
   profile: string;
 }
 
-/** Members with a profile whom the reader may see: a block hides both from each other. */
+/** Members with a profile whom the reader may see. A block hides both people from each other. */
 const visiblePeople = `
   select people.id, coalesce(nickname, '') as nickname, ${visiblePhone("people")} as phone, account_type, profile
   from accounts people
@@ -31,7 +31,7 @@ function readProfile({ id, profile: text }: Person): Record<string, unknown> {
   return profile;
 }
 
-/** The profile as others see it: lists are lists, and the exact place stays private. */
+/** The profile for other people: lists as lists, and without the exact place. */
 function publicPerson({ profile: _, ...person }: Person, profile: Record<string, unknown>) {
   const { lat, lng, invite_policy, invite_allow, roles, territories, ...shown } = profile;
   return {
@@ -60,7 +60,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         return reached ? [{ ...publicPerson(row, profile), ...reached } as ShownPerson] : [];
       })
       .filter((person) => {
-        // what somebody offers stands in his own words about himself
+        // people describe their offers in the text about themselves
         const isNamed = [person.name, person.nickname, person.bio].some((field) => fold(field).includes(text));
         const isNumber = /^\d{4,}$/.test(digits) && String(person.phone).includes(digits.replace(/^8(?=\d{10}$)/, "7"));
         return (

@@ -43,7 +43,7 @@ test("an account may ask about 20,000 different numbers a day", async () => {
   for (let number = 0; number < 40; number++) expect((await ask(anna, batch(number))).status).toBe(200);
   const more = [{ key: "b", phones: ["8 916 123 45 67"] }];
   expect((await ask(anna, more)).status).toBe(429);
-  // the own phone book can be read as often as one likes, and nobody else is stopped
+  // the same numbers can be asked for again, and other accounts aren't affected
   expect((await ask(anna, batch(7))).status).toBe(200);
   expect((await ask(boris, more)).status).toBe(200);
   clock.now += 86_400_000;

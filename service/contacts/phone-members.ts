@@ -9,13 +9,13 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * Whoever knows a number learns who is behind it, also when the member shows it to nobody. A person has a phone book;
- * whoever asks for more numbers than that in a day wants a list of everybody.
+ * Finds members by their numbers, even those who don't publish them. An address book has a limited size, so somebody
+ * who asks for more numbers than this in a day is probably collecting members.
  */
 const numbersADay = 20_000;
 const dayMs = 86_400_000;
 
-/** The calling code of the account's own number: its owner writes the numbers around him without one. */
+/** The country code of the account's own number, for numbers that were written without one. */
 export function callingCodeOf({ one }: Service, account: string): string {
   const own = one<{ contact: string }>(
     "select contact from logins where account = ? and contact like '+%' order by rowid",
@@ -24,7 +24,7 @@ export function callingCodeOf({ one }: Service, account: string): string {
   return (own && parsePhoneNumberFromString(own.contact)?.countryCallingCode) ?? "7";
 }
 
-/** "8 916 …" and "+7 (916) …" are one number for a Russian; "" when the text is none. */
+/** Normalises a number: for a Russian, "8 916 …" and "+7 (916) …" are the same. "" when the text isn't a number. */
 export function numberIn(text: string, defaultCallingCode: string): string {
   const tidy = tidyPhone(text, { isRussian: defaultCallingCode === "7" });
   const phone = parsePhoneNumberFromString(tidy, { defaultCallingCode });
@@ -33,7 +33,10 @@ export function numberIn(text: string, defaultCallingCode: string): string {
 
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, now } = service;
-  /** What each account has asked for today. It stays in memory: nobody's phone book is written down here. */
+  /**
+   * The numbers that each account has asked for today. They stay in memory, so that nobody's address book is stored
+   * here.
+   */
   const asked = new Map<string, { since: number; numbers: Set<string> }>();
 
   function count(account: string, numbers: readonly string[]): void {
@@ -60,10 +63,11 @@ export function routes(app: Hono<Env>, service: Service): void {
       account,
       contacts.flatMap(({ phones }) => phones),
     );
-    const find = (phone: string) => one<{ id: string }>("select account as id from logins where contact = ?", phone);
+    const findAccount = (phone: string) =>
+      one<{ id: string }>("select account as id from logins where contact = ?", phone);
     return context.json(
       contacts.map(({ key, phones }) => {
-        const found = phones.map(find).find((member) => member && !isBlocked(service, account, member.id));
+        const found = phones.map(findAccount).find((member) => member && !isBlocked(service, account, member.id));
         return [key, found ?? null];
       }),
     );

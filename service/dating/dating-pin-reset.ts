@@ -8,7 +8,7 @@ import { type Env, hashOf } from "../session";
 import { isRightPin, pauseAfter, sealPin, tooManyTries } from "../sign-in/pin-codes";
 import { needAdult, needProfile, setPin } from "./dating";
 
-/** A forgotten PIN of the dating section is replaced by a code that goes to the owner's confirmed phone. */
+/** Resets a forgotten PIN of the dating section with a code that is sent to the owner's confirmed phone. */
 export const tables = `
   create table if not exists dating_pin_resets (
     account text primary key references accounts (id) on delete cascade,
@@ -58,7 +58,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const waitMs = (last?.created ?? 0) + requestPauseMs - now();
     if (last && waitMs > 0) {
       if (last.is_used) throw pause("Повторный код можно запросить", waitMs);
-      // the answer was lost, or he has left the form: the code that he has still counts
+      // the answer was lost or the form was closed: the code that was sent stays valid
       return { challenge: last.challenge, maskedPhone: maskOf(phone) };
     }
     const challenge = randomBytes(24).toString("base64url");
@@ -90,7 +90,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     }
     const old = needPin(account);
     if (row.is_used) {
-      // the answer was lost, and the same form comes again
+      // the answer was lost, and the same form is sent again
       if (isRightPin(old, body.new_pin)) return { ok: true };
       throw lost;
     }

@@ -77,7 +77,7 @@ test("five wrong PINs close the section for 15 minutes, to every request that ne
 const phone = "+79001234567";
 const reset = (body: object) => anna.post("/api/dating-pin-reset", body);
 
-/** The phone is confirmed, a PIN is forgotten, and a code is on its way. */
+/** Sets up a profile with a PIN and a confirmed phone, and requests a code. */
 async function askForCode(): Promise<{ challenge: string; code: string }> {
   world.service.run("insert into logins (contact, account, confirmed) values (?, ?, 1)", phone, anna.account);
   await dating("setup", { adult: true, pin: "1234" });
@@ -104,7 +104,7 @@ test("a code lives for 5 minutes, and a new one gives no new tries", async () =>
   const tryWrong = async (challenge: string) =>
     (await reset({ action: "reset", challenge, code: wrong, new_pin: "4321" })).status;
   for (let count = 0; count < 4; count += 1) expect(await tryWrong(ticket.challenge)).toBe(400);
-  // the answer was lost, and the button is pressed again: the code that has come still counts
+  // the answer was lost and the button is pressed again: the code that was sent stays valid
   expect((await reset({ action: "request" })).body.challenge).toBe(ticket.challenge);
   expect(world.codeFor(phone)).toBe(ticket.code);
   world.clock.now += 300_001;

@@ -7,7 +7,10 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isRightPin, type SealedPin, sealPin } from "../sign-in/pin-codes";
 
-/** The separate profile of the dating section: one per account, closed by a PIN of its own, and shown to nobody yet. */
+/**
+ * The separate profile for the dating section: one for each account, protected by its own PIN, and not shown to
+ * anybody yet.
+ */
 export const tables = `
   create table if not exists dating_profiles (
     account text primary key references accounts (id) on delete cascade,
@@ -40,7 +43,7 @@ const mostTries = 5;
 const lockMs = 900_000;
 const longest = { name: 80, about: 1500, country: 100, city: 100 };
 
-/** Who isn't known to be 18 has nothing to do with it. */
+/** Fails for accounts that aren't known to be 18 or older. */
 export function needAdult(service: Service, account: string): void {
   if ((readAge(service, account) ?? 0) < 18)
     throw new Refusal(403, "Раздел доступен с 18 лет. Укажите дату рождения в профиле.");
@@ -57,7 +60,7 @@ export function needProfile(service: Service, account: string) {
 
 const hasPin = (profile: { hash: Buffer | null }): profile is SealedPin => profile.hash !== null;
 
-/** Also ends a lock: whoever sets a PIN may set it. */
+/** Sets the PIN, and also ends a lock after wrong tries. */
 export function setPin({ run }: Service, account: string, { salt, hash }: SealedPin): void {
   run(
     "update dating_profiles set is_chosen = 1, salt = ?, hash = ?, wrong = 0, locked_until = 0 where account = ?",
@@ -74,12 +77,12 @@ const locked = (ms: number) =>
 
 const closed = () => new Refusal(403, "Раздел закрыт PIN. Откройте его заново.");
 
-/** Returns when the PIN is right, or when there is none. */
+/** Fails unless the PIN is correct or there is none. */
 function checkPin(service: Service, account: string, pin: unknown): void {
   const { run, now } = service;
   const profile = needProfile(service, account);
   if (!hasPin(profile)) return;
-  // a device that knows of no PIN yet guesses nothing
+  // a device that doesn't know of the PIN yet hasn't guessed, so this counts as no try
   if (!pin) throw closed();
   const { wrong, locked_until } = profile;
   if (locked_until > now()) throw locked(locked_until - now());
@@ -143,7 +146,7 @@ const actions = {
   setup(service, account, { pin, adult }) {
     needAge(adult);
     const sealed = sealPin(pin);
-    // the first answer was lost, or another device has set one: only who knows that PIN goes on
+    // the first answer was lost, or another device has set a PIN: then this one has to be the same
     if (hasPin(needProfile(service, account))) checkPin(service, account, pin);
     else setPin(service, account, sealed);
     return done;

@@ -110,7 +110,7 @@ test("the owner chooses the buttons, and each reader sees them in the history", 
     source,
   });
   expect((await get(owner, "options")).body).toMatchObject({ canConfigure: true, canDirect: false });
-  // a closed lane is closed for whoever asks directly, too
+  // a closed section is also closed for direct requests
   expect((await write(reader, "c1", { lane: "discussion" })).status).toBe(403);
   expect((await get(reader, "discussion")).status).toBe(403);
 });
@@ -223,7 +223,7 @@ test("what thousands have read costs a reader no more than what nobody has read"
   }
   await timeOf(other);
   expect(await timeOf(channel)).toBeLessThan(3 * (await timeOf(other)));
-  // their sender learns how many they are
+  // the sender of the post learns the number of comments
   const { messages } = (await owner.get(`/api/thread?scope=group&target=${channel}`)).body;
   expect(messages.at(-1).groupReceipts).toEqual({ delivered: 2000, read: 2000 });
 });

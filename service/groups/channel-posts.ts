@@ -12,7 +12,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { cardRows } from "./chat-cards";
 
-/** What readers do under a channel's post. Whoever reads the channel sees everything that stands there. */
+/** What readers write under the posts of a channel. Everybody who can read the channel sees it. */
 export const tables = `
   create table if not exists channel_posts (
     post text primary key references messages (id) on delete cascade,
@@ -64,7 +64,7 @@ interface Post {
   media_mime: string | null;
 }
 
-/** Each lane with the button that opens it. */
+/** The button that opens each section. */
 const lanes = { comments: "comments", discussion: "discuss", questions: "question" } as const;
 type Lane = keyof typeof lanes;
 
@@ -78,12 +78,12 @@ const buttonsOf = (row: Row | undefined): Buttons => ({
   pollId: row?.poll ?? null,
 });
 
-/** A poll that is gone has no button any more. */
+/** A deleted poll loses its button. */
 const shownPoll = `(select id from messages where id = poll and deleted = 0 and (expires is null or expires > @now))`;
 const columns = `post, comments, discuss, question, direct, ${shownPoll} as poll,
   comments_count, discussion_count, questions_count`;
 
-/** For a page of the history: what stands under each post of a channel, as this reader sees it. */
+/** What appears under the posts on a page of the history, for this reader. */
 export function postActions(
   { all, now }: Service,
   chat: Chat,
@@ -106,7 +106,7 @@ export function postActions(
       questions_count: questions = 0,
     } = row ?? {};
     const buttons = buttonsOf(row);
-    // nobody writes to himself
+    // the owner can't write to themselves
     const direct = buttons.direct && !canConfigure;
     return { ...buttons, direct, canConfigure, counts: { comments, discussion, questions } };
   };
@@ -117,7 +117,7 @@ export function addComment({ run }: Service, post: string, lane: Lane, author: s
   run(`update channel_posts set ${lane}_count = ${lane}_count + 1 where post = ?`, post);
 }
 
-/** What has gone from the history takes along what stood under it. */
+/** Deletes what was written under posts that no longer exist. */
 export function hourly({ run, now }: Service): void {
   run(
     `delete from channel_posts where post in
@@ -129,7 +129,7 @@ export function hourly({ run, now }: Service): void {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;
 
-  /** The post, for somebody who may read its channel. */
+  /** Finds the post for somebody who can read its channel. */
   function openPost(account: string, group: unknown, id: unknown): { chat: Chat; post: Post; buttons: Buttons } {
     const chat = openChat(service, account, "group", group);
     const post = one<Post>(
@@ -148,7 +148,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return text.length > most ? `${cutText(text, most).trimEnd()}…` : text;
   };
 
-  /** As a new personal chat asks for it. */
+  /** Applies the same rules as for a new personal chat. */
   const canWriteTo = (author: string, account: string): boolean =>
     author !== account &&
     !isBlocked(service, account, author) &&
@@ -220,7 +220,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   for (const lane of Object.keys(lanes) as Lane[]) {
     const path = `/api/channel-posts/${lane}`;
 
-    // the newest first: what is older comes below, page by page
+    // the newest entries come first, and older ones page by page
     app.get(path, (context) => {
       const { group, post: id, before } = context.req.query();
       const post = openLane(context.var.account, group, id, lane);

@@ -89,7 +89,7 @@ test("after its end a poll takes no new answer, and knows the old ones again", a
   await make(boris, poll());
   await vote(vera, 0);
   expect((await vera.post("/api/chat-polls", { action: "close", id: "p1" })).status).toBe(403);
-  // the creator of the group may, too
+  // the creator of the group can close it, too
   for (const who of [owner, boris])
     expect((await who.post("/api/chat-polls", { action: "close", id: "p1" })).body.closed).toBe(true);
   expect((await vote(vera, 1)).status).toBe(409);
@@ -173,7 +173,7 @@ describe.each([
     expect(await statuses(stranger)).toEqual([403, 403, 403, 403]);
     expect((await stranger.get(`${path}?id=${id}`)).body).toEqual(unknown.body);
     expect((await make(stranger, { ...card(), id: "x" })).status).toBe(403);
-    // his own conversation opens nobody else's card
+    // the id of one's own conversation doesn't open somebody else's card
     const own = (await stranger.post("/api/chats", { peer: vera.account })).body.id;
     expect((await make(stranger, { ...card(), scope: "chat", target: own })).status).toBe(403);
     expect((await stranger.get(`${path}?scope=chat&target=${own}`)).body).toEqual([]);

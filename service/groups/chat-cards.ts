@@ -8,8 +8,8 @@ import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * Polls, events and live places hang on a message of their own id, and are read apart from the history. It tells with each
- * page how often they have changed, so that nobody asks for them while they stay the same.
+ * Polls, events and live positions belong to a message with the same id, but are read separately from the history.
+ * Each page of the history contains the number of their changes, so that devices read them only after a change.
  */
 export const tables = `
   create table if not exists card_changes (
@@ -21,10 +21,13 @@ export const tables = `
 
 export type CardKind = "polls" | "events" | "places";
 
-/** Of a list: older ones are read one by one, where somebody has scrolled up to them. */
+/** The most cards in one list. Older ones are read one by one when somebody scrolls to them. */
 const mostListed = 100;
 
-/** The conversation of a card, for whoever still sees its message. An id of somebody else's is like one that is not there. */
+/**
+ * Opens the conversation of a card for somebody who can see its message. The id of another person's card is treated
+ * like an unknown one.
+ */
 export function openCard(service: Service, account: string, id: unknown): Chat {
   const message = textOf(id, 100);
   const place = service.one<{ scope: string; target: string }>(
@@ -36,7 +39,7 @@ export function openCard(service: Service, account: string, id: unknown): Chat {
   return chat;
 }
 
-/** What every card tells of its message. */
+/** The message of a card, for every kind of card. */
 export interface CardRow {
   id: string;
   scope: string;
@@ -45,7 +48,10 @@ export interface CardRow {
   expires: number | null;
 }
 
-/** The rows of `table`, which has the columns `id` and `chat`: the newest that a reader sees there, or this one alone. */
+/**
+ * The rows of `table`, which has the columns `id` and `chat`: the newest ones that the reader can see, or only the
+ * one with `id`.
+ */
 export function cardRows<Row>(
   { all, now }: Service,
   table: string,
@@ -61,7 +67,7 @@ export function cardRows<Row>(
   );
 }
 
-/** The text of such a message announces the card, and stays as it is. */
+/** Whether a message announces a card. Its text can't be changed then. */
 export const hasCard = ({ one }: Service, id: string): boolean =>
   one(
     `select 1 from chat_polls where id = @id union all select 1 from chat_events where id = @id
@@ -69,12 +75,12 @@ export const hasCard = ({ one }: Service, id: string): boolean =>
     { id },
   ) !== undefined;
 
-/** Of messages that nobody sees any more. */
+/** Deletes the cards of messages that nobody can see any more. */
 export function clearCards({ run, now }: Service, table: string): void {
   run(`delete from ${table} where (select deleted = 1 or expires <= ? from messages where id = ${table}.id)`, now());
 }
 
-/** With every change that a reader of the conversation would see on a card. */
+/** Call this after every change that readers would notice on a card. */
 export function countCard({ run }: Service, chat: string, kind: CardKind): void {
   run(
     `insert into card_changes (chat, kind, revision) values (?, ?, 1)
@@ -84,7 +90,7 @@ export function countCard({ run }: Service, chat: string, kind: CardKind): void 
   );
 }
 
-/** For a page of the history; undefined where a conversation has no cards. */
+/** The numbers of changes for a page of the history; undefined for a conversation without cards. */
 export function cardsOf({ all }: Service, chat: string): Record<string, number> | undefined {
   const rows = all<{ kind: string; revision: number }>("select kind, revision from card_changes where chat = ?", chat);
   return rows.length > 0 ? Object.fromEntries(rows.map(({ kind, revision }) => [kind, revision])) : undefined;
@@ -94,17 +100,20 @@ export interface CardRoutes<Row> {
   path: string;
   kind: CardKind;
   table: string;
-  /** The sentence for one that is gone. */
+  /** The text for a card that no longer exists. */
   missing: string;
-  /** What a reader gets of the rows. */
+  /** Returns the rows as a reader gets them. */
   show(rows: (CardRow & Row)[], account: string): object[];
-  /** Checks a form: the text of the message, and the columns of the card. */
+  /** Checks a form, and returns the text of the message and the columns of the card. */
   create(form: Record<string, unknown>): { body: string; row: Row };
-  /** Answers whether a reader would see a difference. `isManager`: the card or the group is this account's. */
+  /**
+   * Changes a card, and returns whether readers would notice it. `isManager` means that the card or the group
+   * belongs to the account.
+   */
   change(row: CardRow & Row, by: { account: string; isManager: boolean }, form: Record<string, unknown>): boolean;
 }
 
-/** The two routes of a kind of card: reads of a conversation or of one card, and everything that people do with them. */
+/** Adds the two routes for a kind of card: one for reading, one for all changes. */
 export function cardRoutes<Row extends object>(app: Hono<Env>, service: Service, kind: CardRoutes<Row>): void {
   const { table } = kind;
 

@@ -6,7 +6,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { type CardRow, cardRoutes, clearCards } from "./chat-cards";
 
-/** An event hangs on the message that announces it, and goes with it. */
+/** Events in conversations. Each belongs to the message that announces it, and disappears with it. */
 export const tables = `
   create table if not exists chat_events (
     id text primary key references messages (id) on delete cascade,
@@ -43,7 +43,7 @@ const timeOf = (value: unknown): number => (Number.isSafeInteger(value) ? Number
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now } = service;
 
-  /** With one more query for all of them. */
+  /** Reads the answers to all events with a single query. */
   function show(events: (CardRow & Event)[], account: string): object[] {
     const answers = all<{ event: string; status: string; count: number; mine: number }>(
       `select event, status, count(*) as count, max(account = ?) as mine from event_answers
@@ -79,7 +79,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       id,
       account,
     );
-    // an answer that was lost on its way back comes again, also when the event has ended since
+    // a repeated answer changes nothing, and is accepted even after the end of the event
     if ((given?.status ?? null) === wanted) return false;
     if (cancelled) throw new Refusal(409, "Мероприятие отменено.");
     if (ends_at <= now()) throw new Refusal(409, "Мероприятие завершено.");

@@ -6,7 +6,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { type CardRow, cardRoutes, clearCards } from "./chat-cards";
 
-/** A poll hangs on the message that announces it, and goes with it. */
+/** Polls in conversations. Each belongs to the message that announces it, and disappears with it. */
 export const tables = `
   create table if not exists chat_polls (
     id text primary key references messages (id) on delete cascade,
@@ -37,7 +37,7 @@ interface Poll {
 export function routes(app: Hono<Env>, service: Service): void {
   const { all, run } = service;
 
-  /** With two more queries for all of them. */
+  /** Reads the options and votes of all polls with two more queries. */
   function show(polls: (CardRow & Poll)[], account: string): object[] {
     const ids = JSON.stringify(polls.map(({ id }) => id));
     const answers = all<{ poll: string; choice: number; count: number; mine: number }>(
@@ -79,7 +79,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
     const gone = given.filter(({ choice }) => !wanted.has(choice));
     const fresh = [...wanted].filter((index) => !given.some(({ choice }) => choice === index));
-    // an answer that was lost on its way back comes again, also when the poll has ended since
+    // a repeated vote changes nothing, and is accepted even after the end of the poll
     if (gone.length + fresh.length === 0) return false;
     if (closed) throw new Refusal(409, "Опрос завершён: ответы больше не принимаются.");
     for (const { choice } of gone)

@@ -75,7 +75,7 @@ test("three days and one day before the end the member is reminded, once each", 
       { type: "group_access_reminder", reminder_owner: boris.account, reminder_group: group },
     ]);
   }
-  // a new end is news again
+  // a new end date causes new reminders
   await grant(anna, boris.account, 2);
   expect(await told()).toHaveLength(1);
   await receiver.close();

@@ -7,7 +7,10 @@ import { Refusal } from "../refusal";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** Until when a member may read a group. Its owner says so; the member is reminded three days and one day before. */
+/**
+ * The time until which a member may read a group. The owner sets it, and the member is reminded three days and one
+ * day before.
+ */
 export const tables = `
   -- What was said once isn't said again, unless the end has moved.
   create table if not exists term_reminders (
@@ -36,14 +39,14 @@ const kindOf = (expires: number, now: number) => (expires - now > dayMs ? "3days
 const idOf = ({ chat, expires }: Pick<Ending, "chat" | "expires">, kind: string) =>
   `${chat}-${expires}-${kind}`.slice(-100);
 
-/** Pages of a list that is read from the nearest end on. */
+/** The number of members on a page; those whose time ends first come first. */
 const pageSize = 100;
 
 const endings = `
   select chat, account, title, expires from members join chats on chats.id = chat
   where status = 'accepted' and expires > @now and expires <= @now + ${3 * dayMs}`;
 
-/** A push service that doesn't answer is tried again with the next round. */
+/** Sends a reminder. If the push service doesn't answer, the next round tries again. */
 async function remind(service: Service, ending: Reminder): Promise<void> {
   const { all, run, now } = service;
   const { chat, account, kind, expires } = ending;
@@ -58,7 +61,7 @@ async function remind(service: Service, ending: Reminder): Promise<void> {
     reminder_owner: account,
     reminder_group: chat,
     event_id: idOf(ending, kind),
-    // no device shows what ends more than a day ahead
+    // devices don't show a notification that ends more than a day ahead
     expires: Math.min(expires, now() + dayMs - 3_600_000),
   };
   const outcomes = await Promise.all(browsers.map((browser) => pushTo(service, browser, payload)));
@@ -67,7 +70,8 @@ async function remind(service: Service, ending: Reminder): Promise<void> {
 }
 
 export async function remindOfTerms(service: Service): Promise<void> {
-  // of a group whose members all came on one day, thousands are due at once: they are written down together
+  // when all members of a group have joined on the same day, thousands of reminders are due at once: one transaction
+  // marks them all
   const due = service.all<Reminder>(
     `insert into term_reminders (chat, account, kind, expires)
        select chat, account, case when expires - @now > ${dayMs} then '3days' else '1day' end, expires from (${endings})

@@ -58,7 +58,7 @@ test("a topic is made once, with its discussion, and its materials are asked abo
     ],
     access: { checkedAt: world.clock.now, expiresAt: null },
   });
-  // a material is asked about in the discussion of its own topic only
+  // only the discussion of a topic accepts questions about its materials
   const other = await create("t2");
   expect((await say(boris, other.comments_topic, "q2", "m1")).status).toBe(404);
 });
@@ -95,7 +95,7 @@ test("what is closed to somebody is closed by a direct request, too", async () =
       for (const who of [stranger, waiting, late]) {
         expect([path, await status(who as TestBrowser, path, isRead, group)]).toEqual([path, 403]);
       }
-      // the owner of another group reaches no topic of this one through his own
+      // the owner of another group can't reach a topic of this one
       if (path !== "" && path !== "create") {
         expect([path, await status(neighbour as TestBrowser, path, isRead, foreign)]).toEqual([path, 404]);
       }

@@ -9,8 +9,8 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * The topics of a group: materials that members read, and discussions. A topic may be open only by the owner's permission,
- * for a time. A device takes a 403 for the end of access: a text that may not be written gets another status.
+ * The topics of a group: materials for reading, and discussions. Some topics need a permission from the owner, which
+ * can end. A device takes a 403 for the end of the access, so other refusals use other statuses.
  */
 export const tables = `
   create table if not exists topics (
@@ -55,11 +55,11 @@ interface TopicRow {
   can_publish: number;
 }
 
-/** A topic as one member has it. */
+/** A topic with the rights of one member. */
 interface Topic extends TopicRow {
-  /** The end of reading, ms; Infinity is without end. */
+  /** When the member's access ends, in ms; Infinity when it doesn't. */
   until: number;
-  /** The end of this member's own permission, where the topic needs one. */
+  /** When the member's own permission for this topic ends, if the topic needs one. */
   grantedUntil: number;
   canPublish: boolean;
 }
@@ -81,7 +81,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const isOwner = group.owner === account;
     const grantEnd = ({ granted, expires }: TopicRow) => (granted ? (expires ?? Number.POSITIVE_INFINITY) : 0);
     const ownEnd = (row: TopicRow) => (isOwner || !row.restricted ? Number.POSITIVE_INFINITY : grantEnd(row));
-    // a discussion of materials is open to those who may read the materials of at least one of its topics
+    // members may read a discussion when they may read the materials of at least one of its topics
     const discussed = new Map<string, number>();
     for (const row of rows) {
       if (row.comments_topic) {
@@ -190,7 +190,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const topics = topicsOf(openOwnGroup(account, form.group), account);
     const topic = topicOf(topics, form.topic);
     const comments = form.commentsTopic ? topicOf(topics, form.commentsTopic) : null;
-    // two discussions that name each other would both be gone from the list
+    // two discussions that refer to each other would both disappear from the list
     if (comments && (topic.kind !== "materials" || comments.kind !== "discussion")) {
       throw new Refusal(400, "Вопросы к материалам задают в теме-обсуждении.");
     }
@@ -203,7 +203,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ ok: true });
   });
 
-  /** The rule of the page: who may write here. */
+  /** Whether the account may write here; the page uses the same rule. */
   function mayWrite(group: Chat, topic: Topic, account: string, isQuestion: boolean): boolean {
     if (topic.closed) return group.owner === account && !isQuestion;
     return group.format !== "Канал" || topic.kind === "discussion" || topic.canPublish;
@@ -269,7 +269,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ access: { restricted: topic.restricted === 1 }, members, grants });
   });
 
-  /** The topic of a form that only the owner may send. */
+  /** Finds the topic of a form that only the owner may send. */
   function ownTopic(account: string, form: Record<string, unknown>) {
     const group = openOwnGroup(account, form.group);
     return { group, topic: topicOf(topicsOf(group, account), form.topic) };

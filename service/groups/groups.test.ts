@@ -147,7 +147,7 @@ test("what each may do, by a direct request too", async () => {
     read: (who) => who.get(`/api/discussions?group=${group}`),
     write: (who) => who.post("/api/discussions", { id: id(), group, title: "Тема", body: "Текст" }),
     answer: (who) => who.post("/api/discussions", { id: id(), group, parent: "d1", body: "Ответ" }),
-    // a topic of another group is none of this one
+    // a topic of another group isn't part of this one
     "answer elsewhere": (who) => who.post("/api/discussions", { id: id(), group, parent: "d2", body: "Ответ" }),
     requests: (who) => who.get(`/api/groups/requests?group=${group}`),
     decide: (who) => decide(who, late.account, "accepted"),
@@ -172,9 +172,9 @@ test("what each may do, by a direct request too", async () => {
     for (const [act, run] of Object.entries(acts)) found[act] = (await run(who)).status;
     expect([name, found]).toEqual([name, statuses]);
   }
-  // accepting what one has already brings no time back
+  // accepting an old invitation again doesn't restore an ended access
   expect((await ended.get(`/api/discussions?group=${group}`)).status).toBe(403);
-  // a decision stands: the other device of the creator hears of it
+  // the decision is final, and the creator's other device is told so
   expect((await decide(owner, late.account, "rejected")).status).toBe(409);
 });
 

@@ -11,7 +11,7 @@ import { readPlace } from "../searched-place";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
-/** A community is a conversation of scope "group"; a forum keeps its topics beside the messages. */
+/** Communities. Each is a conversation with the scope "group"; forums also have topics. */
 export const tables = `
   create table if not exists discussions (
     id text primary key,
@@ -34,7 +34,7 @@ interface Group {
   rules: string;
 }
 
-/** Of the catalogue. */
+/** The number of communities on a page of the catalogue. */
 const pageSize = 100;
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -53,7 +53,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   const statusOf = (group: string, account: string) =>
     one<{ status: string }>("select status from members where chat = ? and account = ?", group, account)?.status;
 
-  /** What was written before somebody came does not count as unread. */
+  /** Adds a member. Messages from before don't count as unread. */
   function setMember(group: string, account: string, status: string, note = "", inviter: string | null = null): void {
     run(
       `insert into members (chat, account, status, note, inviter, read_at)
@@ -67,11 +67,14 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   const fields = `chats.id, title, topic, format, access, description, rules, city, district, owner,
     (select name from accounts where id = owner) as author, chats.id like 'demo-group-%' as demoOnly`;
-  // groups for trying things out exist where nobody comes from outside
+  // groups for trying things out are listed only when the service isn't public
   const isListed = `scope = 'group'${service.settings.site ? " and chats.id not like 'demo-group-%'" : ""}`;
   const isWanted = "matches(@words, title, topic, description) and is_inside(@place, country, city, district)";
 
-  /** First those where the reader has asked or belongs, then all others from the newest on, a page at a time. */
+  /**
+   * Communities with the reader's membership or application come first, then all others, the newest first, page by
+   * page.
+   */
   app.get("/api/groups", (context) => {
     const { q, after, ...query } = context.req.query();
     const wanted = {
@@ -137,7 +140,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const group = readGroup(form.group);
     if (isBlocked(service, account, group.owner)) throw new Refusal(403, "Вступить в это сообщество нельзя.");
     const status = statusOf(group.id, account);
-    // to a closed community one may apply again
+    // a rejected person can join after the community was opened, or apply again if it is closed
     if (status === "rejected" && group.access === "open")
       throw new Refusal(403, "Доступ ограничен владельцем сообщества.");
     const membership =
@@ -163,7 +166,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const old = statusOf(group.id, member);
     if (!old || old === "invited") throw new Refusal(404, "Заявка не найдена.");
     if (old === "pending") setMember(group.id, member, status);
-    // another device of the creator was faster, and decided otherwise
+    // the creator has decided otherwise on another device
     else if (old !== status) throw new Refusal(409, "Заявка уже рассмотрена.");
   }
 
@@ -204,7 +207,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     ),
   );
 
-  /** Whether this person wants invitations from the inviter. */
+  /** Whether this person accepts invitations from the inviter. */
   function takesInvitations(peer: string, inviter: string): boolean {
     const row = one<{ policy: string | null; allowed: string | null }>(
       `select json_extract(profile, '$.invite_policy') as policy, json_extract(profile, '$.invite_allow') as allowed

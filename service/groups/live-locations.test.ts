@@ -29,7 +29,7 @@ test("a place is shared once, follows its person and is announced by a message",
   const { body: sharing } = await start();
   expect(sharing).toMatchObject({ id: "s1", owner: anna.account, target: chat, active: true, sequence: 0, ...place });
   expect(sharing.endsAt).toBe(world.clock.now + 2 * hour);
-  // the answer got lost, and the next try has another point
+  // the answer was lost, and the position has changed before the next try
   expect((await start(anna, { lat: 10 })).body.id).toBe("s1");
   expect((await start(anna, { hours: 8 })).body).toMatchObject({ code: "request-taken" });
   const { messages, cards } = await thread();
@@ -75,7 +75,7 @@ test.each(endings)("after %s nobody reads the point any more", async (_, end, st
   expect(body.lat ?? null).toBeNull();
   expect(body.active ?? false).toBe(false);
   expect((await list(boris)).body.filter(({ lat }: { lat: number | null }) => lat !== null)).toEqual([]);
-  // a late point brings nothing back
+  // a late position doesn't restart a finished sharing
   await move(anna, 9);
   expect((await read(boris)).body.lat ?? null).toBeNull();
   runHourly(world.service);
@@ -84,7 +84,7 @@ test.each(endings)("after %s nobody reads the point any more", async (_, end, st
     lng: null,
     accuracy: null,
   });
-  // time needs no news: the devices know it
+  // the end of the time isn't counted as a change, because devices know it
   if (world.clock.now < body.endsAt) expect((await thread()).cards.places).toBeGreaterThan(cards.places);
 });
 
@@ -131,7 +131,7 @@ test("who is not in the conversation, or no longer, has no part in it", async ()
     expect((await start(who, { id: "s3", scope: "group", target: group })).status).toBe(403);
     await stop(who);
   }
-  // a member is no owner, and the id of one conversation opens nothing in another
+  // only the owner can move it, and the id of a conversation opens nothing in another one
   expect((await move(boris, 1)).status).toBe(403);
   expect((await start(boris, { scope: "group", target: group })).status).toBe(403);
   await stop(boris);

@@ -8,8 +8,8 @@ import { type Env, needCurrent, type Session } from "../session";
 import { type CardRow, cardRows, countCard, openCard } from "./chat-cards";
 
 /**
- * Places that people share for some hours, each on a message of its own id. Of a way only the last point is kept, and with
- * the end of a sharing it is gone: the row then only tells that there was one.
+ * Live positions that people share for some hours, each on a message with the same id. Only the last point is
+ * stored, and it is deleted at the end; the row remains to show that there was a sharing.
  */
 export const tables = `
   create table if not exists live_places (
@@ -63,7 +63,7 @@ const readPoint = ({ lat, lng, accuracy }: Record<string, unknown>): Point => ({
   accuracy: (accuracy ?? null) === null ? null : numberOf(accuracy, 0, Number.MAX_VALUE),
 });
 
-/** The points of those that are simply over leave the disk. */
+/** Deletes the points of finished sharings. */
 export function hourly({ run, now }: Service): void {
   run(
     `update live_places set lat = null, lng = null, accuracy = null
@@ -77,7 +77,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   const isRunning = ({ stopped, ends_at }: Place) => !stopped && ends_at > now();
 
-  function show(place: CardRow & Place): object {
+  function replyFor(place: CardRow & Place): object {
     const { id, scope, target, owner, expires, hours, sequence, updated, lat, lng, accuracy } = place;
     const active = isRunning(place);
     return {
@@ -96,8 +96,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     };
   }
 
-  /** One that the account may see: it is in the conversation, too. */
-  function find(account: string, id: unknown): CardRow & Place {
+  /** Finds a sharing that the account can see. */
+  function findPlace(account: string, id: unknown): CardRow & Place {
     openCard(service, account, id);
     const [place] = cardRows<Place>(service, "live_places", account, { id: String(id) });
     if (!place) throw new Refusal(404, "Трансляция не найдена.");
@@ -110,10 +110,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     const hours = numberOf(form.hours, 1, 24);
     if (!hoursToChoose.has(hours)) throw new Refusal(400, "Выберите срок из списка.");
     const point = readPoint(form);
-    // the point is another one with each try
+    // the position is left out, because it differs with each try
     const body = { scope: form.scope, target: form.target, hours };
     once(service, { account, call: "places", key: id, body }, () => {
-      // with a session that has just ended nothing would end the sharing
+      // when the session has just ended, nothing would end the sharing later
       needCurrent(service, session);
       const chat = openChat(service, account, form.scope, form.target);
       addMessage(service, account, chat, { id, body: `Геопозиция в реальном времени на ${hours} ч` });
@@ -125,14 +125,14 @@ export function routes(app: Hono<Env>, service: Service): void {
       countCard(service, chat.id, "places");
       return { ok: true };
     });
-    return find(account, id);
+    return findPlace(account, id);
   }
 
   function update(form: Record<string, unknown>, account: string): CardRow & Place {
     const sequence = numberOf(form.sequence, 1, Number.MAX_SAFE_INTEGER);
     const point = readPoint(form);
     return atomic(() => {
-      const place = find(account, form.id);
+      const place = findPlace(account, form.id);
       if (place.owner !== account) throw new Refusal(403, "Это не ваша трансляция.");
       if (!isRunning(place)) return place;
       if (sequence <= place.sequence) throw new Refusal(409, "Более новая точка уже получена.");
@@ -146,7 +146,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     });
   }
 
-  /** Always done, also where the conversation is closed by now: nobody has to ask again. */
+  /** Ends a sharing. This always succeeds, also in a closed conversation, so that no device has to repeat it. */
   function stop(form: Record<string, unknown>, account: string): void {
     const id = idOf(form.id);
     atomic(() => {
@@ -156,7 +156,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         id,
         account,
       );
-      // its creation may still be on the way: it must find the id used up
+      // the request that creates it may still be on its way, and must find the id used up
       run(
         "insert or ignore into calls_done (account, call, key, hash, reply) values (?, 'places', ?, '', '{}')",
         account,
@@ -168,9 +168,9 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/chat-live-locations", (context) => {
     const { account } = context.var;
     const { id, scope, target } = context.req.query();
-    if (id !== undefined) return context.json(show(find(account, id)));
+    if (id !== undefined) return context.json(replyFor(findPlace(account, id)));
     const chat = openChat(service, account, scope, target);
-    return context.json(cardRows<Place>(service, "live_places", account, { chat: chat.id }).map(show));
+    return context.json(cardRows<Place>(service, "live_places", account, { chat: chat.id }).map(replyFor));
   });
 
   app.post("/api/chat-live-locations", async (context) => {
@@ -178,9 +178,9 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account, session } = context.var;
     switch (choiceOf(form.action, ["create", "update", "stop"])) {
       case "create":
-        return context.json(show(create(form, session)));
+        return context.json(replyFor(create(form, session)));
       case "update":
-        return context.json(show(update(form, account)));
+        return context.json(replyFor(update(form, account)));
       case "stop":
         stop(form, account);
         return context.json({ ok: true });

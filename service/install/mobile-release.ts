@@ -11,15 +11,15 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * The Android app: its package lies in the data folder, and `mobile-release.json` beside it tells its path, version and
- * code. Size and digest are always those of the file that is there.
+ * The Android app. Its package is in the data folder, next to `mobile-release.json` with its path, version and code.
+ * Size and digest are always calculated from the file itself.
  */
 
 interface Package {
   path: string;
   size: number;
   sha256: string;
-  /** What the operator wrote. */
+  /** The texts that the operator has written. */
   words: Record<string, unknown>;
 }
 
@@ -29,7 +29,7 @@ async function digestOf(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
-/** Null for what is not there. */
+/** Null when the file doesn't exist. */
 async function ifThere<Found>(found: Promise<Found>): Promise<Found | null> {
   return found.catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return null;
@@ -38,7 +38,7 @@ async function ifThere<Found>(found: Promise<Found>): Promise<Found | null> {
 }
 
 export function routes(app: Hono<Env>, { settings }: Service): void {
-  /** The digest of the newest file, for as long as that stays as it is. */
+  /** The digest of the newest file, until the file changes. */
   let known = { stamp: "", sha256: "" };
 
   async function readDigest(path: string, { size, mtimeMs, ino }: Stats): Promise<string> {

@@ -4,7 +4,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isOffered } from "./listings";
 
-/** Who is in the hot line of the market, and when. */
+/** The hotline of the market: who has a place there, and when. */
 
 export const tables = `
   create table if not exists hotline_placements (
@@ -33,7 +33,10 @@ export function hourly({ run, now }: Service): void {
   run(`delete from hotline_placements where ${endsAt} <= ?`, now());
 }
 
-/** Nobody can pay for a place yet: for a day after each start the offers of the sample people show what it looks like. */
+/**
+ * Places can't be bought yet. So the sample people's offers fill them for a day after each start, to show what the
+ * hotline looks like.
+ */
 export function placeSamples({ all, run, atomic, now }: Service): void {
   const samples = all<{ id: string }>("select id from listings where id like 'sample-listing-%' order by id");
   atomic(() => {

@@ -76,7 +76,7 @@ test("a listing takes comments and reviews as long as it is published, each of t
   expect(await activity(vera)).toMatchObject({ comments: [{ name: "Анна" }], ratingCount: 1, ratingAverage: 5 });
 
   await anna.post("/api/listings/close", { id: listing });
-  // those whose answers got lost hear that it worked
+  // a repeated request succeeds although the listing is closed, because its first answer was lost
   expect([(await comment(boris)).status, await review(boris, 4), await review(boris, 1)]).toEqual([200, 200, 404]);
   expect((await anna.post("/api/listing-comment", { listing, body: "Спасибо" })).status).toBe(422);
 });

@@ -11,7 +11,7 @@ import type { Env } from "../session";
 import { rublesOf } from "./listing-changes";
 import { type OpenListing, openListing } from "./listings";
 
-/** What others do with a listing. */
+/** Comments, reviews and offers of other people for a listing. */
 export const tables = `
   create table if not exists listing_replies (
     id text primary key,
@@ -51,9 +51,9 @@ const decisions: Record<string, { by: "owner" | "author"; from: Status; to: Stat
   withdraw: { by: "author", from: "pending", to: "withdrawn" },
 };
 
-/** Whoever wrote it and `@account` have not blocked each other. */
+/** SQL: whether the author and `@account` haven't blocked each other. */
 const isHeard = `not ${isApart("author", "@account")}`;
-/** What was agreed outlives a block. */
+/** SQL: an accepted offer stays visible after a block. */
 const isReplyShown = `(${isHeard} or listing_replies.status in ('selected', 'completed'))`;
 
 export function routes(app: Hono<Env>, service: Service): void {
@@ -62,10 +62,10 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.get("/api/listing-activity", (context) => {
     const { account } = context.var;
     const { id, published } = openListing(service, account, context.req.query("listing"));
-    const read = <Row>(sql: string) => all<Row>(sql, { id, account });
+    const readRows = <Row>(sql: string) => all<Row>(sql, { id, account });
     const from = (table: string) => `from ${table} join accounts on accounts.id = author where listing = @id`;
-    const likes = read<{ account: string }>("select account from listing_likes where listing = @id");
-    const reviews = read<{ rating: number }>(
+    const likes = readRows<{ account: string }>("select account from listing_likes where listing = @id");
+    const reviews = readRows<{ rating: number }>(
       `select author, coalesce(name, '') as name, rating, body, updated ${from("listing_reviews")} and ${isHeard}
        order by updated desc, author`,
     );
@@ -74,12 +74,12 @@ export function routes(app: Hono<Env>, service: Service): void {
       liked: likes.some((like) => like.account === account),
       likes: likes.length,
       closed: !published,
-      replies: read(
+      replies: readRows(
         `select listing_replies.id, author, coalesce(name, '') as name, price, body, status ${from("listing_replies")}
            and (author = @account or ${isReplyShown} and (select owner from listings where id = @id) = @account)
          order by listing_replies.created, listing_replies.rowid`,
       ),
-      comments: read(
+      comments: readRows(
         `select coalesce(name, '') as name, body, listing_comments.created ${from("listing_comments")} and ${isHeard}
          order by listing_comments.created, listing_comments.rowid`,
       ),
@@ -103,7 +103,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({ ok: true });
   });
 
-  /** For who answers it: a listing that is no longer published takes nothing more. */
+  /** Opens a listing for an answer, which needs a published one. */
   function openPublished(account: string, id: unknown): OpenListing {
     const listing = openListing(service, account, id);
     if (!listing.published) throw new Refusal(422, "Объявление снято с публикации.");
@@ -122,7 +122,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       listing.id,
       account,
     );
-    // a form that has forgotten its id, or another device
+    // the same offer again, from a form that has lost its id or from another device
     if (old?.price === reply.price && old.body === reply.body) return;
     if (old) throw new Refusal(422, "Вы уже откликнулись на это объявление.");
     insertRow(service, "listing_replies", {
@@ -145,7 +145,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
     if (!decision || !reply) throw new Refusal(404, "Отклик не найден.");
     if (reply[decision.by] !== account) throw new Refusal(403, "Это решает другая сторона.");
-    // asked for twice: the first answer got lost
+    // repeated, because the first answer was lost
     if (reply.status === decision.to) return;
     if (reply.status !== decision.from) throw new Refusal(422, "Отклик уже изменён. Откройте объявление заново.");
     run("update listing_replies set status = ? where id = ?", decision.to, reply.id);

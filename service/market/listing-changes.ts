@@ -18,7 +18,7 @@ const mostRubles = 1e12;
 
 const idsIn = (choices: readonly (readonly [id: string, title: string])[]) => choices.map(([id]) => id);
 
-/** What a field for numbers holds: also "0012" and "1e3". */
+/** Reads an amount from a field. It accepts everything that a number field does, such as "0012" and "1e3". */
 export function rublesOf(value: unknown, { isWhole = false } = {}): number {
   const text = textOf(value, 40).trim();
   const rubles = /^[\d.e+]+$/i.test(text) ? Number(text) : Number.NaN;
@@ -29,7 +29,7 @@ export function rublesOf(value: unknown, { isWhole = false } = {}): number {
   return kopecks / 100;
 }
 
-/** The fields that are chosen when it is made, and again when it is edited. */
+/** The fields that can be set both when creating and when editing a listing. */
 const commonFields = (form: Record<string, unknown>) => ({
   title: neededText(form.title, 120, "Заголовок"),
   body: neededText(form.body, 5000, "Описание и условия"),
@@ -47,7 +47,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     id: string;
     sha256: string;
   }
-  /** Only what the owner has uploaded himself: a listing opens its photos to everybody. */
+  /**
+   * Finds a photo that the owner has uploaded. Others aren't accepted, because a listing makes its photos visible to
+   * everybody.
+   */
   const findPhoto = (id: string, account: string) =>
     one<Photo>(
       `select id, sha256 from files
@@ -74,7 +77,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       item_condition: choiceOf(form.item_condition, ["unspecified", "new", "used"]),
       rental_period: choiceOf(form.rental_period, ["unspecified", "daily", "monthly"]),
       advertiser,
-      // "the whole world" is no country
+      // "the whole world" isn't a country
       country: limitingCountry(textOf(form.country, 100)),
       city: textOf(form.city, 100).trim(),
       district: textOf(form.district, 100).trim(),
@@ -96,12 +99,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { requestId = randomUUID(), photos: ids = [], ...form } = await readBody(context);
     const { account } = context.var;
     const photos = listOf(ids, mostPhotos, (id) => findPhoto(idOf(id), account));
-    // a form that comes back after a crash uploads its photos anew: the same bytes are the same photos
+    // a form that returns after a crash uploads its photos again, so photos are compared by their bytes
     const body = { ...form, photos: photos.map((photo) => photo?.sha256 ?? null) };
     const { id } = once(service, { account, call: "listing", key: idOf(requestId), body }, () => ({
       id: addListing(account, form, photos),
     }));
-    // those that came a second time are in no listing
+    // the second copies of the photos aren't used by any listing
     for (const photo of photos) if (photo) run("insert or ignore into unused_files (id) values (?)", photo.id);
     return context.json(readOwnListing(service, account, id));
   });
@@ -119,7 +122,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const next = { ...wanted, property_role: role };
       const isSame = (fields: object) =>
         Object.entries(fields).every(([name, value]) => listing[name as keyof typeof listing] === value);
-      // the answer to this very edit got lost, and its form still expects what stood before
+      // the answer to the same edit was lost, so the form still names the old version
       if (isSame(next)) return;
       const seen: Record<string, unknown> = { title: "", body: "", price: 0, ...(isRecord(expected) && expected) };
       if (seen.audiences) seen.audiences = JSON.stringify(seen.audiences);

@@ -7,7 +7,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isForBeauty, openOwnListing } from "./listings";
 
-/** What it would cost to show an offer to more people. Nothing can be paid here, and nothing is sent. */
+/** Calculates the price for advertising a listing. Nothing can be paid here, and nothing is sent. */
 export function routes(app: Hono<Env>, service: Service): void {
   const { one } = service;
 

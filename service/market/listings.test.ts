@@ -138,7 +138,7 @@ test("searching by words, kind, category, audience and place", async () => {
     ["q=КУШ", "Кушетка"],
     ["q=вёсла отдам", "Уроки", "Курьер", "Кушетка"],
     ["kind=Работа", "Курьер"],
-    // the list's own field comes after that of the form
+    // the list's own parameter follows the one from the form
     ["category=Бьюти&category=Доставка", "Кушетка"],
     ["audience=beauty", "Кушетка"],
     ["city=казань ", "Уроки", "Кушетка"],

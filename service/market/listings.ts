@@ -8,7 +8,7 @@ import { readPlace } from "../searched-place";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** What people offer and look for, and who sees it. */
+/** The listings of the market, and who can see them. */
 export const tables = `
   create table if not exists listings (
     id text primary key,
@@ -61,21 +61,21 @@ export const tables = `
   ) without rowid;
   create index if not exists listing_likes_account on listing_likes (account);`;
 
-/** Its term has not ended at `@now`. */
+/** SQL: whether the listing is published and hasn't expired at `@now`. */
 export const isPublished = (listing: string) =>
   `(${listing}.status = 'active' and (${listing}.published_until is null or ${listing}.published_until > @now))`;
 
-/** Published for `@account`: a block hides it in both directions. */
+/** SQL: whether `@account` can find the listing. A block hides it in both directions. */
 export const isOffered = (listing: string) =>
   `(${isPublished(listing)} and not ${isApart(`${listing}.owner`, "@account")})`;
 
-/** `@account` may open it, with its photos and all that hangs on it. */
+/** SQL: whether `@account` may open the listing with its photos and comments. */
 export const isListingShown = (listing: string) => `(${listing}.owner = @account or ${isOffered(listing)})`;
 
 const isIn = (answers: string, person: string, one: string, other: string) => `exists (select 1 from ${answers}
   join listings on listings.id = listing where (owner, ${person}) in (values (${one}, ${other}), (${other}, ${one})))`;
 
-/** One of the two has answered an offer of the other, or asked for a stay there. */
+/** SQL: whether one of the two has answered a listing of the other or has asked for a stay there. */
 export const isAnswered = (one: string, other: string) =>
   `(${isIn("listing_replies", "author", one, other)} or ${isIn("rental_bookings", "guest", one, other)})`;
 
@@ -92,11 +92,11 @@ export interface OpenListing {
   property_role: string;
   audiences: string;
   allow_messages: number;
-  /** Others see it, and answer. */
+  /** 1 when others can see and answer the listing. */
   published: number;
 }
 
-/** The listing, for who may see it. */
+/** Finds a listing that the account may open. */
 export function openListing({ one, now }: Service, account: string, id: unknown): OpenListing {
   const listing = one<OpenListing>(
     `select listings.*, ${isPublished("listings")} as published from listings
@@ -129,14 +129,14 @@ const shownListing = ({ distance, ...row }: Row) => ({
   ...Object.fromEntries(["liked", "allow_messages", "allow_calls"].map((name) => [name, Boolean(row[name])])),
 });
 
-/** One listing as its owner gets it back. */
+/** Reads a listing as its owner gets it back. */
 export const readOwnListing = ({ all }: Service, account: string, id: string) =>
   all<Row>(`select ${columns} from listings join accounts on accounts.id = owner where listings.id = @id`, {
     account,
     id,
   }).map(shownListing)[0];
 
-/** A list of the market is no longer than this. */
+/** The most listings in one list of the market. */
 const mostListings = 500;
 
 const beautyAudiences = beautyAudienceIds.map((id) => `'${id}'`).join();
@@ -166,7 +166,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       radius: around("radius"),
       limit: Math.min(Math.max(Math.trunc(Number(limit)) || mostListings, 1), mostListings),
     };
-    // one that names no place is there for the whole world
+    // a listing without a place counts for the whole world
     const isWanted = `(@owner = '' or owner = @owner) and (@kind = '' or kind = @kind)
       and (@category = '' or category = @category) ${audience === "beauty" ? `and ${isForBeauty("listings")}` : ""}
       and (country || city || district = '' or is_inside(@place, country, city, district))

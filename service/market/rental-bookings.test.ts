@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { openTestService, type TestBrowser } from "../test-service";
 
 let world: ReturnType<typeof openTestService>;
-/** She lets a flat, the others want to stay in it. */
+/** Anna rents out a flat, and the other two want to stay there. */
 let anna: TestBrowser;
 let boris: TestBrowser;
 let vera: TestBrowser;
@@ -39,7 +39,7 @@ const mine = async (who: TestBrowser) => (await who.get("/api/rental-bookings/mi
 const calendar = (who: TestBrowser) => who.get(`/api/rental-bookings?listing=${flat}`);
 const states = async (who: TestBrowser) => (await mine(who)).map((row: { status: string }) => row.status);
 
-/** Asks for a stay, and answers what decides about it. */
+/** Requests a stay, and returns a function that decides about it. */
 async function request(who: TestBrowser, start: string, end: string) {
   expect((await book(who, start, end)).status).toBe(200);
   const { id } = (await mine(who)).find(
@@ -49,11 +49,11 @@ async function request(who: TestBrowser, start: string, end: string) {
 }
 
 test("a stay is asked for, confirmed and called off, and both sides see it", async () => {
-  // kopecks come with an edit
+  // editing a price can add kopecks
   world.service.run("update listings set price = 1999.99 where id = ?", flat);
   const decide = await request(boris, "2026-12-30", "2027-01-02");
   expect((await calendar(vera)).body).toEqual({ busy: [], nightly: true, price: 1999.99, bookings: [] });
-  // who has agreed pays what he was told
+  // an accepted stay keeps its price
   world.service.run("update listings set price = 5000 where id = ?", flat);
 
   expect((await decide(anna, "confirm")).status).toBe(200);
@@ -109,7 +109,7 @@ test("an answer that was lost is given again, and nothing is done twice", async 
   for (const who of [boris, anna])
     for (let time = 0; time < 2; time += 1)
       expect((await book(who, "2026-03-10", "2026-03-12", once)).status).toBe(200);
-  // the form was lost with its id
+  // the form is sent again with a new id
   expect((await book(boris, "2026-03-10", "2026-03-12")).status).toBe(200);
   expect((await book(boris, "2026-03-10", "2026-03-13", once)).body.code).toBe("request-taken");
   expect(await states(boris)).toEqual(["pending"]);
@@ -124,14 +124,14 @@ test("a guest agrees to the price that he has seen, or is told the new one", asy
   const seen = { requestId: "r1", price: 2000 };
   await book(boris, "2026-03-10", "2026-03-12", seen);
   world.service.run("update listings set price = 3000.5 where id = ?", flat);
-  // his answer got lost: he has asked at the old price
+  // his first answer was lost, and he has asked at the old price
   expect((await book(boris, "2026-03-10", "2026-03-12", { ...seen, price: 3000.5 })).status).toBe(200);
   expect((await book(vera, "2026-04-10", "2026-04-12", seen)).body.error).toBe(
     "Цена изменилась: теперь 3\u00A0000,5 ₽ за ночь. Проверьте сумму и отправьте ещё раз.",
   );
   expect((await book(vera, "2026-04-10", "2026-04-12", { ...seen, price: 3000.5 })).status).toBe(200);
   expect((await mine(anna)).map(({ total }: { total: number }) => total)).toEqual([4000, 6001]);
-  // what the owner closes costs nothing
+  // dates that the owner has closed cost nothing
   expect((await book(anna, "2026-05-10", "2026-05-12", seen)).status).toBe(200);
 });
 

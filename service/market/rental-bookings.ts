@@ -12,7 +12,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isListingShown, openListing } from "./listings";
 
-/** Who stays when in a rental object. Its owner is the guest of the dates that he has closed. */
+/** The stays in rental objects. For dates that the owner has closed, the owner is stored as the guest. */
 export const tables = `
   create table if not exists rental_bookings (
     id text primary key,
@@ -40,7 +40,7 @@ interface Booking {
 }
 
 const takesNights = "rental_bookings.status in ('confirmed', 'blocked')";
-/** Only what was agreed outlives a block. */
+/** SQL: after a block, only accepted stays remain visible. */
 const isShown = `(${takesNights} or not ${isApart("guest", "owner")})`;
 
 const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
@@ -48,7 +48,10 @@ const isOver = "(rental_bookings.status = 'cancelled' or departure < @today)";
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
-  /** Of both sides. What is still to come stands first, in its order; behind it the past, the latest first. */
+  /**
+   * The stays of an account as guest and owner. Future ones come first in their order, then past ones with the
+   * latest on top.
+   */
   const bookingsOf = (account: string, listing: string | null = null): object[] =>
     all(
       `select rental_bookings.id, listing, owner, guest, coalesce(accounts.name, '') as guest_name, title, city,
@@ -69,7 +72,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.get("/api/rental-bookings", (context) => {
     const { account } = context.var;
-    // a guest keeps the calendar of his stay, whatever becomes of the offer
+    // guests keep access to the calendar of their stay, whatever happens to the listing
     const listing = one<{ id: string; price: number; rental_period: string }>(
       `select id, price, rental_period from listings where id = @id and (${isListingShown("listings")} or exists
          (select 1 from rental_bookings where listing = listings.id and guest = @account and status = 'confirmed'))`,
@@ -90,13 +93,16 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.get("/api/rental-bookings/mine", (context) => context.json(bookingsOf(context.var.account)));
 
-  /** The owner closes the dates, anybody else asks for them. `seen`: the price of a night that the guest has agreed to. */
+  /**
+   * Requests a stay, or closes the dates when the owner asks. `seen` is the price of a night that the guest has
+   * seen.
+   */
   function book(account: string, form: Record<string, unknown>, seen: unknown): void {
     const listing = openListing(service, account, form.listing);
     if (!isRental(listing)) throw new Refusal(422, "Календарь есть только у аренды недвижимости.");
     const [start, end] = [form.start, form.end].map((day) => dayOf(day, "Выберите даты.")) as [string, string];
     if (end <= start) throw new Refusal(400, "Дата выезда должна быть позже даты заезда.");
-    // asked for again on another device, or by a form that has forgotten its id
+    // requested again on another device, or by a form that has lost its id
     const stands = one(
       `select 1 from rental_bookings
        where listing = ? and guest = ? and arrival = ? and departure = ? and status <> 'cancelled'`,
@@ -129,7 +135,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     );
   }
 
-  /** What stands already is a success: the first answer may have been lost. */
+  /** Decides about a stay. Repeating a decision succeeds, because its first answer may have been lost. */
   function decide(account: string, { id, listing, action }: Record<string, unknown>): void {
     const wanted = choiceOf(action, ["confirm", "cancel"]) === "confirm" ? "confirmed" : "cancelled";
     const booking = one<Booking>(
@@ -150,7 +156,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   app.post("/api/rental-bookings", async (context) => {
-    // the id stands for the dates: they may have been asked for already at the price of then
+    // the price isn't part of the repeated request: it may have changed since the first try
     const { requestId = randomUUID(), price, ...form } = await readBody(context);
     const { account } = context.var;
     if (form.action !== undefined) atomic(() => decide(account, form));

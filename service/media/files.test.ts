@@ -87,7 +87,7 @@ test("a file goes to those who see its message", async () => {
   expect((await boris.fetch(`/api/files/${id}`)).status).toBe(200);
   expect((await chatFile(stranger)).status).toBe(403);
   expect((await stranger.fetch(`/api/files/${id}`)).status).toBe(404);
-  // the id alone lets nobody send the file on
+  // knowing the id of a file isn't enough for sending it
   const own = (await stranger.post("/api/chats", { peer: boris.account })).body.id;
   const stolen = await stranger.post("/api/thread", { scope: "chat", target: own, id: "m2", body: "", media: id });
   expect(stolen.status).toBe(410);

@@ -42,7 +42,7 @@ const signatures: Record<string, RegExp> = {
   "image/webp": /^RIFF[\s\S]{4}WEBP/,
 };
 
-/** The type that goes out with the file: bytes that are no such picture are just bytes. */
+/** The type with which a file is sent. If the bytes don't match an image type, they are sent as plain bytes. */
 export function typeOf(mime: string, bytes: Uint8Array): string {
   const type = /^[\w.+-]+\/[\w.+-]+(;[\x20-\x7e]*)?$/.test(mime) ? mime.toLowerCase().slice(0, 120) : "";
   const signature = signatures[type];
@@ -50,7 +50,7 @@ export function typeOf(mime: string, bytes: Uint8Array): string {
   return type && isHonest ? type : "application/octet-stream";
 }
 
-/** Something still shows the file: such a file is never deleted. */
+/** SQL: whether something still shows the file. Such a file is never deleted. */
 export const isShownSomewhere = (file: string) => `(exists (select 1 from messages where media = ${file})
   or exists (select 1 from notes where media = ${file}) or exists (select 1 from posts where media = ${file})
   or exists (select 1 from listing_photos where listing_photos.file = ${file})
@@ -60,19 +60,22 @@ export const isShownSomewhere = (file: string) => `(exists (select 1 from messag
 export const isReferenced = ({ one }: Service, id: string): boolean =>
   one(`select 1 where ${isShownSomewhere("@id")}`, { id }) !== undefined;
 
-/** A publication that `@account` may see at `@now`: by itself, or in a folder, where it has no end. */
+/**
+ * SQL: whether `@account` may see the publication at `@now`, either by itself or in a folder, where it doesn't
+ * expire.
+ */
 const isPublished = (post: string) => `(${isPostShown(post)} or exists (select 1 from highlight_items
   join highlight_folders on highlight_folders.id = folder where post = ${post}.id and ${isOpenFolder("highlight_folders")}))`;
 
 export const pathOf = ({ settings }: Service, id: string) => join(settings.data, "files", id);
 
-/** The bytes first: a row without them is said to be lost, bytes without a row would stay for ever. */
+/** Deletes the bytes first. A row without bytes is reported as lost, while bytes without a row would stay forever. */
 export function removeFile(service: Service, id: string): void {
   rmSync(pathOf(service, id), { force: true });
   service.run("delete from files where id = ?", id);
 }
 
-/** Writes the bytes first and the row after: a crash between leaves a file that nobody names. */
+/** Writes the bytes before the row, so that a crash in between leaves only an unused file. */
 export function addFile(
   service: Service,
   owner: string,
@@ -97,36 +100,36 @@ export function addFile(
 
 const isShown = (mime: string) => /^(image\/(jpeg|png|webp|gif)|audio\/.*|video\/.*)$/.test(mime);
 
-/** The bytes of the file, or the part of them that a player asks for. */
+/** Sends a file, or the part that a player asks for. */
 export function streamFile(context: Context, path: string, bytes: number, more: Record<string, string>): Response {
   const headers = { "accept-ranges": "bytes", "x-content-type-options": "nosniff", ...more };
   const isAsked = context.req.method !== "HEAD";
-  const open = (part?: { start: number; end: number }) =>
+  const openBytes = (part?: { start: number; end: number }) =>
     isAsked ? (Readable.toWeb(createReadStream(path, part)) as ReadableStream) : null;
-  // a download that goes on must not get the rest of another file
+  // a resumed download must not continue with another file
   const isSame = (context.req.header("if-range") ?? more.etag) === more.etag;
   const range = /^bytes=(\d*)-(\d*)$/.exec((isSame && context.req.header("range")) || "");
   const isBackwards = range?.[1] && range[2] && Number(range[1]) > Number(range[2]);
   if (!range || range[0] === "bytes=-" || isBackwards)
-    return new Response(open(), { headers: { ...headers, "content-length": String(bytes) } });
+    return new Response(openBytes(), { headers: { ...headers, "content-length": String(bytes) } });
   const isTail = range[1] === "";
   const start = isTail ? Math.max(0, bytes - Number(range[2])) : Number(range[1]);
   const end = isTail || range[2] === "" ? bytes - 1 : Math.min(Number(range[2]), bytes - 1);
   if (start > end)
     return context.json({ error: "В файле нет такой части." }, 416, { "content-range": `bytes */${bytes}` });
   const part = { "content-length": String(end - start + 1), "content-range": `bytes ${start}-${end}/${bytes}` };
-  return new Response(open({ start, end }), { status: 206, headers: { ...headers, ...part } });
+  return new Response(openBytes({ start, end }), { status: 206, headers: { ...headers, ...part } });
 }
 
 function answerFile(service: Service, context: Context, file: StoredFile, isDownload = false): Response {
   const { id, name, mime, bytes } = file;
   const kind = isShown(mime) && !isDownload ? "inline" : "attachment";
-  // what the disk has lost doesn't come back: a device that gets 410 asks no more
+  // lost bytes don't return, and 410 tells devices to stop asking
   if (statSync(pathOf(service, id), { throwIfNoEntry: false })?.size !== bytes) throw new Refusal(410, "Файл утрачен.");
   return streamFile(context, pathOf(service, id), bytes, {
     "content-type": mime,
     "content-disposition": `${kind}; filename*=UTF-8''${encodeURIComponent(name).replace(/['()*]/g, escape)}`,
-    // a page that somebody sent must not run with the reader's session
+    // an uploaded web page must not run with the reader's session
     ...(mime !== "application/pdf" && { "content-security-policy": "sandbox" }),
   });
 }

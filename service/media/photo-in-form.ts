@@ -4,21 +4,21 @@ import type { Service } from "../service";
 import { addFile } from "./files";
 import { needSpace } from "./storage";
 
-/** Photos that come inside a form, as text. They go out as files. */
+/** Photos that arrive as text inside a form. They are stored and sent as files. */
 
 const mostLetters = 700_000;
 const addressOf = "/api/files/";
 
 export interface SentPhoto {
   account: string;
-  /** A new photo, the address of the one that is there, or nothing. */
+  /** A new photo, the address of the current one, or nothing. */
   value: unknown;
-  /** The file that is there. */
+  /** The id of the current file. */
   known: string | null;
   name: string;
 }
 
-/** The file of the photo that there is from now on; null for none. */
+/** Stores the photo and returns its file; null when there is no photo. */
 export function keepPhoto(service: Service, { account, value, known, name }: SentPhoto): string | null {
   const text = textOf(value, mostLetters, () => new Refusal(422, "Выберите менее крупное фото"));
   if (!text) return null;
@@ -30,7 +30,7 @@ export function keepPhoto(service: Service, { account, value, known, name }: Sen
   return addFile(service, account, bytes, { name, mime });
 }
 
-/** Another one has taken its place. */
+/** Releases the old file when another one has replaced it. */
 export function letPhotoGo({ run }: Service, old: string | null, next: string | null): void {
   if (old && old !== next) run("insert or ignore into unused_files (id) values (?)", old);
 }

@@ -50,7 +50,7 @@ test("files that come at the same time don't go beyond the account's limit toget
     anna.post("/api/upload-staging", { ...form, requestId: `r${number}`, size: 512 * 1024 ** 2 });
   const replies = await Promise.all(Array.from({ length: 20 }, (_, number) => start(number)));
   expect(replies.map(({ status }) => status).filter((status) => status === 200)).toHaveLength(4);
-  // one that is known goes on; one that is taken back makes room
+  // a known upload continues, and a cancelled one makes room
   expect((await start(0)).status).toBe(200);
   await anna.post("/api/upload-staging/cancel", { requestId: "r0", confirm: true });
   expect([(await start(20)).status, (await start(21)).status]).toEqual([200, 413]);
@@ -72,7 +72,7 @@ test("who takes a file back while it is checked meets no fault", async () => {
 test("a large file goes on where it stopped and becomes one file", async () => {
   const { body: stage } = await anna.post("/api/upload-staging", form);
   await chunk(stage.id, 0);
-  // the reply was lost, a piece was damaged, a piece came too early
+  // a lost reply, a damaged piece, and a piece that comes too early
   expect((await chunk(stage.id, 0)).body.offset).toBe(1024 * 1024);
   expect((await chunk(stage.id, 1024 * 1024, bytes.subarray(0, 10), sha(bytes))).status).toBe(400);
   expect((await chunk(stage.id, 2 * 1024 * 1024)).status).toBe(409);

@@ -20,8 +20,8 @@ import { isReferenced, pathOf, typeOf } from "./files";
 import { needSpace } from "./storage";
 
 /**
- * Large files come in checked pieces and go on where the server's copy ends. The bytes lie under the file's later id
- * from the start; publishing only adds the row that makes them a file.
+ * Receives large files in checked pieces. An upload continues where the server's copy ends. The bytes are stored
+ * under the final id from the start, and publishing only adds the row of the file.
  */
 export const tables = `
   create table if not exists stages (
@@ -59,7 +59,7 @@ function removeBytes(service: Service, id: string, state: Stage["state"]): void 
   rmSync(pathOf(service, id), { force: true });
 }
 
-/** An upload that nobody has gone on with for a week is over, also one whose message has never come. */
+/** Ends uploads that nobody has continued for a week, also finished ones whose message hasn't arrived. */
 export function hourly(service: Service): void {
   const old = service.all<{ id: string }>(
     `select id from stages where updated < ? and (state in ('uploading', 'verified') or state = 'published'
@@ -78,11 +78,11 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   const isLost = ({ id }: Stage) => !existsSync(pathOf(service, id));
 
-  /** Says why a stage takes no more bytes. */
+  /** Fails with the reason when an upload accepts no more bytes. */
   function checkOpen(stage: Stage): void {
     if (stage.state === "cancelled") throw new Refusal(410, "Загрузка отменена.", { code: "UPLOAD_CANCELLED" });
     if (stage.state === "removed") throw new Refusal(410, "Файл удалён.");
-    // bytes that the disk has lost are asked for once more, like those of an old upload
+    // when the disk has lost bytes, the device is asked to upload them again, like those of an expired upload
     if (isLost(stage) || stage.state === "expired") {
       throw new Refusal(410, "Срок загрузки истёк. Она начнётся заново.", { code: "UPLOAD_EXPIRED" });
     }
@@ -145,7 +145,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(400, "Часть файла повреждена в пути.");
     }
     const end = start + bytes.length;
-    // a piece whose reply was lost is here already
+    // a piece whose reply was lost is already stored
     if (end <= stage.offset) return context.json(shown(stage));
     if (start !== stage.offset || end > stage.size) throw new Refusal(409, "Позиция загрузки не совпадает.");
     const file = openSync(pathOf(service, stage.id), "r+");
@@ -165,7 +165,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (stage.state !== "uploading") return context.json(shown(stage));
     if (stage.offset !== stage.size) throw new Refusal(409, "Файл загружен не полностью.");
     const hash = createHash("sha256");
-    // opened at once: whoever takes the file back meanwhile takes away its name only
+    // the open file stays readable if somebody deletes it meanwhile
     const fd = openSync(pathOf(service, stage.id), "r");
     for await (const part of createReadStream("", { fd })) hash.update(part as Buffer);
     if (hash.digest("hex") !== stage.sha256) {
@@ -200,7 +200,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         run("update stages set state = 'published' where id = ?", id);
       });
     }
-    // a device asks so before each try to send the message
+    // devices ask this before each attempt to send the message, which keeps the upload alive
     run("update stages set updated = ? where id = ?", now(), id);
     return context.json({ id, bytes: size, sha256, stagingOnly: false });
   });
@@ -215,7 +215,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       throw new Refusal(410, "Файл уже загружен.", { code: "UPLOAD_PUBLISHED", fileId: stage.id });
     }
     const id = stage?.id ?? randomUUID();
-    // one that never arrived stays cancelled when it comes later
+    // remembers the cancellation for an upload that hasn't arrived yet
     if (!stage)
       run("insert into stages (id, account, request, updated) values (?, ?, ?, ?)", id, account, request, now());
     removeBytes(service, id, "cancelled");

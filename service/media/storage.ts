@@ -5,7 +5,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isReferenced, isShownSomewhere, removeFile } from "./files";
 
-/** What the files of an account take up, and how much they may. */
+/** How much space the files of an account use, and how much they may use. */
 export const tables = `
   -- files that their owner keeps though nothing shows them
   create table if not exists archived_files (file text primary key references files (id) on delete cascade) without rowid;`;
@@ -18,7 +18,10 @@ const usedBy = ({ one }: Service, account: string) =>
 export const isArchived = ({ one }: Service, id: string): boolean =>
   one("select 1 from archived_files where file = ?", id) !== undefined;
 
-/** Looked at before the bytes are taken. A large file has its place from its first piece on. */
+/**
+ * Fails when there isn't enough space. Call it before accepting the bytes; a large file reserves its whole size with
+ * the first piece.
+ */
 export function needSpace(service: Service, account: string, bytes: number): void {
   const coming = service.one<{ bytes: number }>(
     `select coalesce(sum(size), 0) as bytes from stages where account = ? and state in ('uploading', 'verified')`,

@@ -3,8 +3,8 @@ import { isReferenced, removeFile } from "./files";
 import { isArchived } from "./storage";
 
 /**
- * Files that were deleted, or ran out, with their last message, note or publication leave the disk. One that nobody has
- * used yet stays: its message may still wait on a device without a network.
+ * Deletes files when their last message, note or publication has been deleted or has expired. A file that was never
+ * used stays, because its message may still wait on a device without a network.
  */
 export const tables = `
   -- what somebody has let go of; others may still have it
@@ -23,7 +23,7 @@ export const triggers = `
 
 export function afterHourly(service: Service): void {
   const { all, run } = service;
-  // the message was taken back while its file was on its way
+  // the message was cancelled while its file was being uploaded
   run(
     `insert or ignore into unused_files select files.id from cancelled
        join calls_done on calls_done.account = cancelled.account and call = 'upload' and key = message
@@ -31,7 +31,7 @@ export function afterHourly(service: Service): void {
   );
   for (const { id } of all<{ id: string }>("select id from unused_files")) {
     if (!isReferenced(service, id) && !isArchived(service, id)) removeFile(service, id);
-    // whatever happens before this, the next hour finds the rest
+    // the row goes last, so that the next hour continues after a crash
     run("delete from unused_files where id = ?", id);
   }
 }

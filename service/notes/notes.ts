@@ -47,7 +47,7 @@ interface Note extends Content {
   state: string;
 }
 
-/** The system notebook of an account, made at the first need. */
+/** The notebook for important things, created when it is first needed. */
 export function importantNotebook({ one, run, now }: Service, account: string): string {
   const found = one<{ id: string }>("select id from notebooks where owner = ? and id like 'important-%'", account);
   const id = found?.id ?? `important-${randomUUID()}`;
@@ -69,7 +69,7 @@ function addNote(service: Service, account: string, content: Content, source: st
   return id;
 }
 
-/** A private copy of a message; it outlives the original. */
+/** Saves a private copy of a message, which remains when the original is deleted. */
 export function keepCopy(
   service: Service,
   account: string,
@@ -82,7 +82,7 @@ export function keepCopy(
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
-  /** What somebody may attach: a file of his, or one that came with a message into one of his notes. */
+  /** SQL: whether the account may attach the file, because it owns it or has saved a message with it as a note. */
   const isWithin = (account: string, media: string) =>
     one(
       "select 1 from files where id = @media and owner = @account union select 1 from notes where media = @media and owner = @account",
@@ -109,7 +109,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return note;
   }
 
-  /** The device must have seen the note as it is. */
+  /** Fails when the device has changed an outdated version of the note. */
   function checkRevision(note: Note, revision: unknown): void {
     if (note.revision !== revision) throw new Refusal(409, "Заметка изменена на другом устройстве.");
   }
@@ -129,7 +129,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return note.id;
   }
 
-  /** A mark that was made before, and whose answer got lost, is no conflict. */
+  /** Sets a mark. Setting it again succeeds, because the first answer may have been lost. */
   function markNote(account: string, form: Record<string, unknown>): void {
     const note = findNote(account, form.id);
     const wanted = Object.entries(readContent(account, form, note));
@@ -145,7 +145,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   }
 
   function addNotebook(account: string, title: string): { id: string } {
-    // forms that make these two by themselves may have looked at an old list
+    // apps create these two notebooks themselves, perhaps on the basis of an outdated list
     const isStandard = title === "Быстрые записи" || title === "Мои заметки";
     const found =
       isStandard && one<{ id: string }>("select id from notebooks where owner = ? and title = ?", account, title);

@@ -77,7 +77,7 @@ test("a test push goes out once a minute, and is never called delivered", async 
   expect(await probe(probeId)).toEqual(reply);
   expect(await probe(probeId)).toEqual(reply);
   world.clock.now += 20_000;
-  // connecting anew doesn't shorten the wait
+  // registering again doesn't shorten the wait
   await register(anna);
   expect(await probe(otherProbe)).toMatchObject({ status: 429, retryAfterMs: 40_000 });
   world.clock.now += 40_000;

@@ -8,8 +8,8 @@ import type { Service } from "../service";
 import { type Env, needCurrent } from "../session";
 
 /**
- * Phones with the Android shell, which has a push service of its own. Nothing here reaches that one: a phone is told so
- * and registers nothing, unless tests have switched it on. What is sent then lies in a file.
+ * Pushes for phones with the Android shell, which has a push service of its own. This service can't reach it, so
+ * phones are told that there are no pushes. Tests switch them on, and then the pushes are written to a file.
  */
 export const tables = `
   create table if not exists phones (
@@ -45,7 +45,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now, settings } = service;
   const protocols = { bindingProtocol: 1, groupReminderProtocol: 1, diagnosticProtocol: 1 };
 
-  function send(push: { token: string; owner: string; probe: string }): void {
+  function writePush(push: { token: string; owner: string; probe: string }): void {
     appendFileSync(join(settings.data, "phones.jsonl"), `${JSON.stringify(push)}\n`, { mode: 0o600 });
   }
 
@@ -90,7 +90,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       });
       return context.json({
         ok: true,
-        // the shell insists on one; nothing takes it here, since no phone renews its registration without the page
+        // the shell requires this value, though phones never use it with this service
         refreshGrant: randomBytes(32).toString("hex"),
         refreshExpires: now() + grantMs,
         ...(isBound && { bindingProtocol: 1, ready: false, registrationId }),
@@ -113,12 +113,12 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { probeId } = form;
     if (typeof probeId !== "string" || !/^[a-f0-9]{32}$/.test(probeId)) throw new Refusal(400, "Неверный запрос.");
     if (!phone?.is_ready) throw new Refusal(404, "Это устройство не подключено к уведомлениям.");
-    // the same one again: its first answer got lost
+    // a repeated request whose first answer was lost
     if (phone.probe !== probeId) {
       const waitMs = phone.probed_at + probePauseMs - now();
       if (waitMs > 0) throw pause("Повторный тест можно отправить", waitMs);
       run("update phones set probe = ?, probed_at = ? where session = ?", probeId, now(), session.id);
-      send({ token, owner: account, probe: probeId });
+      writePush({ token, owner: account, probe: probeId });
     }
     return context.json({ probeId, deliveryConfirmed: false, accepted: true, outcome: "accepted", pending: false });
   });

@@ -11,7 +11,10 @@ import { textOf } from "../body";
 import { Refusal } from "../refusal";
 import type { Settings } from "../settings";
 
-/** Where a browser takes its pushes, and the keys that only it can read them with. */
+/**
+ * The address of a browser's push service, and the keys for encrypting pushes so that only this browser can read
+ * them.
+ */
 export interface Subscription {
   endpoint: string;
   p256dh: string;
@@ -28,11 +31,14 @@ export type PushOutcome = "accepted" | "gone" | "later" | "failed";
 
 const deadlineMs = 10_000;
 
-/** The keys that a browser binds its subscription to, made at the first start. With other keys no push reaches it. */
+/**
+ * The keys to which browsers bind their subscriptions. They are created at the first start and never change, because
+ * other keys would end all subscriptions.
+ */
 export function pushKeys(data: string): VapidKeys {
   const file = join(data, "push-keys.json");
   if (!existsSync(file)) {
-    // written aside: half a file would stop every later start
+    // written to another file first: an incomplete one would prevent every later start
     writeFileSync(`${file}.new`, JSON.stringify(generateVAPIDKeys()), { mode: 0o600 });
     renameSync(`${file}.new`, file);
   }
@@ -54,7 +60,7 @@ for (const [net, bits] of [
 const worldWide = new BlockList();
 worldWide.addSubnet("2000::", 3, "ipv6");
 
-/** The address comes from outside: it must not lead to what only this machine can reach. */
+/** Resolves only public addresses: the address comes from outside and must not lead into the local network. */
 const lookupPublic: LookupFunction = (host, options, done) => {
   lookup(host, { ...options, all: true }, (error, found = []) => {
     const addresses = found.filter(({ address, family }) =>
@@ -69,7 +75,7 @@ const lookupPublic: LookupFunction = (host, options, done) => {
 
 const publicAgent = new Agent({ lookup: lookupPublic });
 
-/** A subscription as the browser writes it. */
+/** Checks a subscription as browsers send it. */
 export function readSubscription(value: unknown): Subscription {
   const refused = () => new Refusal(400, "Браузер передал неверный адрес уведомлений.");
   if (!isRecord(value) || !isRecord(value.keys)) throw refused();
@@ -77,7 +83,7 @@ export function readSubscription(value: unknown): Subscription {
   const p256dh = textOf(value.keys.p256dh, 100, refused);
   const auth = textOf(value.keys.auth, 100, refused);
   const url = URL.canParse(endpoint) ? new URL(endpoint) : null;
-  // a push service has a name: a bare address would go past the look at where a name leads
+  // only names are allowed, because a bare IP address would bypass the check of where a name leads
   if (url?.protocol !== "https:" || isIP(url.hostname.replace(/[[\]]/g, ""))) throw refused();
   try {
     ECDH.convertKey(p256dh, "prime256v1", "base64url");
@@ -89,7 +95,7 @@ export function readSubscription(value: unknown): Subscription {
   return { endpoint, p256dh, auth };
 }
 
-/** Hands a payload to the browser's push service, encrypted for that browser alone; it keeps it until `expires`. */
+/** Encrypts a payload for the browser and gives it to the push service, which keeps it until `expires`. */
 export async function sendPush(
   { data, pushCertificate }: Settings,
   { endpoint, p256dh, auth }: Subscription,

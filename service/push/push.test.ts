@@ -32,7 +32,7 @@ async function subscribe(who: TestBrowser) {
 const say = (who: TestBrowser, id: string, body = "Привет", scope = "chat", target = chat) =>
   who.post("/api/thread", { scope, target, id, body, media: null });
 
-/** So much later. */
+/** Moves the clock by this time and sends what is due. */
 async function wait(ms: number) {
   world.clock.now += ms;
   await sendNews(world.service);
@@ -126,7 +126,7 @@ test("a text that was changed meanwhile is told as it is now", async () => {
   expect(receiver.received[0]?.payload.body).toBe("Встреча в 8");
 });
 
-/** Signs another person in to the same browser, which is then in that account. */
+/** Signs another person in to the same browser and makes that account the current one. */
 function enter(browser: TestBrowser, name: string): void {
   const { account } = world.person(name);
   openSession(world.service, hashOf(browser.cookie.split("=")[1] ?? ""), account);
@@ -191,7 +191,7 @@ test("a browser that another account subscribes is told of that one's messages a
   await say(anna, "m2", "Привет", "chat", other);
   await wait(6000);
   expect(receiver.received.map(({ payload }) => payload.message_owner)).toEqual([vera.account]);
-  // he can't switch off what is hers
+  // he can't switch off her notifications
   await boris.post("/api/push", { action: "remove", endpoint: subscription.endpoint });
   expect((await vera.post("/api/push", { action: "test" })).body).toEqual({ accepted: true });
 });
@@ -272,7 +272,7 @@ test("a service that is killed while it sends does not send again", async () => 
   await say(anna, "m1");
   world.clock.now += 5000;
   const killed = sendNews(world.service);
-  // what the next start finds
+  // sends what the next start would send
   await sendNews(world.service);
   await killed;
   expect(told()).toEqual(["m1"]);

@@ -10,8 +10,8 @@ import { type Env, needCurrent } from "../session";
 import { pushKeys, readSubscription, type Subscription, sendPush } from "./push-sender";
 
 /**
- * Tells people of messages that they haven't read after a few seconds. Whatever the service sends, a browser shows: it
- * looks at the last moment whether the message is still news.
+ * Notifies people of messages that they haven't read after a few seconds. Browsers have to show every push, so the
+ * service checks right before sending whether the message is still unread.
  */
 export const tables = `
   -- A browser takes pushes for one account: a later one takes the address over.
@@ -41,13 +41,16 @@ export const triggers = `
       where chat = new.chat and members.account <> new.sender;
   end;`;
 
-/** A device shows nothing that ends more than a day ahead, and its clock may be slow. */
+/** Devices show nothing that ends more than a day ahead. An hour is left for slow clocks. */
 const newsMs = 23 * 3_600_000;
 
-/** The trial is meant for now, but a device shows nothing that has ended by its own clock: that may be an hour fast. */
+/**
+ * The test notification is meant for now. It ends later, because a device whose clock is ahead would otherwise take
+ * it for expired.
+ */
 const trialMs = 2 * 3_600_000;
 
-/** Between two tries at a push service that doesn't answer. */
+/** The pause between two tries when a push service doesn't answer. */
 const pauseMs = (tries: number) => Math.min(3_600_000, 10_000 * 4 ** tries);
 
 interface Due {
@@ -68,7 +71,7 @@ interface News {
   media_mime: string | null;
 }
 
-/** The message, if the reader may see it, wants to hear of it and hasn't read it. */
+/** SQL: messages that the reader may see, wants to hear about and hasn't read. */
 const news = `
   select messages.id, sender, chats.id as chat, scope, section, body,
     min(messages.created + ${newsMs}, coalesce(messages.expires, messages.created + ${newsMs})) as ends,
@@ -124,7 +127,7 @@ async function tellOf(service: Service, { message, session, tries }: Due): Promi
   );
 }
 
-/** Each push is sealed for its reader. Thousands in a row would stop the service: after so many it answers others first. */
+/** The number of pushes before other requests get their turn. Encrypting thousands in a row would block the service. */
 const handful = 20;
 
 export async function inHandfuls<Item>(items: readonly Item[], send: (item: Item) => Promise<void>): Promise<void> {
@@ -138,7 +141,10 @@ const takeDue = `
   delete from pushes where (message, session) in (select message, session from pushes where due <= ? limit ${handful})
   returning message, session, tries`;
 
-/** Sends what is due. A push leaves the list before it goes out: a service that is killed then doesn't send it twice. */
+/**
+ * Sends all pushes that are due. Each is removed from the list before it is sent, so that a killed service never
+ * sends it twice.
+ */
 export async function sendNews(service: Service): Promise<void> {
   let due: Due[];
   do {

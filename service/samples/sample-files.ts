@@ -4,7 +4,7 @@ import { addFile } from "../media/files";
 import { ownFolder } from "../own-folder";
 import type { Service } from "../service";
 
-/** Name and type, as their senders' devices would give them. */
+/** Names and types as the senders' devices would provide them. */
 const files = {
   "lake.jpg": ["lake.jpg", "image/jpeg"],
   "lights.jpg": ["lights.jpg", "image/jpeg"],

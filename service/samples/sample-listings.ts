@@ -2,13 +2,13 @@ import type { Listing } from "../../src/model/listing";
 import { insertRow, type Service } from "../service";
 import { addSampleFile, type SampleFile } from "./sample-files";
 
-/** What the sample people offer and look for: a listing of each kind. They have no end, so the market is never bare. */
+/** Sample listings, one of each kind. They never expire, so that the market is never empty. */
 
 type Fields = "kind" | "category" | "title" | "body" | "price" | "city" | "district";
 type SampleListing = Pick<Listing, Fields> &
   Partial<Omit<Listing, Fields | "photos">> & {
     owner: string;
-    /** Minutes between this listing and now. */
+    /** How many minutes ago it was published. */
     ago: number;
     point: [lat: number, lng: number];
     photos?: SampleFile[];
@@ -17,7 +17,7 @@ type SampleListing = Pick<Listing, Fields> &
     reviews?: [author: string, rating: number, text: string][];
   };
 
-/** Nobody can pay for the upper strip yet: the one that shows what it looks like stays. */
+/** Advertising can't be bought yet, so this example stays forever. */
 const forGood = Date.UTC(2100, 0, 1);
 
 const listings: SampleListing[] = [

@@ -1,11 +1,11 @@
 import type { Service } from "../service";
 import { addSampleFile, type SampleFile } from "./sample-files";
 
-/** Posts and reels of the sample people, so that nobody starts on an empty feed. */
+/** Sample posts and reels, so that nobody begins with an empty feed. */
 
 interface SamplePost {
   author: string;
-  /** Minutes between this post and now. */
+  /** How many minutes ago it was published. */
   ago: number;
   topic: string;
   text: string;

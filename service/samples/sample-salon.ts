@@ -1,6 +1,6 @@
 import { insertRow, type Service } from "../service";
 
-/** A salon of the sample people, with hours to book. Hours pass: each start opens new ones. */
+/** A sample salon with times that can be booked. Each start opens new ones. */
 
 const salon = "sample-salon";
 const branch = "sample-salon-centre";
@@ -14,7 +14,7 @@ const services = [
 
 const dayMs = 86_400_000;
 const days = 10;
-/** In Kazan: three hours ahead of UTC. */
+/** Hours in Kazan, which is three hours ahead of UTC. */
 const hours = [10, 12, 15, 18];
 
 function foundSalon(service: Service): void {
@@ -60,7 +60,7 @@ export function openSampleHours(service: Service): void {
     for (const [place, { master: owner, duration }] of services.entries())
       for (let day = 1; day <= days; day += 1)
         for (const hour of hours) {
-          // not everything is free every day
+          // some times are taken, as in a real salon
           if ((day + hour + place) % 3 === 0) continue;
           const start = today + day * dayMs + (hour - 3) * 3_600_000;
           const id = `sample-hour-${place + 1}-${start}`;

@@ -1,11 +1,11 @@
 import type { Service } from "../service";
 import { addSampleFile, type SampleFile } from "./sample-files";
 
-/** Statuses of the sample people. They end after a day like all others, so each start publishes them anew. */
+/** Sample statuses. They end after a day like all others, so each start publishes them again. */
 
 const statuses: {
   author: string;
-  /** Minutes between this status and the start. */
+  /** How many minutes before the start it was published. */
   ago: number;
   text: string;
   file?: SampleFile;
@@ -29,7 +29,7 @@ export function publishSampleStatuses(service: Service): void {
     for (const [index, { author, ago, text, file }] of statuses.entries()) {
       const id = `sample-status-${index + 1}`;
       const created = now() - ago * 60_000;
-      // its likes and comments stay
+      // updates the old row, to keep its likes and comments
       if (run("update posts set created = ?, expires = ? where id = ?", created, created + dayMs, id)) continue;
       const owner = `sample-${author}`;
       const media = file ? addSampleFile(service, owner, file) : null;

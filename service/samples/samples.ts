@@ -7,7 +7,7 @@ import { addSampleFile, type SampleFile, sampleBytes } from "./sample-files";
 import { addSampleListings } from "./sample-listings";
 import { addSamplePosts } from "./sample-posts";
 
-/** People and conversations for an empty database, so that nobody starts on a bare screen. */
+/** Sample people and conversations for an empty database, so that nobody begins with empty screens. */
 
 const people = {
   marina: ["Марина Ковалёва", "Санкт-Петербург", "Клиент", "Выходные провожу на воде или на лыжах"],
@@ -20,10 +20,10 @@ const people = {
 
 type Name = keyof typeof people;
 
-/** They are found by it in an address book. */
+/** Numbers by which an address book finds them. */
 const phones: Partial<Record<Name, string>> = { marina: "+79160001422", timur: "+79530002284", sonya: "+79270006127" };
 
-/** Whom a new account has written down: name, phone, e-mail, comment. */
+/** The address book of a new account: name, phone, e-mail address, comment. */
 const entries = [
   ["Марина Ковалёва", "+79160001422", "", "Ладога, лодка"],
   ["Тимур Сафин", "+79530002284", "", "Палатка, котёл"],
@@ -34,11 +34,11 @@ const entries = [
 
 interface Line {
   from: Name | "me";
-  /** Minutes between this message and now. */
+  /** How many minutes ago it was sent. */
   ago: number;
   text?: string;
   file?: SampleFile;
-  /** How many lines above the original of a reply stands. */
+  /** For a reply: how many lines above it the original is. */
   answers?: number;
   reaction?: string;
   isPinned?: boolean;
@@ -84,7 +84,7 @@ const groups: {
   },
 ];
 
-/** What readers have written under the newest post of the channel. */
+/** Comments and questions under the newest post of the channel. */
 const comments: [lane: "comments" | "questions", author: Name, text: string][] = [
   ["comments", "sonya", "Улитки ещё остались?"],
   ["comments", "anna", "Шесть штук. Отложить вам две?"],
@@ -92,7 +92,7 @@ const comments: [lane: "comments" | "questions", author: Name, text: string][] =
   ["questions", "timur", "Ржаной завтра тоже будет?"],
 ];
 
-/** For trying out what a group does, on a service that only its own machine reaches. */
+/** Groups for trying things out, on a service that only its own machine can reach. */
 const demoGroups = [
   {
     id: "demo-group-hobbies",
@@ -157,7 +157,7 @@ const calls: {
 
 const idOf = (name: Name) => `sample-${name}`;
 
-/** Each of the two reads what the other one writes. */
+/** Adds the messages of a conversation, all of them read by both people. */
 function addLines(service: Service, chat: string, lines: Line[], me: string, peer: string): void {
   const { run, now } = service;
   const ids: string[] = [];
@@ -186,7 +186,7 @@ function addLines(service: Service, chat: string, lines: Line[], me: string, pee
   }
 }
 
-/** Fills an empty database. */
+/** Fills an empty database with samples. */
 export function addSamples(service: Service): void {
   const { one, run, atomic, now } = service;
   if (one("select 1 from accounts limit 1")) return;
@@ -273,7 +273,7 @@ function addDemoGroups({ run, now, settings }: Service): void {
   }
 }
 
-/** The first conversations, calls and entries of a new account; none where the service has no samples. */
+/** Gives a new account its first conversations, calls and contacts, if the service has samples. */
 export function welcome(service: Service, account: string): void {
   const { one, run, now } = service;
   if (!one("select 1 from accounts where id = ?", idOf("marina"))) return;
@@ -282,7 +282,7 @@ export function welcome(service: Service, account: string): void {
     run("insert into members (chat, account, read_at) values (?, ?, ?)", chat, idOf(name), now());
     run("insert into relations (account, kind, peer) values (?, 'contacts', ?)", account, idOf(name));
     addLines(service, chat, lines, account, idOf(name));
-    // the long talk was read, the others wait
+    // the long conversation is already read, while the others are unread
     if (lines.length > 1) run("update members set read_at = ? where chat = ? and account = ?", now(), chat, account);
   }
   for (const entry of entries)
@@ -308,7 +308,7 @@ export function welcome(service: Service, account: string): void {
       begun + 60_000,
     );
   }
-  // whoever comes first leads the closed demo group, and finds people who want to join
+  // the first user leads the closed demo group, where applications are waiting
   const allotments = "demo-group-allotments";
   if (run("update chats set owner = ? where id = ? and owner = ?", account, allotments, idOf("anna")))
     run("insert into members (chat, account) values (?, ?)", allotments, account);

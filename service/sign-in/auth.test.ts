@@ -8,7 +8,7 @@ const minute = 60_000;
 
 type World = ReturnType<typeof openTestService>;
 
-/** Confirms a contact up to the reply that follows the right code. */
+/** Requests a code for a contact and returns the reply to the correct code. */
 async function confirm(world: World, browser: TestBrowser, contact: string, more: Record<string, unknown> = {}) {
   world.clock.now += minute;
   const channel = contact.startsWith("+") ? "phone" : "email";
@@ -28,7 +28,7 @@ test("an e-mail makes an account once and opens it from then on", async () => {
   expect(reply).toEqual({ ok: true, newAccount: true });
   const account = await accountOf(first);
 
-  // the reply was lost: the same step once more; in another browser the same code is worth nothing
+  // after a lost reply, the same step succeeds again; in another browser the code is useless
   expect((await first.post("/auth/verify", body)).body).toEqual({ ok: true, newAccount: true });
   expect(await accountOf(first)).toBe(account);
   expect((await world.browser().post("/auth/verify", body)).status).toBe(400);
@@ -48,7 +48,8 @@ test("a sign-in gives the browser a new cookie, and the old one opens nothing", 
   expect((await stolen.get("/api/me")).status).toBe(401);
   const first = await accountOf(browser);
 
-  // the reply with the cookie is lost: the browser keeps what it had, and the same step brings the same cookie again
+  // the reply with the new cookie is lost: the browser keeps the old one, and repeating the step gives the same new
+  // cookie
   const { cookie } = browser;
   const { body } = await confirm(world, browser, "two@mail.example");
   const lost = browser.cookie;
@@ -220,7 +221,7 @@ test("a PIN stands behind every road, and its wrong tries count for the account"
   expect((await thief.post("/auth/pin-verify", { pinTicket, pin: "2468" })).body).toEqual({ ok: true });
   expect(await accountOf(thief)).toBe(account);
 
-  // the ticket of a number outlives the PIN, and opens nothing without it
+  // the ticket for a phone number can't bypass the PIN after a PIN was removed
   const late = world.browser();
   const ticket = (await confirm(world, late, phone)).reply.choiceTicket;
   await late.post("/auth/phone-account-choice", { choiceTicket: ticket, action: "existing" });
@@ -236,7 +237,7 @@ test("a confirmed reserve e-mail recovers the account and ends its other session
   const account = await accountOf(owner);
   expect((await confirm(world, owner, "reserve@mail.example", { purpose: "link" })).reply).toEqual({ ok: true });
 
-  // an unknown address gets the same answer and no code
+  // an unknown address gets the same answer, but no code
   const lost = world.browser();
   const recovery = { channel: "email", purpose: "recover", consents };
   const unknown = await lost.post("/auth/request", { ...recovery, contact: "nobody@mail.example" });
@@ -277,7 +278,7 @@ test("several accounts stay signed in on one browser", async () => {
   expect(items[0].id).toMatch(/^[0-9a-f]{64}$/);
   expect(items.map((item: { owner: string }) => item.owner)).toEqual([first, second]);
 
-  // the page still believes in the second account after the switch
+  // after the switch, the page still expects the second account
   expect((await browser.post("/auth/account-switch", { id: items[0].id })).body).toEqual({ ok: true });
   expect(await accountOf(browser)).toBe(first);
   expect((await browser.get("/api/me", { "x-quilba-account": second })).status).toBe(409);

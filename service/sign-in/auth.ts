@@ -22,8 +22,8 @@ import { checkPin, hasPin, pauseAfter, tooManyTries } from "./pin-codes";
 import { endOtherSessions } from "./signed-in";
 
 /**
- * Sign-in. One row carries a person from the request of a code to the open account, and its id is the only ticket of
- * all steps. The row belongs to the browser that asked, and a step that is repeated after a lost reply succeeds again.
+ * The sign-in. One row stores everything from the request for a code to the opened account, and its id is the only
+ * ticket for all steps. The row belongs to the browser that has asked. A step can be repeated after a lost reply.
  */
 export const tables = `
   -- the confirmed ways into an account: an e-mail in lower case, or a phone number that begins with "+"
@@ -83,7 +83,10 @@ const codeLifeMs = 300_000;
 const requestPauseMs = 60_000;
 const dayMs = 86_400_000;
 
-/** The last digits of the calling number are soon guessed: so few tries has a contact a day. Its other ways stay open. */
+/**
+ * The last digits of the calling number are easy to guess, so a contact has only this many tries a day. Other ways
+ * to sign in aren't affected.
+ */
 const callTriesADay = 5;
 
 const isPhone = (contact: string) => contact.startsWith("+");
@@ -110,7 +113,7 @@ function readContact(channel: unknown, value: unknown): string {
   throw new Refusal(400, "Укажите корректный номер телефона.");
 }
 
-/** A nickname as the user types it, "@" and capitals allowed; free, or already that account's own. */
+/** Checks a nickname, with or without "@" and in any case. It must be free or belong to `account`. */
 export function readNickname({ one }: Service, value: unknown, account: string | null = null): string {
   const nickname = typeof value === "string" ? value.trim().replace(/^@/, "").toLowerCase() : "";
   if (!/^[a-z][a-z0-9_]{2,29}$/.test(nickname)) {
@@ -126,10 +129,10 @@ export function readNickname({ one }: Service, value: unknown, account: string |
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, run, atomic, now, settings, deliver } = service;
 
-  /** The file that stands for a call from one number to the other: only who works on this machine can place it. */
+  /** The file that stands for a call between two numbers. Only somebody who works on this machine can create it. */
   const callFile = (from: string, to: string) => join(settings.data, "calls", `${from}-${to}`);
 
-  /** How long this contact must wait for its next try at the number of a call. */
+  /** How long this contact must wait for another try with a call, in ms. */
   function callPause(contact: string): number {
     const counted = one<{ at: number }>(
       "select at from wrong_call_codes where contact = ? and at > ? order by at desc limit 1 offset ?",
@@ -165,7 +168,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   function finish(context: Context, row: SignIn): void {
     if (!row.opens) throw lost();
     if (row.purpose === "recover") endOtherSessions(service, row.opens, row.browser);
-    // the cookie changes once for a sign-in: a late reply of its first try must not bring an older one
+    // the cookie changes only once for each sign-in: a late reply must not bring back an older one
     const isOpen = one("select 1 from sessions where browser = ? and account = ?", row.browser, row.opens);
     const browser = row.is_done && isOpen ? row.browser : renewBrowser(service, context, row.id);
     openSession(service, browser, row.opens);
@@ -174,7 +177,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     countEvent(service, { kind: row.is_new ? "registration" : "login_success", channel: channelOf(row.channel) });
   }
 
-  /** Adds a confirmed contact to the account that asked for it. */
+  /** Adds a confirmed contact to the account that has asked for it. */
   function link(context: Context, { asker, contact }: SignIn): void {
     if (readSession(service, context)?.account !== asker) {
       throw new Refusal(409, "Аккаунт изменился. Повторите привязку.");
@@ -184,10 +187,10 @@ export function routes(app: Hono<Env>, service: Service): void {
     if (!owner) run("insert into logins (contact, account, confirmed) values (?, ?, ?)", contact, asker, now());
   }
 
-  /** The contact is confirmed: opens the account, or says what is still needed. */
+  /** Opens the account after the contact was confirmed, or returns the missing step. */
   function enter(context: Context, row: SignIn): Record<string, unknown> {
     return atomic(() => {
-      // the next step has time of its own, once
+      // the next step gets additional time, but only once
       run(
         "update sign_ins set is_confirmed = 1, expires = ? where id = ? and is_confirmed = 0",
         now() + codeLifeMs,
@@ -208,7 +211,8 @@ export function routes(app: Hono<Env>, service: Service): void {
         return { ok: true, newAccount: true, ...createAccount(context, row) };
       }
       const needsPin = hasPin(service, owner);
-      // a number may have a new holder: alone it opens the account only where it was open before
+      // a phone number may have a new owner, so it opens the account by itself only in browsers that have used it
+      // before
       const isKnown = one("select 1 from known_browsers where account = ? and browser = ?", owner, row.browser);
       if (isPhone(row.contact) && !isKnown) {
         return { accountChoiceRequired: true, choiceTicket: row.id, existingWithPin: needsPin };
@@ -251,7 +255,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const codeLength = channel === "call" ? 4 : 8;
     const code = channel === "callcheck" ? null : String(randomInt(10 ** codeLength)).padStart(codeLength, "0");
     const callPhone = channel === "callcheck" ? `+7800555${String(randomInt(10_000)).padStart(4, "0")}` : null;
-    // nobody learns here whether an address can recover an account
+    // the answer doesn't reveal whether an address can recover an account
     const isSent = purpose !== "recover" || one("select 1 from logins where contact = ?", contact) !== undefined;
     run(
       `insert into sign_ins (id, browser, channel, contact, purpose, nickname, asker, code, call_phone, created, expires)
@@ -320,7 +324,7 @@ export function routes(app: Hono<Env>, service: Service): void {
   app.post("/auth/pin-verify", async (context) => {
     const { pinTicket, pin } = await readBody(context);
     const row = readSignIn(context, pinTicket);
-    // without its PIN, which may have been switched off since, the account is not for this ticket to open
+    // the ticket is only for accounts with a PIN, which may have been switched off meanwhile
     if (!row.is_confirmed || !row.opens || !hasPin(service, row.opens)) throw lost();
     checkPin(service, row.opens, pin);
     atomic(() => finish(context, row));
@@ -352,7 +356,7 @@ export function routes(app: Hono<Env>, service: Service): void {
 
   app.post("/auth/phone-account-choice-cancel", async (context) => {
     const { choiceTicket } = await readBody(context);
-    // the row stays for the pause between two requests
+    // the row stays, because it enforces the pause between two requests
     run(
       "update sign_ins set expires = ? where id = ? and browser = ?",
       now(),

@@ -21,20 +21,23 @@ export interface SealedPin {
 
 const isPin = (value: unknown): value is string => typeof value === "string" && /^\d{4}$/.test(value);
 
-/** What the service keeps of a new PIN. */
+/** What the service stores of a new PIN. */
 export function sealPin(pin: unknown): SealedPin {
   if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
   const salt = randomBytes(16);
   return { salt, hash: scryptSync(pin, salt, 32) };
 }
 
-/** Something that can't be a PIN is refused, and is no try. */
+/** Whether the PIN is correct. Text that can't be a PIN is refused and doesn't count as a try. */
 export function isRightPin({ salt, hash }: SealedPin, pin: unknown): boolean {
   if (!isPin(pin)) throw new Refusal(400, "PIN должен состоять из четырёх цифр.");
   return timingSafeEqual(scryptSync(pin, salt, 32), hash);
 }
 
-/** Every fifth wrong try costs a pause, each four times as long as the last one, up to a day. */
+/**
+ * The pause after wrong tries, in ms. Every fifth one costs a pause, each four times as long as the last, up to a
+ * day.
+ */
 export function pauseAfter(wrong: number): number {
   return wrong % 5 === 0 ? Math.min(60_000 * 4 ** (wrong / 5 - 1), 86_400_000) : 0;
 }
@@ -44,7 +47,7 @@ export const tooManyTries = (ms: number) => pause("Слишком много н�
 export const hasPin = ({ one }: Service, account: string) =>
   one("select 1 from pins where account = ?", account) !== undefined;
 
-/** Returns when the PIN is right, or when the account has none. A wrong one is counted for the account. */
+/** Fails unless the PIN is correct or the account has none. Wrong tries count for the account. */
 export function checkPin({ one, run, now }: Service, account: string, pin: unknown): void {
   const row = one<SealedPin & { wrong: number; paused_until: number }>(
     "select salt, hash, wrong, paused_until from pins where account = ?",

@@ -5,18 +5,18 @@ import type { Service } from "../service";
 import { type Env, hashOf, needSession, openSession, readBrowser, readSession, type Session } from "../session";
 import { countEvent } from "../statistics/event-counts";
 
-/** Where an account is signed in, and which accounts a browser has: to see them, to switch, to leave. */
+/** The sessions of an account, and the accounts of a browser: reading them, switching and signing out. */
 
-/** What a session shares ends with it, however it ends. */
+/** Whatever ends a session also ends the positions that it shares. */
 export const triggers = `
   create trigger if not exists session_over after delete on sessions begin
     update live_places set stopped = 1 where session = old.id and stopped = 0;
   end;`;
 
-/** The name of a signed-in account in its browser's own list; worth nothing in another browser. */
+/** The id of an account in this browser's own list. It is useless in another browser. */
 const savedId = (session: { id: string }) => hashOf(session.id);
 
-/** Ends sessions; a code that was just used there cannot open the account again. */
+/** Ends sessions, and makes codes useless that were just used in them. */
 function endSessions({ run, atomic, now }: Service, sessions: { id: string; account: string }[]): void {
   atomic(() => {
     for (const { id, account } of sessions) {
@@ -26,14 +26,17 @@ function endSessions({ run, atomic, now }: Service, sessions: { id: string; acco
   });
 }
 
-/** Ends every session of the account and forgets its browsers, all but one. */
+/** Ends all other sessions of the account, and forgets the browsers that know it. */
 export function endOtherSessions(service: Service, account: string, browser: string): void {
   const others = service.all<Session>("select * from sessions where account = ? and browser <> ?", account, browser);
   endSessions(service, others);
   service.run("delete from known_browsers where account = ? and browser <> ?", account, browser);
 }
 
-/** The exit was confirmed for this session: another tab may have changed it since. */
+/**
+ * Fails when the session isn't the one for which the user has confirmed the exit, because another tab may have
+ * switched it.
+ */
 function checkExpected(session: Session | null, expected: unknown): void {
   if ((expected ?? null) !== (session?.id ?? null)) {
     throw new Refusal(409, "Аккаунт или сеанс изменился. Повторите подтверждение выхода.");
@@ -43,7 +46,7 @@ function checkExpected(session: Session | null, expected: unknown): void {
 export function routes(app: Hono<Env>, service: Service): void {
   const { all, one, run, now } = service;
 
-  /** The account of this browser that the page names by its saved id. */
+  /** Finds an account of this browser by its id in the list. */
   function savedAccount(context: Context, id: unknown): Session | undefined {
     const rows = all<Session>(
       "select * from sessions where browser = ? and expires > ?",
@@ -53,7 +56,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return rows.find((row) => savedId(row) === id);
   }
 
-  /** The browser's push address may hang on an older session, whose cookie is lost: it ends with the account all the same. */
+  /** Removes a push subscription that belongs to an older session whose cookie was lost. */
   function endLeftPush(endpoint: unknown, account = ""): void {
     run(
       "delete from push_subscriptions where endpoint = ? and session not in (select id from sessions where account = ?)",
@@ -108,7 +111,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json({
       items: rows.map((row) => ({
         id: savedId(row),
-        // what the device keeps for an account goes with its exit, also when the exit's reply got lost
+        // the device deletes the data of this account, also after a lost reply
         owner: row.owner,
         name: row.name,
         current: row.id === current,

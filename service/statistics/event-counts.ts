@@ -4,8 +4,8 @@ import { moscowDay } from "../../src/statistics/moscow-day";
 import type { Service } from "../service";
 
 /**
- * How often something has happened on a day: numbers only, nothing of who it was. Who makes something happen says so with
- * `countEvent`, in the same transaction; refusals and crashes are counted as the replies go out.
+ * Counts events for each day, without any information about people. Modules call `countEvent` in the transaction of
+ * the event. Refusals and crashes are counted from the replies.
  */
 export const tables = `
   create table if not exists event_counts (
@@ -21,9 +21,9 @@ export const tables = `
 
 export interface CountedEvent {
   kind: string;
-  /** The way that a code takes. */
+  /** The way in which a code is sent. */
   channel?: string;
-  /** Of a call: audio or video. */
+  /** For a call: audio or video. */
   section?: string;
   reason?: string;
 }
@@ -34,11 +34,11 @@ const channels = new Map<unknown, string>([
 ]);
 export const channelOf = (way: unknown): string => channels.get(way) ?? "unknown";
 
-/** Since the start of the service. */
+/** The number of crashes since the start of the service. */
 const failures = new WeakMap<Service, number>();
 export const countFailures = (service: Service): number => failures.get(service) ?? 0;
 
-/** What is being counted goes on, also when the count can't be written. */
+/** Counts an event. If that fails, the event itself still succeeds. */
 export function countEvent(service: Service, { kind, channel = "", section = "", reason = "" }: CountedEvent): void {
   try {
     service.run(
@@ -56,7 +56,7 @@ export function countEvent(service: Service, { kind, channel = "", section = "",
   }
 }
 
-/** The steps that prove who somebody is. */
+/** The steps of the sign-in that prove an identity. */
 const proofs = ["/auth/verify", "/auth/call-status", "/auth/pin-verify", "/auth/phone-account-choice"];
 
 function requestRefusal(status: number, channel: string): string {
@@ -77,11 +77,11 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   if (status >= 500) return { kind: "server_error" };
   if (path.endsWith(".apk") && res.ok) return { kind: "apk_response" };
   if (method !== "POST" || status < 400) return null;
-  // signed out or cut off is no refusal: there was nobody who could be refused something
+  // a missing session or a broken connection doesn't count as a refusal
   if (path.startsWith("/api/")) return status === 401 || status === 408 ? null : { kind: "api_rejected" };
   if (path !== "/auth/request" && !proofs.includes(path)) return null;
 
-  // what is too large to be read is not read for this either
+  // a body that was too large isn't read here either
   const body: unknown = status === 413 ? null : await req.json().catch(() => null);
   const form = isRecord(body) ? body : {};
   if (path === "/auth/request") {
@@ -93,7 +93,7 @@ async function eventOf({ one }: Service, { req, res }: Context): Promise<Counted
   return { kind: "auth_failure", channel, reason: proofRefusal(path, status) };
 }
 
-/** Counts what was refused, and what went wrong here. */
+/** Counts refusals and crashes. */
 export const countReplies =
   (service: Service): MiddlewareHandler =>
   async (context, next) => {

@@ -4,7 +4,7 @@ import { openTestService, type TestBrowser } from "../test-service";
 
 const consents = { version: "2026-10-13.2", terms: true, personalData: true };
 const minute = 60_000;
-/** Three hours before the midnight of London it is midnight in Moscow. */
+/** Midnight in Moscow, three hours before midnight in London. */
 const midnight = Date.parse("2026-03-09T21:00:00Z");
 const [monday, tuesday] = ["2026-03-09", "2026-03-10"];
 
@@ -32,10 +32,10 @@ test("a played day shows what has happened on it, and nothing of the next one", 
   await use(anna, { kind: "visit", section: "feedback" });
   await use(owner, { kind: "visit", section: "feedback" });
   const words = { kind: "bug", text: "Музыка не возвращается" };
-  // the second time after a lost reply
+  // the second one is a repetition after a lost reply
   for (const _ of [1, 2]) await anna.post("/api/project-statistics/feedback", words);
 
-  // somebody gives up, somebody tries too soon, somebody mistypes, one way doesn't exist
+  // an abandoned sign-in, one that is repeated too soon, a wrong code, and an unknown channel
   const lost = (await askCode(world.browser(), "lost@mail.example")).body.challenge;
   expect(lost).toBeTruthy();
   expect((await askCode(world.browser(), "lost@mail.example")).status).toBe(429);
@@ -138,7 +138,7 @@ test("only the owner reads the statistics", async () => {
     (await browser.get("/api/project-statistics/access")).body.allowed,
     (await browser.get("/api/project-statistics/summary?date=2026-01-01")).status,
   ];
-  // nobody is named
+  // without the setting there is no owner
   expect(await look(owner)).toEqual([false, 403]);
   world.service.settings.owner = "owner@mail.example";
   expect(await look(owner)).toEqual([true, 200]);

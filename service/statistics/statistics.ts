@@ -8,7 +8,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { countEvent, countFailures } from "./event-counts";
 
-/** What the owner of the service learns of its use, and what people write to him. */
+/** Statistics for the operator of the service, and the feedback of users. */
 export const tables = `
   create table if not exists statistics_start (at integer not null);
   create table if not exists section_visits (
@@ -35,7 +35,7 @@ export const tables = `
   );
   create index if not exists owner_messages_created on owner_messages (created);`;
 
-/** The sample people are no users. */
+/** SQL: the sample people don't count as users. */
 const isUser = "id not like 'sample-%'";
 
 const sections = { ...appSections, ...pageSections };
@@ -43,7 +43,7 @@ const sectionKeys = Object.keys(sections);
 const dayMs = 86_400_000;
 const confirmMs = 300_000;
 
-/** Somebody whom the service doesn't know has asked for a code. */
+/** Notes that an unknown contact has asked for a code. */
 export function awaitNewcomer({ run, now }: Service, signIn: string, channel: string): void {
   run("insert into waiting_newcomers (sign_in, channel, asked) values (?, ?, ?)", signIn, channel, now());
 }
@@ -56,16 +56,16 @@ export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, settings } = service;
   run("insert into statistics_start (at) select ? where not exists (select 1 from statistics_start)", now());
 
-  /** Whoever has confirmed the contact that the setting names. */
+  /** Whether the account has confirmed the contact that the setting names. */
   const isOwner = (account: string): boolean =>
     Boolean(settings.owner) &&
     one("select 1 from logins where contact = ? and account = ?", settings.owner, account) !== undefined;
 
-  /** The first and the last moment of the day that the reader asks for; today goes up to now. */
+  /** The beginning and end of the requested day. For today, the end is now. */
   function readPeriod(context: Context): { day: string; from: number; to: number } {
     const day = context.req.query("date") ?? "";
     const from = /^\d{4}-\d\d-\d\d$/.test(day) ? Date.parse(`${day}T00:00:00Z`) - moscowAheadMs : Number.NaN;
-    // the 31st of February, too, is no day
+    // JavaScript accepts the 31st of February
     if (Number.isNaN(from) || moscowDay(from) !== day || from > now()) throw new Refusal(400, "Выберите другую дату.");
     return { day, from, to: Math.min(from + dayMs - 1, now()) };
   }
@@ -151,7 +151,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       now: now(),
     };
     if (message.body.length < 5) throw new Refusal(400, "Сообщение: не меньше 5 знаков.");
-    // the reply got lost, and the same words come once more
+    // the same feedback again, because its reply was lost
     run(
       `insert into owner_messages (account, kind, body, created) select @account, @kind, @body, @now
        where not exists (select 1 from owner_messages where account = @account and kind = @kind and body = @body

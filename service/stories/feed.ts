@@ -5,7 +5,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isShown, type PostRow, postColumns, postTables, shownPost } from "./posts";
 
-/** The recommendations: posts and reels in the order of what somebody follows and likes. */
+/** The recommendations: posts and reels, sorted by what the reader follows and likes. */
 export const tables = `
   create table if not exists feed_choices (
     account text not null references accounts (id) on delete cascade,
@@ -79,7 +79,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
     const isRanked = mode === "for_you" && personalized;
     const items = rows.map((row) => {
       const held = isRanked ? reasons.filter(([, , holds]) => row.author !== account && holds(row)) : [];
-      // each point is worth a day
+      // each point counts as much as a day
       const rank = row.created + held.reduce((sum, [points]) => sum + points, 0) * dayMs;
       const { is_near, following, ...post } = row;
       const reason = held[0]?.[1] ?? (row.author === account ? "ваша публикация" : "новая публикация");
@@ -93,7 +93,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
     });
   });
 
-  function choose(account: string, kind: string, target: string, isActive: boolean): void {
+  function saveChoice(account: string, kind: string, target: string, isActive: boolean): void {
     if (isActive)
       run("insert or ignore into feed_choices (account, kind, target) values (?, ?, ?)", account, kind, target);
     else run("delete from feed_choices where account = ? and kind = ? and target = ?", account, kind, target);
@@ -105,7 +105,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
     const author = textOf(peer, 100);
     if (author === account || !one("select 1 from accounts where id = ?", author))
       throw new Refusal(404, "Пользователь не найден.");
-    choose(account, "follow", author, active === true);
+    saveChoice(account, "follow", author, active === true);
     return context.json({ ok: true });
   });
 
@@ -114,7 +114,7 @@ export function routes(app: Hono<Env>, { one, all, run, now }: Service): void {
     const row = one<{ id: string; author: string }>("select id, author from posts where id = ?", textOf(post, 100));
     if (!row) throw new Refusal(404, "Публикация недоступна.");
     const kind = choiceOf(action, ["hide", "mute"]);
-    choose(context.var.account, kind, kind === "hide" ? row.id : row.author, true);
+    saveChoice(context.var.account, kind, kind === "hide" ? row.id : row.author, true);
     return context.json({ ok: true });
   });
 

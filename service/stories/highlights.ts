@@ -7,7 +7,7 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import { isWelcome } from "./posts";
 
-/** Folders in which somebody keeps his own statuses beyond their end. The folder says who sees them there. */
+/** Folders in which people keep their statuses beyond their end. The folder decides who can see them. */
 export const tables = `
   create table if not exists highlight_folders (
     id text primary key,
@@ -26,7 +26,7 @@ export const tables = `
   );
   create index if not exists highlight_items_post on highlight_items (post);`;
 
-/** `@account` may open the folder. */
+/** SQL: whether `@account` may open the folder. */
 export const isOpenFolder = (folder: string) =>
   `(${folder}.owner = @account or ${folder}.visibility = 'public' and ${isWelcome(`${folder}.owner`)})`;
 
@@ -71,7 +71,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       run("update highlight_folders set title = ?, visibility = ? where id = ?", title, visibility, id);
       return context.json({ ok: true, id });
     }
-    // a page shows and fills the folder before it has the answer
+    // pages choose the id, because they show and fill the folder before they have the answer
     const id = idOf(requestId);
     const reply = once(service, { account, call: "highlight-folder", key: id, body: form }, () => {
       if (one("select 1 from highlight_folders where id = ?", id))
@@ -89,7 +89,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     return context.json(reply);
   });
 
-  /** Its files stay in the person's own archive, like one that is taken out alone. Who asks twice gets the same answer. */
+  /** Deletes a folder. Its files stay in the owner's archive. Repeating the request gives the same answer. */
   app.post("/api/highlights/delete", async (context) => {
     const id = idOf((await readBody(context)).id);
     const { account } = context.var;
@@ -135,7 +135,7 @@ export function routes(app: Hono<Env>, service: Service): void {
         account,
       );
       if (!item) throw new Refusal(404, "Материал не найден.");
-      // the status may have ended long ago: its file stays in the person's own archive
+      // the status may have ended long ago; its file stays in the owner's archive
       if (item.media) run("insert or ignore into archived_files (file) values (?)", item.media);
       run("delete from highlight_items where id = ?", id);
     });

@@ -89,7 +89,7 @@ test("what somebody liked, saved, pinned and said is counted", async () => {
   const [post] = (await boris.get("/api/posts?saved=1")).body;
   expect(post).toMatchObject({ likes: 1, liked: true, saved: true, comments: 1, pinned: false });
   expect((await anna.get("/api/posts/comments?post=a")).body).toEqual([{ name: "Борис", body: "Красиво" }]);
-  // the number is that of what its reader finds
+  // the number counts only the posts that this reader can find
   await vera.post("/api/privacy", { kind: "blocks", peer: boris.account, active: true });
   expect((await vera.get("/api/posts?kind=post")).body[0].comments).toBe(0);
   await react("save", false);

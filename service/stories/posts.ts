@@ -10,7 +10,7 @@ import { readPlace } from "../searched-place";
 import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
-/** Posts, reels and statuses. A repost is a row that shows another one: `shared`. */
+/** Posts, reels and statuses. A repost is a row that refers to another post in `shared`. */
 export const tables = `
   create table if not exists posts (
     id text primary key,
@@ -58,10 +58,13 @@ export const tables = `
 const dayMs = 86_400_000;
 const storiesADay = 5;
 const mostPins = 3;
-/** A phone draws no more at once. */
+/** The most posts in one answer; a phone can't draw more at once. */
 const mostCards = 300;
 
-/** Neither blocked nor named by the author: such a reader meets nothing of him. `@account` reads. */
+/**
+ * SQL: whether `@account` may meet the author's publications, because neither has blocked the other and the author
+ * hasn't excluded the reader.
+ */
 export const isWelcome = (author: string) => `(
   not ${isApart(author, "@account")}
   and not exists (select 1 from publication_exclusions where account = ${author} and peer = @account))`;
@@ -70,12 +73,12 @@ const isOpen = (post: string) => `(${post}.expires is null or ${post}.expires > 
   and (${post}.author = @account or ${isWelcome(`${post}.author`)} and (${post}.audience = 'all'
     or exists (select 1 from relations where account = ${post}.author and kind = 'contacts' and peer = @account)))`;
 
-/** What `@account` may see at the time `@now`. A repost also asks what the original asks. */
+/** SQL: whether `@account` may see the post at `@now`. For a repost, the original must be visible, too. */
 export const isShown = (post: string) => `(${isOpen(post)} and (${post}.shared is null
   or exists (select 1 from posts originals where originals.id = ${post}.shared and ${isOpen("originals")})))`;
 
 const countOf = (table: string, more = "") => `(select count(*) from ${table} where post = posts.id ${more})`;
-/** Of those who don't want to meet each other neither reads the other. */
+/** SQL: whether `@account` may read the comment. People who have blocked each other don't see each other's comments. */
 const isCommentShown = `(post_comments.author = @account or ${isWelcome("post_comments.author")})`;
 const isMarked = (kind: string) =>
   `exists (select 1 from post_marks where post = posts.id and kind = '${kind}' and account = @account)`;
@@ -92,7 +95,7 @@ export interface PostRow {
   [field: string]: unknown;
 }
 
-/** A post as its readers get it: a repost has the words and the picture of the original. */
+/** The columns of a post as readers get it. A repost has the text and the picture of the original. */
 export const postColumns = `posts.id, posts.author, posts.kind, posts.created, posts.expires, posts.pinned,
   posts.shared as shared_id, source.body, source.topic, source.audience, source.allow_comments, source.media,
   coalesce(files.mime, '') as media_mime, coalesce(accounts.name, '') as name,
@@ -108,7 +111,7 @@ export const shownPost = (row: PostRow) => ({
   ...Object.fromEntries(flags.map((name) => [name, Boolean(row[name])])),
 });
 
-/** A status that has ended goes, unless a folder keeps it. */
+/** Deletes expired statuses that aren't in a folder. */
 export function hourly({ run, now }: Service): void {
   run("delete from posts where expires <= ? and id not in (select post from highlight_items)", now());
 }
@@ -116,7 +119,7 @@ export function hourly({ run, now }: Service): void {
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
-  /** What somebody answers, likes or passes on must be there for him. */
+  /** Finds a post that the account may see, for an answer, a like or a repost. */
   function readPost(id: unknown, account: string): { id: string; author: string; kind: string; shared: string | null } {
     const post = one<{ id: string; author: string; kind: string; shared: string | null }>(
       `select id, author, kind, shared from posts where id = @id and ${isShown("posts")}`,
@@ -138,17 +141,17 @@ export function routes(app: Hono<Env>, service: Service): void {
     };
     const isWanted = `matches(@words, source.body, source.topic, accounts.name)
       and is_inside(@place, source.country, source.city, source.district)`;
-    const read = (which: string, order: string) =>
+    const readPosts = (which: string, order: string) =>
       all<PostRow>(
         `select ${postColumns} from ${postTables} where ${which} and ${isShown("posts")} and ${isWanted} order by ${order}`,
         wanted,
       ).map(shownPost);
-    if (mine === "1") return context.json(read("posts.author = @account", "posts.created desc"));
-    if (saved === "1") return context.json(read(isMarked("save"), "posts.created desc"));
+    if (mine === "1") return context.json(readPosts("posts.author = @account", "posts.created desc"));
+    if (saved === "1") return context.json(readPosts(isMarked("save"), "posts.created desc"));
     const isNear = `posts.author = @account or posts.author in
       (select peer from relations where account = @account and kind = 'contacts')`;
     const first = kind === "story" ? `${isNear} desc, ` : "";
-    return context.json(read("posts.kind = @kind", `${first}posts.created desc limit ${mostCards}`));
+    return context.json(readPosts("posts.kind = @kind", `${first}posts.created desc limit ${mostCards}`));
   });
 
   function addPost(account: string, id: string, form: Record<string, unknown>): { expires: number | null } {
@@ -202,7 +205,7 @@ export function routes(app: Hono<Env>, service: Service): void {
     const id = idOf(client_id);
     return context.json(
       atomic(() => {
-        // taken back before it came: its device learns that there is nothing more to send
+        // the post was deleted before it arrived: the device learns that nothing is left to send
         if (one("select 1 from cancelled where account = ? and message = ?", account, id))
           return { ok: true, id, expires: now(), cancelled: true };
         return once(service, { account, call: "post", key: id, body: form, conflict: 403 }, () => ({
@@ -221,7 +224,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       const post = one<{ author: string }>("select author from posts where id = ?", id);
       if (post && post.author !== account) throw new Refusal(404, "Публикация недоступна.");
       run("delete from posts where id = ?", id);
-      // one that is still on its way stays deleted when it comes
+      // a deleted post that is still on its way stays deleted when it arrives
       run("insert or ignore into cancelled (account, message) values (?, ?)", account, id);
     });
     return context.json({ ok: true });

@@ -3,7 +3,7 @@ import { choiceOf, listOf, readBody, textOf } from "../body";
 import type { Service } from "../service";
 import type { Env } from "../session";
 
-/** For whom somebody publishes, and who never sees any of it. */
+/** For whom people publish, and whom they exclude. */
 export const tables = `
   create table if not exists publication_audiences (
     account text primary key references accounts (id) on delete cascade,
@@ -16,7 +16,7 @@ export const tables = `
   ) without rowid;`;
 
 export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void {
-  const read = (account: string) => ({
+  const readAudience = (account: string) => ({
     audience:
       one<{ audience: string }>("select audience from publication_audiences where account = ?", account)?.audience ??
       "all",
@@ -30,7 +30,7 @@ export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void
     ),
   });
 
-  app.get("/api/publication-privacy", (context) => context.json(read(context.var.account)));
+  app.get("/api/publication-privacy", (context) => context.json(readAudience(context.var.account)));
 
   app.post("/api/publication-privacy", async (context) => {
     const form = await readBody(context);
@@ -48,6 +48,6 @@ export function routes(app: Hono<Env>, { one, all, run, atomic }: Service): void
           account,
         );
     });
-    return context.json(read(account));
+    return context.json(readAudience(account));
   });
 }

@@ -23,7 +23,7 @@ const post = async (who: TestBrowser, action: string, more: object = {}) =>
 const cards = async (who: TestBrowser) => (await who.get("/api/agreements")).body;
 const form = { title: "Юбилей", scenario: "family", due: 1_800_000_000_000 };
 
-/** A card of Anna with Boris in it; Vera is only invited, Eva has nothing to do with it. */
+/** Anna's card with Boris as a member. Vera is only invited, and Eva has no access. */
 async function open(): Promise<string> {
   await post(anna, "create", form);
   const [{ id: agreement }] = await cards(anna);
@@ -70,7 +70,7 @@ test("requests that don't belong to somebody's part change nothing", async () =>
   const more = { agreement, task, body: "Я тут", title: "Моё", peer: eva.account, assignee: boris.account };
   for (const action of all) expect([action, await post(eva, action, more)]).toEqual([action, 404]);
   for (const action of all.slice(2)) expect([action, await post(vera, action, more)]).toEqual([action, 404]);
-  // a member is not the owner, the owner is not the assignee, and a task belongs to its own card
+  // members can't act as the owner, owners can't act as the assignee, and a task belongs to one card
   for (const action of ["archive", "invite", "task"]) expect(await post(boris, action, more)).toBe(403);
   for (const action of ["take", "refuse", "done"]) expect(await post(anna, action, more)).toBe(403);
   expect(await post(eva, "take", { agreement: foreign, task })).toBe(404);
@@ -94,7 +94,7 @@ test("a task is taken and finished, or refused; what stands already is a success
   for (const _ of [1, 2]) expect(await post(boris, "refuse", { agreement, task: candles.id })).toBe(200);
   expect(await statuses()).toEqual(["done", "refused", "proposed"]);
 
-  // whoever leaves refuses what he hasn't finished, and is gone until he is invited again
+  // leaving a card refuses the member's open tasks, and only a new invitation brings the member back
   for (const _ of [1, 2]) expect(await post(boris, "leave", { agreement })).toBe(200);
   expect(await statuses()).toEqual(["done", "refused", "refused"]);
   expect(await cards(boris)).toEqual([]);

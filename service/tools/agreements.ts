@@ -8,8 +8,8 @@ import { insertRow, type Service } from "../service";
 import type { Env } from "../session";
 
 /**
- * Shared affairs: a card, the people whom its owner has invited, their messages and tasks. Inside sees only who takes part.
- * A block between owner and member closes the card to the member; without it he is back in.
+ * Agreements: a card with its members, messages and tasks. The owner invites the members, and only they can see it.
+ * While the owner and a member block each other, the member can't open the card.
  */
 export const tables = `
   create table if not exists agreements (
@@ -69,7 +69,7 @@ interface Card {
   membership: Membership;
 }
 
-/** What an assignee makes of a task, and what it must have been before. */
+/** The states that an assignee can give a task, and the state that each requires. */
 const steps = {
   take: { from: "proposed", to: "accepted" },
   refuse: { from: "proposed", to: "refused" },
@@ -81,7 +81,7 @@ const missing = () => new Refusal(404, "Карточка не найдена и�
 export function routes(app: Hono<Env>, service: Service): void {
   const { one, all, run, now, atomic } = service;
 
-  /** What is asked for, what goes on, what is over. */
+  /** The cards of an account in the order: invitations, open ones, finished ones. */
   const readCards = (account: string) =>
     all<Card & { title: string; scenario: string; due: number | null }>(
       `select id, title, scenario, due, archived, status as membership, owner
@@ -145,7 +145,7 @@ export function routes(app: Hono<Env>, service: Service): void {
       status,
     );
 
-  /** A card that this account has to do with, or had. For everybody else there is none. */
+  /** Finds a card that the account has or had access to. For others it doesn't exist. */
   function readCard(id: unknown, account: string): Card {
     const card = one<Card>(
       `select id, owner, archived, status as membership from agreements join agreement_members on agreement = id
@@ -217,8 +217,8 @@ export function routes(app: Hono<Env>, service: Service): void {
     const { account } = context.var;
     const action = choiceOf(form.action, actions);
 
-    /** A second press after a lost answer makes no second one. */
-    const make = (body: Record<string, unknown>, apply: () => unknown) =>
+    /** Applies a write only once, also when a button is pressed again after a lost answer. */
+    const applyOnce = (body: Record<string, unknown>, apply: () => unknown) =>
       once(service, { account, call: `agreement-${action}`, key: idOf(requestId), body }, () => {
         apply();
         return { ok: true };
@@ -231,21 +231,21 @@ export function routes(app: Hono<Env>, service: Service): void {
         scenario: choiceOf(form.scenario, scenarios),
         due: due === null ? null : wholeOf(due, 0, lastTime, "Проверьте срок."),
       };
-      make(body, () => {
+      applyOnce(body, () => {
         const id = randomUUID();
         insertRow(service, "agreements", { id, owner: account, ...body });
         setMembership(id, account, "accepted");
       });
     } else if (action === "message") {
       const body = neededText(form.body, 2000, "Сообщение");
-      make({ agreement: form.agreement, body }, () => {
+      applyOnce({ agreement: form.agreement, body }, () => {
         const { id: agreement, archived } = readInside(form.agreement, account);
         if (archived) throw new Refusal(422, "Карточка в архиве: новых сообщений в ней нет.");
         insertRow(service, "agreement_messages", { agreement, author: account, body, created: now() });
       });
     } else if (action === "task") {
       const title = neededText(form.title, 120, "Задача");
-      make({ agreement: form.agreement, title, assignee: form.assignee }, () => {
+      applyOnce({ agreement: form.agreement, title, assignee: form.assignee }, () => {
         const { id: agreement } = readOwn(form.agreement, account);
         const assignee = idOf(form.assignee, () => new Refusal(422, "Выберите, кому предложить задачу."));
         if (membershipOf(agreement, assignee) !== "accepted" || isBlocked(service, account, assignee))

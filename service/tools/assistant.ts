@@ -7,11 +7,14 @@ import type { Service } from "../service";
 import type { Env } from "../session";
 import type { Settings } from "../settings";
 
-/** The text assistant: a model on a server of this installation writes, and gets nothing but the text that was sent for it. */
+/**
+ * The text assistant. A model on a server of this installation writes the answer, and receives only the text that
+ * the user has sent for it.
+ */
 
-/** A model without a graphics card takes its time. */
+/** A model without a graphics card needs this long. */
 const answerMs = 110_000;
-/** So much the page has room for. */
+/** The longest answer for which the page has room. */
 const mostCharacters = 6000;
 
 const tasks = {
