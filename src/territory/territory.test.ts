@@ -18,7 +18,7 @@ beforeEach(() => {
     asked.push(url);
     const [text = ""] = (url.searchParams.get("q") ?? "").split(", ");
     const found = places[text];
-    if (!found) throw new TypeError("offline");
+    if (!found) throw new TypeError("Failed to fetch");
     return Response.json({ features: await found() });
   });
 });
