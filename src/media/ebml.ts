@@ -50,14 +50,14 @@ export class ElementCursor {
     const { bytes } = this;
     // the number of leading zero bits says how many bytes follow the first one
     let first = bytes[start] ?? 1;
-    if (first === 0) throw new RangeError("an id of more than 8 bytes");
+    if (first === 0) throw new Error("an id of more than 8 bytes");
     let length = Math.clz32(first) - 23;
     let id = first;
     for (let at = start + 1; at < start + length; at += 1) id = id * 256 + (bytes[at] as number);
 
     const sizeAt = start + length;
     first = bytes[sizeAt] ?? 1;
-    if (first === 0) throw new RangeError("a size of more than 8 bytes");
+    if (first === 0) throw new Error("a size of more than 8 bytes");
     length = Math.clz32(first) - 23;
     const data = sizeAt + length;
     const ones = 0xff >> length;
@@ -82,9 +82,9 @@ export class ElementCursor {
   next(): boolean {
     if (this.end >= this.limit) return false;
     this.budget.left -= 1;
-    if (this.budget.left < 0) throw new RangeError("too many elements");
+    if (this.budget.left < 0) throw new Error("too many elements");
     if (!this.read(this.end) || this.data > this.limit || this.end > this.limit)
-      throw new RangeError("an element that is longer than what holds it");
+      throw new Error("an element that is longer than what holds it");
     return true;
   }
 
@@ -94,7 +94,7 @@ export class ElementCursor {
   }
 
   readInteger(): number {
-    if (this.end - this.data > 8) throw new RangeError("a number of more than 8 bytes");
+    if (this.end - this.data > 8) throw new Error("a number of more than 8 bytes");
     return this.bytes.subarray(this.data, this.end).reduce((value, byte) => value * 256 + byte, 0);
   }
 }

@@ -51,7 +51,7 @@ export function inspectMedia(data: Uint8Array | ArrayBuffer): MediaInspection | 
   if (!container) return null;
   try {
     const { video, seconds } = container === "mp4" ? inspectMp4(bytes) : inspectWebm(bytes);
-    if (!Number.isFinite(seconds) || seconds <= 0) throw new RangeError("no duration");
+    if (!Number.isFinite(seconds) || seconds <= 0) throw new Error("no duration");
     return { video, seconds, mime: `${video ? "video" : "audio"}/${container}` };
   } catch (cause) {
     throw new Error("Не удалось проверить длительность. Сохраните видео как обычный MP4 или WebM и повторите.", {

@@ -18,7 +18,7 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
     const boxes: Box[] = [];
     for (let at = start; at < end; ) {
       left -= 1;
-      if (left < 0 || at + 8 > end) throw new RangeError("too many boxes, or an unfinished one");
+      if (left < 0 || at + 8 > end) throw new Error("too many boxes, or an unfinished one");
       let size = view.getUint32(at);
       let data = at + 8;
       if (size === 1) {
@@ -26,7 +26,7 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
         data += 8;
       } else if (size === 0) size = end - at;
       const box = { type: readType(at + 4), data, end: at + size };
-      if (data > box.end || box.end > end) throw new RangeError("a box that does not fit");
+      if (data > box.end || box.end > end) throw new Error("a box that does not fit");
       boxes.push(box);
       at = box.end;
     }
@@ -37,13 +37,13 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
 
   function need(boxes: Box[], type: string, leastBytes = 0): Box {
     const found = boxes.find((box) => box.type === type);
-    if (!found || found.end - found.data < leastBytes) throw new RangeError(`no ${type}`);
+    if (!found || found.end - found.data < leastBytes) throw new Error(`no ${type}`);
     return found;
   }
 
   function readInteger(at: number, is64Bit = false): number {
     const value = is64Bit ? Number(view.getBigUint64(at)) : view.getUint32(at);
-    if (!Number.isSafeInteger(value)) throw new RangeError("a number that is too large");
+    if (!Number.isSafeInteger(value)) throw new Error("a number that is too large");
     return value;
   }
 
@@ -54,28 +54,28 @@ export function inspectMp4(bytes: Uint8Array): { video: boolean; seconds: number
     const version = view.getUint8(data);
     const scaleAt = data + (version === 1 ? 20 : 12);
     const fieldEnd = scaleAt + (version === 1 ? 12 : 8);
-    if (version > 1 || fieldEnd > end) throw new RangeError("a header of another kind");
+    if (version > 1 || fieldEnd > end) throw new Error("a header of another kind");
     const scale = view.getUint32(scaleAt);
-    if (scale === 0) throw new RangeError("no measure of time");
+    if (scale === 0) throw new Error("no measure of time");
     return { seconds: readInteger(scaleAt + 4, version === 1) / scale, scale };
   }
 
   /** The duration of all samples, in ticks. */
   function sumSamples({ data, end }: Box): number {
     const count = view.getUint32(data + 4);
-    if (count > mostEntries || end - data !== 8 + 8 * count) throw new RangeError("a table of another size");
+    if (count > mostEntries || end - data !== 8 + 8 * count) throw new Error("a table of another size");
     let ticks = 0;
     for (let at = data + 8; at < end; at += 8) ticks += view.getUint32(at) * view.getUint32(at + 4);
-    if (!Number.isSafeInteger(ticks)) throw new RangeError("a number that is too large");
+    if (!Number.isSafeInteger(ticks)) throw new Error("a number that is too large");
     return ticks;
   }
 
   const file = cut(0, bytes.length);
   const count = (boxes: Box[], type: string) => boxes.filter((box) => box.type === type).length;
   if (count(file, "moof") > 0 || count(file, "moov") !== 1 || count(file, "mdat") === 0)
-    throw new RangeError("no whole film");
+    throw new Error("no whole film");
   const film = childrenOf(need(file, "moov"));
-  if (count(film, "mvex") > 0) throw new RangeError("a film in fragments");
+  if (count(film, "mvex") > 0) throw new Error("a film in fragments");
 
   const seconds = film.filter(({ type }) => type === "mvhd").map((header) => readLength(header).seconds);
   let video = false;

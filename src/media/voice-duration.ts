@@ -10,7 +10,7 @@ const mostElements = 10_000;
 const mostIdBytes = 4;
 
 function must(isSo: boolean): asserts isSo {
-  if (!isSo) throw new RangeError("not a recording that may be changed");
+  if (!isSo) throw new Error("not a recording that may be changed");
 }
 
 /** Like `next`, but accepts elements of unknown size, as browsers write them. */

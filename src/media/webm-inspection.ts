@@ -10,7 +10,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
   function readFloat({ data, end }: ElementCursor): number {
     if (end - data === 8) return view.getFloat64(data);
     if (end - data === 4) return view.getFloat32(data);
-    throw new RangeError("no float");
+    throw new Error("no float");
   }
 
   function readInfo(info: ElementCursor): { scale: number; duration: number } {
@@ -20,7 +20,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
       if (info.id === ebml.timecodeScale) scale = info.readInteger();
       else if (info.id === ebml.duration) duration = readFloat(info);
     }
-    if (scale === 0 || !(duration >= 0)) throw new RangeError("no measure of time");
+    if (scale === 0 || !(duration >= 0)) throw new Error("no measure of time");
     return { scale, duration };
   }
 
@@ -38,7 +38,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
   function readTime({ data, end }: ElementCursor): number {
     // the time follows the track number, whose length varies
     const timeAt = data + Math.clz32(bytes[data] ?? 0) - 23;
-    if (bytes[data] === 0 || timeAt + 3 > end) throw new RangeError("an unfinished block");
+    if (bytes[data] === 0 || timeAt + 3 > end) throw new Error("an unfinished block");
     return view.getInt16(timeAt);
   }
 
@@ -49,7 +49,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
       if (group.id === ebml.block) time ??= readTime(group);
       else if (group.id === ebml.blockDuration) length = group.readInteger();
     }
-    if (time === undefined) throw new RangeError("a group without a block");
+    if (time === undefined) throw new Error("a group without a block");
     return { time, length };
   }
 
@@ -69,7 +69,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
         last = Math.max(last, time + length);
       } else if (cluster.id === ebml.timecode) start ??= cluster.readInteger();
     }
-    if (start === undefined || start + first < 0) throw new RangeError("a cluster without a time");
+    if (start === undefined || start + first < 0) throw new Error("a cluster without a time");
     return start + last;
   }
 
@@ -84,7 +84,7 @@ export function inspectWebm(bytes: Uint8Array): { video: boolean; seconds: numbe
     else if (segment.id === ebml.tracks) tracks ??= segment.enter();
     else if (segment.id === ebml.cluster) last = Math.max(last, endOf(segment.enter()));
   }
-  if (!info || !tracks || last < 0) throw new RangeError("no film and no sound");
+  if (!info || !tracks || last < 0) throw new Error("no film and no sound");
   const { scale, duration } = readInfo(info);
   const secondsPerTick = scale / 1e9;
   const seconds = Math.max(duration * secondsPerTick, last * secondsPerTick + lastBlockSeconds);

@@ -38,9 +38,10 @@ if (workers) {
   window.addEventListener("quilba-online", registerShell);
   if (workers.controller) void registerShell();
   else onceSettled(registerShell);
-  onceSettled(async () => {
-    const { schedulePreparation } = await import("./preparation-schedule");
-    schedulePreparation({ workers, isOffline });
+  onceSettled(() => {
+    import("./preparation-schedule")
+      .then(({ schedulePreparation }) => schedulePreparation({ workers, isOffline }))
+      .catch(unheard);
   });
 }
 

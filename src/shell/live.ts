@@ -319,14 +319,17 @@ window.addEventListener("quilba-online", () => {
 window.quilbaBack = router.quilbaBack;
 window.__quilbaBootReady = boot();
 // who doesn't get in finds in the menu what checks the connection
-window.__quilbaBootReady.then(openEarly).then(async () => {
-  document.documentElement.dataset.quilbaSettled = "";
-  const { followTimeZone } = await import("../chats/time-zone-change");
-  followTimeZone(main, () => {
-    conversation.redraw();
-    chatList.renderChatList();
-  });
-});
+window.__quilbaBootReady
+  .then(openEarly)
+  .then(async () => {
+    document.documentElement.dataset.quilbaSettled = "";
+    const { followTimeZone } = await import("../chats/time-zone-change");
+    followTimeZone(main, () => {
+      conversation.redraw();
+      chatList.renderChatList();
+    });
+  })
+  .catch(unheard);
 // the phone's own book has names for the people in the list
 if (window.QuilbaPlugins?.PhoneContacts)
   window.__quilbaBootReady

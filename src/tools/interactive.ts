@@ -76,4 +76,4 @@ async function show(tab: string): Promise<void> {
 for (const button of buttons) button.onclick = () => show(button.dataset.tab ?? "");
 const wanted = new URLSearchParams(location.search).get("tab") ?? "";
 void show(Object.hasOwn(tabs, wanted) ? wanted : "adult");
-void import("../offline/offline-client");
+import("../offline/offline-client").catch(unheard);
